@@ -10,6 +10,7 @@ export {
   coversAll,
   endsToAvoid,
   isBlocked,
+  linkName,
   type PairConnection,
   type Planes,
   pairConnections,

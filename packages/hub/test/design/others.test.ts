@@ -14,6 +14,7 @@ const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
   ...["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0", 1, THROUGH])),
   part("U3", "0 5", ["C", "0 0", 1, THROUGH]),
+  ...["-4 9", "24 9"].map((at, i) => part(`J${i + 1}`, at, ["B", "0 0"])),
 );
 const drawnAt = (width: number, kind: ClassKind | null = null): CopperSettings => {
   const sizes = { width, clearance: 0.2, via: { size: 0.6, drill: 0.3 } };
@@ -38,6 +39,9 @@ const freedUnder =
   (rules: Parameters<typeof freedBy>[2]): RoomTools["freed"] =>
   async (board, spec, others) =>
     freedBy(board, spec, rules, others);
+
+/** For steps whose own tracks are in no way. */
+const redraw: RoomTools["redraw"] = async (made) => made;
 
 const below: RoutedConnection = { net: "A", from: "U1.1", to: "U2.1", path: [across("B.Cu")], length: 20, vias: 0 };
 const [from, to, why] = ["J1.1", "J2.1", "no path"];
@@ -85,12 +89,12 @@ test.each<
     const drawn = { failed: [], routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
     const tools: RoomTools = {
       async route(_, { moved }) {
-        if (!moved) return { ...drawn, failed: open };
+        if (!moved || (lost && moved.length === 0)) return { ...drawn, failed: open };
         if (breaks) throw new Error("the router did not answer");
         if (lost) return { ...drawn, failed: [{ ...failed[0]!, net: "A" }] };
         return { ...drawn, routed: [{ ...below, vias }, ...(hops ? [{ ...below, net: "C", length: 15 }] : [])] };
       },
-      ...{ freed: freedUnder(rules), drops: [] },
+      ...{ freed: freedUnder(rules), redraw, drops: [] },
       without: async () => pads,
       specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
     };
@@ -102,6 +106,27 @@ test.each<
     log.mockRestore();
   },
 );
+
+test("a step's own tracks are drawn again after what they leave no way, as long as it then lacks less", async () => {
+  const settings = drawnAt(0.2);
+  const board = withA(settings);
+  const { spec, rules } = stepSpec(namedStep(["A", "B"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const drawn = { routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+  const again: unknown[] = [];
+  const tools: RoomTools = {
+    route: async () => ({ ...drawn, failed: [...failed, { ...failed[0]!, from: "J3.1" }] }),
+    async redraw({ failed }, nets, { hard }) {
+      again.push([nets, hard]);
+      return { ...drawn, failed: failed.slice(0, 1) };
+    },
+    ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: () => spec },
+  };
+  const { signal } = new AbortController();
+  const { result } = await routeWithRoom(board, spec, settings, emptyLayout(), tools, signal);
+  expect(result.failed).toEqual(failed);
+  const [one, other] = ["B J1.1 J2.1", "B J2.1 J3.1"];
+  expect(again).toEqual([[["A"], [one, other]], [["A"], [one]]]); // biome-ignore format: a line for each
+});
 
 test.each<[string, ClassKind | null, string[]]>([
   ["a signal then gives up all", null, ["A0 C0", "A0 A20 C0 C20"]],
@@ -133,7 +158,7 @@ test.each<[string, ClassKind | null, string[]]>([
       gone.push(names.sort().join(" "));
       return board;
     },
-    ...{ freed: freedUnder(rules), drops: [], specOf: (nets) => stepOf(nets).spec },
+    ...{ freed: freedUnder(rules), redraw, drops: [], specOf: (nets) => stepOf(nets).spec },
   };
   await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
   expect(gone).toEqual(expected);
@@ -182,7 +207,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
       ...drawn,
       failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND", "A"] }],
     }),
-    ...{ freed: freedUnder(rules), drops, without: async () => board, specOf: () => spec },
+    ...{ freed: freedUnder(rules), redraw, drops, without: async () => board, specOf: () => spec },
   };
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
@@ -203,7 +228,7 @@ test("an open connection may run through a plane on the back before any net make
         tries.push([through?.layers, through?.nets, moved]);
         return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
       },
-      ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: () => spec },
+      ...{ freed: freedUnder(rules), redraw, drops: [], without: async () => pads, specOf: () => spec },
     };
     const dear = new Map(planes.map((layer) => [layer, 3]));
     await routeWithRoom(board, { ...spec, dear }, settings, emptyLayout(), tools, new AbortController().signal);
@@ -239,7 +264,7 @@ test("the net that alone takes the room makes it first, before all that lie near
       tries.push([moved, until - end!]);
       return drawn;
     },
-    ...{ freed: freedUnder(rules), drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
+    ...{ freed: freedUnder(rules), redraw, drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
   };
   const { signal } = new AbortController();
   await routeWithRoom(board, { ...spec, until }, settings, emptyLayout(), tools, signal);
@@ -279,17 +304,15 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     "B J1.1 → J2.1: no path",
     "B J1.1 → J2.1: no path; there is one without C1: place that elsewhere",
   ]);
-  type Routed = Parameters<typeof closedNote>[2]["result"]["routed"];
   const told = (
     tried: string[],
     kind: ClassKind | null = null,
     cuts: string[] = [],
     isCutShort = false,
-    routed: Routed = [],
     nets = ["B", "C"],
     board = withA(settings),
   ) => {
-    const result = { failed: barred, routed, rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+    const result = { failed: barred, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { nets, layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
@@ -306,16 +329,14 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["C"], "power", ["GND"])).toMatch('in one call: route_step {nets: ["B","GND","C"], layers: ["F.Cu"]}.');
   const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
   expect(told(["A"], null, [], true)).toMatch("time was over while others’ places were tried: name fewer nets");
-  expect(told(["A"], null, [], true, [], ["B"])).toMatch("were tried: move C1, or take another pin.");
+  expect(told(["A"], null, [], true, ["B"])).toMatch("were tried: move C1, or take another pin.");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
   const { file, text } = withA(settings);
   const locked = new BoardFile(file, text.replaceAll("(segment", "(segment (locked yes)"));
-  expect(told([], null, [], false, [], ["B"], locked)).toMatch(/^Other tracks leave these no way: move/);
+  expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave these no way: move/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
   expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave these no way: move/);
-  const drew = [{ net: "B", path: [], width: 0.2, length: 1, vias: 0 }] as unknown as Routed;
-  expect(told(["A"], null, [], false, drew)).toMatch("Call it once more for these");
 });
 
 test("of a supply that closes a way in an agent is told to remove no more than lies in it, from pad to pad", () => {
@@ -367,7 +388,7 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     };
     const { signal } = new AbortController();
     const swap = await swapFor({ ...best, inVain }, settings, async () => lacking(lost), signal, {});
-    return closedNote(board, step, best, settings, undefined, swap);
+    return closedNote(board, step, best, settings, undefined, { swap });
   };
   expect(await told("A")).toBe(
     'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, unless others make room in turn, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
@@ -378,13 +399,31 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
   expect(await told("AGND")).toBe("Other tracks leave these no way: move what is in their way.");
 });
 
+test("an agent is told to take another pin only where another would do", () => {
+  const fn = (name: string) => THROUGH.replace(/$/, ` (pinfunction "${name}")`);
+  const board = boardOf(
+    part("U1", "0 0", ["B", "0 0", 1, fn("GPIO4/ADC1")], ["B", "0 2", 1, fn("XTAL_P")], ["B", "0 4"]),
+    part("J1", "9 0", ["B", "0 0", 1, fn("Pin_1")], ["B", "0 2", 1, fn("D+")]),
+    part("R1", "5 0", ["B", "0 0"]),
+  );
+  const told = (from: string, to: string, kind: ClassKind | null = null) => {
+    const result = { failed: [{ ...failed[0]!, from, to }], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [] };
+    const best = { result: { ...result, board }, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
+    const note = closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
+    return note!.includes("take another pin");
+  };
+  expect([told("U1.1", "R1.1"), told("U1.2", "J1.1"), told("U1.2", "U1.3")]).toEqual([true, true, false]);
+  expect([told("U1.2", "J1.2"), told("R1.1", "J1.2"), told("U1.1", "J1.1", "power")]).toEqual([false, false, false]);
+});
+
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {
   const chip = part(
     "U1",
     "0 0",
     ...[0, 8].flatMap((x) => ["C", "A", "C"].map((net, i): [string, string] => [net, `${x} ${2 * i}`])),
   );
-  const board = boardOf(chip, part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]), track("A", "0 2", "8 2"));
+  const pullUp = part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]);
+  const board = boardOf(chip, pullUp, part("J1", "9 9", ["B", "0 0"]), track("A", "0 2", "8 2"));
   const result = { failed, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
   const told = (left: string[] | null) => {

@@ -1,4 +1,4 @@
-import { rejoinedNote, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
+import { rejoinedNote, routeAgain, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, it, vi } from "vitest";
@@ -105,6 +105,31 @@ it("takes both tracks of a pair out where one cuts a plane apart, also of one th
     });
     expect([result.routed, result.failed.map(({ net }) => net)]).toEqual([[], ["P", "N"]]);
   }
+});
+
+it("draws some nets of a step again with what it lacks, beside its other routes", async () => {
+  const [via, a, b] = ["GND", "A", "B"].map((net, i) => line(net, [0, i], [9, i])) as [
+    RoutedConnection,
+    RoutedConnection,
+    RoutedConnection,
+  ];
+  const lost = { ...{ net: "C", from: "U1.3", to: "U2.3", why: "no path" }, obstacles: [] };
+  const before = { ...none, routed: [a, b], rejoined: [via], drawn: [via, a, b], failed: [lost], board: whole };
+  const instead = ["C", "A"].map((net, i) => line(net, [0, 5 + i], [9, 5 + i]));
+  const boards: (readonly RoutedConnection[])[] = [];
+  const result = await routeAgain(before, ["A"], specOf(["A", "B", "C"]), {
+    route: async (_, { nets, lostAt }) => {
+      expect([nets, lostAt]).toEqual([["C", "A"], 1]);
+      return { ...none, routed: instead };
+    },
+    draw: async (routes) => {
+      boards.push(routes);
+      return whole;
+    },
+    specOf,
+  });
+  expect(boards).toEqual([[via, b], [via, b, ...instead]]); // biome-ignore format: a line for each
+  expect(result).toMatchObject({ routed: [b, ...instead], drawn: [via, b, ...instead], rejoined: [via], failed: [] });
 });
 
 it("draws nothing of a further try that can't win any more, or has no time left", async () => {

@@ -28,7 +28,16 @@ import { directWays, isCapacitor } from "./pincap.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
 import { widthsBetween } from "./stood.js";
 import { byCurrent, carrying, thinAmong } from "./thin.js";
-import type { ConnectionEnd, Ends, FilledArea, PairSize, Plane, RouteStepSpec, StepConnection } from "./types.js";
+import type {
+  ConnectionEnd,
+  Ends,
+  FailedConnection,
+  FilledArea,
+  PairSize,
+  Plane,
+  RouteStepSpec,
+  StepConnection,
+} from "./types.js";
 
 /** Each net's plane. */
 export type Planes = ReadonlyMap<string, Plane>;
@@ -116,10 +125,13 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   });
   const wanted = spec.cutOff ? open.filter(({ b, orDrop }) => !b || orDrop) : open;
   const comesFirst = ({ a, b }: StepConnection) => Number(isFirst(spec, a.name, b?.name));
+  const isHard = ({ net, a, b }: StepConnection) =>
+    Number(spec.hard?.includes(linkName({ net, from: a.name, to: b?.name ?? "" })) ?? false);
   const waits = ({ net, length }: StepConnection) => Number(length > BY_PIN && !!spec.moved?.includes(net));
   return wanted.sort(
     (one, other) =>
       comesFirst(other) - comesFirst(one) ||
+      isHard(other) - isHard(one) ||
       waits(one) - waits(other) ||
       one.length - other.length ||
       naturalOrder(one.net, other.net) ||
@@ -127,6 +139,10 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
       naturalOrder(one.b?.name ?? "", other.b?.name ?? ""),
   );
 }
+
+/** The same whichever end comes first, and of a drop whether it names its plane or not. */
+export const linkName = ({ net, from, to }: Pick<FailedConnection, "net" | "from" | "to">): string =>
+  [net, ...[from, to || `the ${net} plane`].sort()].join(" ");
 
 /**
  * Counts a way across the return currents of other nets as much longer as the way round them is, as far as the router goes

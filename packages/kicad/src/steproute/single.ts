@@ -193,11 +193,11 @@ export function drawMissing(
   const { across, beside, copper } = mayLook ? closedBy(work, connection) : OPEN;
   const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
-  const barring = mayLook ? barredBy(work, connection, across.size > 0) : [];
-  const parts = barring.length === 0 && across.size > 0 ? barredInTurn(work, i, first) : barring;
+  const barring = mayLook ? barredBy(work, connection, across.size > 0) : null;
+  const barred = !barring && across.size > 0 ? barredInTurn(work, i, first) : barring;
   return {
     ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
-    ...(parts.length > 0 && { without: parts }),
+    ...barred,
     ...(nets.length > 0 && { closedBy: nets }),
     ...(copper.length > 0 && { inWay: copper }),
     ...(avoid && { ends: avoid }),
@@ -605,8 +605,10 @@ function searchPast(work: Work, connection: StepConnection, parts: readonly stri
   return search(work, connection, FAR, { budget: SHORT_WAY }, around);
 }
 
-/** The parts that bar a connection's way. `isClosed` tells that tracks are in its way, too. */
-function barredBy(work: Work, connection: StepConnection, isClosed: boolean): string[] {
+type Barred = Required<Pick<FailedConnection, "without" | "past">>;
+
+/** The parts that bar a connection's way; null for none. `isClosed` tells that tracks are in its way, too. */
+function barredBy(work: Work, connection: StepConnection, isClosed: boolean): Barred | null {
   const { board, spec, rules } = work;
   const { a, b = a } = connection;
   const own = [refOf(a.name), refOf(b.name)];
@@ -615,23 +617,24 @@ function barredBy(work: Work, connection: StepConnection, isClosed: boolean): st
   const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref)).slice(0, MOST_NAMED);
   const crossing = parts.map((part) => ({ copper: partObstacles(board, part), price: PRICE }));
   const found = (isClosed ? searchPast : searchBare)(work, { ...connection, crossing }, parts);
-  if (!found.ok) return [];
+  if (!found.ok) return null;
   const copper = newCopper(connection, found, spec);
-  return parts.filter((_, i) => piecesAt(copper, crossing[i]!.copper, rules).length > 0);
+  const without = parts.filter((_, i) => piecesAt(copper, crossing[i]!.copper, rules).length > 0);
+  return without.length > 0 ? { without, past: copper.flatMap(placed) } : null;
 }
 
 /**
  * The parts that bar the step's own ways which a connection could take the place of: where a part pushes one track in front
  * of the next pin, and that the next one, the last has no way, though nothing but tracks is in its way.
  */
-function barredInTurn(work: Work, i: number, first: FirstAcross): string[] {
+function barredInTurn(work: Work, i: number, first: FirstAcross): Barred | null {
   const { spec, rules, connections, routes } = work;
   const placed: number[] = [];
   const waiting = [i];
   const enough = Math.min(ENOUGH, work.states + MOST_STATES);
-  let parts: string[] = [];
+  let barred: Barred | null = null;
   routes.attempt(() => {
-    while (waiting.length > 0 && parts.length === 0 && work.states < enough && !isOver(spec)) {
+    while (waiting.length > 0 && !barred && work.states < enough && !isOver(spec)) {
       const j = waiting.shift()!;
       const { net } = connections[j]!;
       const all = routes.inOrder().filter(([, route]) => route.net !== net);
@@ -646,7 +649,7 @@ function barredInTurn(work: Work, i: number, first: FirstAcross): string[] {
       };
       const { connection, found } = (placed.length === 0 && first.way) || searched();
       if (!found.ok) {
-        parts = barredBy(work, connection, true);
+        barred = barredBy(work, connection, true);
         continue;
       }
       const copper = newCopper(connection, found, spec);
@@ -660,7 +663,7 @@ function barredInTurn(work: Work, i: number, first: FirstAcross): string[] {
     }
     return false;
   });
-  return parts;
+  return barred;
 }
 
 /** What the best way would run across if all tracks and vias gave way, by its net. */

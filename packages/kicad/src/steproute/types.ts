@@ -20,6 +20,8 @@ export interface RouteStepSpec {
   refs: readonly string[];
   /** A pad, and others of its net that each get a way of their own from it, before all else. */
   first?: readonly string[];
+  /** By `linkName`, those for which an earlier try found no way: they come next. */
+  hard?: readonly string[];
   /** Those of the nets that were drawn before and make room: they are drawn again at all their pads. */
   moved?: readonly string[];
   /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */
@@ -273,6 +275,8 @@ export interface FailedConnection {
   inWay?: string[];
   /** The parts without which there is a way. */
   without?: string[];
+  /** That way: where the parts keep off it, it may stay. */
+  past?: readonly Placed[];
   /** The net that its way would cut apart, and that a step which names it, too, joins again. */
   cuts?: string;
   /** Where it would begin and end, if its pieces may be linked elsewhere, too. */

@@ -59,6 +59,13 @@ export async function roomFor(
   }
 }
 
+/** Draws some nets anew on the board as the step leaves it, after further operations. */
+type RouteAfter = (
+  after: readonly PcbOp[],
+  nets: readonly string[],
+  limit: Partial<RouteStepSpec>,
+) => Promise<WholeStep>;
+
 /** What may be had for ways that others lose. */
 export type Swap = Pick<Try, "result" | "moved">;
 
@@ -69,12 +76,12 @@ export type Swap = Pick<Try, "result" | "moved">;
 export async function swapFor(
   { result, inVain }: Pick<Best, "result" | "inVain">,
   settings: Settings,
-  route: (after: readonly PcbOp[], nets: readonly string[], limit: Partial<RouteStepSpec>) => Promise<WholeStep>,
+  route: RouteAfter,
   signal: AbortSignal,
   { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Swap | undefined> {
   const closed = closedIn(result);
-  const bound = closed.filter((link) => !hasChoice(link, settings));
+  const bound = closed.filter((link) => !hasChoice(result.board, link, settings));
   const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
   for (const { moved } of swaps) {
     if (isOver({ until })) return undefined;
@@ -94,8 +101,70 @@ export async function swapFor(
   return undefined;
 }
 
+/** A try that has less time comes to nothing. */
+const LEAST_MS = 5000;
+
+/** What drawing other nets anew together with what is left would come to. */
+export interface Anew {
+  /** Those nets. */
+  nets: readonly string[];
+  /** What would still be open; null where that is no less. */
+  left: readonly string[] | null;
+}
+
+/** Tries the call that draws anew what stood in the way before the step, also by hand. Undefined where there is none, or no time. */
+export async function anewFor(
+  start: BoardFile,
+  best: Pick<Best, "result" | "moved" | "tried">,
+  settings: Settings,
+  route: RouteAfter,
+  signal: AbortSignal,
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
+): Promise<Anew | undefined> {
+  const { result } = best;
+  const closed = closedIn(result);
+  const nets = untried(start, best, settings);
+  // KiCad fills the board before and after, which alone takes a while.
+  if (nets.length === 0 || isOver({ until: until - LEAST_MS })) return undefined;
+  const ops = nets.flatMap((net) => removalsOf(result.board, net, closed, settings)).map(({ does }) => does);
+  try {
+    const { failed, isGivenUp } = await route(ops, together(closed, nets), { lostAt: closed.length, until });
+    // What it had no time for may still be there.
+    if (isOver({ until })) return undefined;
+    return { nets, left: isGivenUp || failed.length >= closed.length ? null : unique(failed.map(({ net }) => net)) };
+  } catch (error) {
+    // What was drawn stands without the advice.
+    if (signal.aborted) throw error;
+    console.error(`Looking for ways together with ${nets.join(", ")} failed:`, error);
+    return undefined;
+  }
+}
+
+/** The nets in the way of what is left that may run elsewhere, if the step has not tried all of them, and one call can name them. */
+function untried(
+  start: BoardFile,
+  { result, moved, tried }: Pick<Best, "result" | "moved" | "tried">,
+  settings: Settings,
+): string[] {
+  const closed = closedIn(result);
+  const plain = plainOnes(result, settings).filter((net) => removalsOf(result.board, net, closed, settings).length > 0);
+  const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
+  return isUntried && together(closed, plain).length <= MOST_NAMED ? plain : [];
+}
+
+const together = (closed: WholeStep["failed"], nets: readonly string[]): string[] =>
+  unique([...closed.map(({ net }) => net), ...nets]);
+
 /** The most parts that are named as in the way. */
 const MOST_PARTS = 6;
+
+/** What else was tried for them. */
+interface Tried {
+  swap?: Swap | undefined;
+  anew?: Anew | undefined;
+  /** The parts that were tried elsewhere, and still left no way. */
+  inVain?: readonly string[] | undefined;
+}
 
 /** How an agent gets those connections drawn that others' tracks close off; null where none are. */
 export function closedNote(
@@ -104,15 +173,15 @@ export function closedNote(
   { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone" | "inVain">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
-  swap?: Swap,
+  { swap, anew, inVain = [] }: Tried = {},
 ): string | null {
-  const { board, routed } = result;
+  const { board } = result;
   const closed = closedIn(result);
   if (closed.length === 0) return null;
-  const barring = unique(closed.flatMap(({ without = [] }) => without));
+  const barring = unique(closed.flatMap(({ without = [] }) => without)).filter((ref) => !inVain.includes(ref));
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
-  const bound = closed.filter((link) => !hasChoice(link, settings));
+  const bound = closed.filter((link) => !hasChoice(board, link, settings));
   // A small part is moved sooner than the chip beside it.
   const atEnds = bound.flatMap(
     (link) => partsOf(link).sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
@@ -131,7 +200,7 @@ export function closedNote(
       known.set(net, found);
       return found;
     });
-  const anew = (nets: readonly string[], step: readonly string[]) =>
+  const call = (nets: readonly string[], step: readonly string[]) =>
     `${removals(nets)
       .map(({ op }) => `${op}, `)
       .join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
@@ -142,47 +211,41 @@ export function closedNote(
   };
   const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
   const told = (text: string) => (why ? `${why}. ${text}` : text);
-  if (left) {
-    const named = unique([...freed.flatMap((each) => each.nets), ...takers]);
+  const found = (nets: readonly string[], named: readonly string[], left: readonly string[]) => {
     const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
     const rest = left.length > 0 ? ` For the rest, ${room}` : "";
     return told(
-      `The router has found ways for all of these${but} where they are drawn together, in one call: ${anew(takers, named)}${handNote(takers)}${rest}`,
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named)}${handNote(nets)}${rest}`,
     );
-  }
+  };
+  if (left) return found(takers, unique([...freed.flatMap((each) => each.nets), ...takers]), left);
+  if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
   // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none did, it
   // was the step's own that ran elsewhere.
   const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
   if (cuts.length > 0 && tried.size > 0 && withCuts.length <= MOST_NAMED)
     return told(
-      `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
+      `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${call([...tried], withCuts)} If that leaves some, ${room}`,
     );
   if (swap) {
     const { moved, result } = swap;
-    const together = unique([...closed.map(({ net }) => net), ...moved]);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
     );
   }
-  const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
-  const together = unique([...closed.map(({ net }) => net), ...plain]);
-  const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
-  if (!isUntried || together.length > MOST_NAMED) {
-    if (isCutShort && plain.length > 0)
+  // What was tried in vain is no advice.
+  const plain = anew ? [] : untried(start, { result, moved, tried }, settings);
+  if (plain.length === 0) {
+    if (isCutShort && plainOnes(result, settings).length > 0)
       return told(
         `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );
-    // A further call begins from what this one drew.
-    return told(
-      plain.length > 0 && routed.length > 0
-        ? `Other tracks leave these no way as they run now. Call it once more for these: from here, others may make room. If that leaves some, ${room}`
-        : `Other tracks leave these no way: ${room}`,
-    );
+    return told(`Other tracks leave these no way: ${room}`);
   }
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
   return told(
-    `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
+    `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${call(plain, together(closed, plain))}${handNote(plain)} If that leaves some, ${room}`,
   );
 }
 

@@ -5,18 +5,19 @@
 //  1. only such vias, and ways through planes on outer layers;
 //  2. the tracks that lie in the way, from pad to pad or branch;
 //  3. whole nets: those that alone take the room, then all that may make some, supplies last.
+// In the end the step's own tracks that take the room of what it lacks are drawn again after that.
 // A try holds only if the step lacks less afterwards, and no net that made room lacks more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
-import { type Drop, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Drop, isOver, linkName, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../../layout/checks/survey.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type { CopperSettings } from "../copper/types.js";
 import { LONGER, ROUND } from "./longer.js";
-import { makingRoom, type Settings, type TakerTools, takingRoom } from "./others.js";
+import { closedIn, makingRoom, plainOnes, type Settings, type TakerTools, takingRoom } from "./others.js";
 import { whyFailed } from "./singly.js";
 import type { WholeStep } from "./whole.js";
 
@@ -29,6 +30,8 @@ const ADVICE_MS = 15_000;
 
 export interface RoomTools extends TakerTools {
   route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
+  /** The step with some of its nets drawn again, after what it lacks. */
+  redraw(made: WholeStep, nets: readonly string[], spec: RouteStepSpec): Promise<WholeStep>;
   /** The board without some tracks and vias, filled by KiCad. */
   without(copper: readonly CopperItem[]): Promise<BoardFile>;
   /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
@@ -88,6 +91,7 @@ export async function routeWithRoom(
   // To give up as little as possible must not take the time of what would do.
   await search.run("parts", spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
   await search.run("whole", spec);
+  await search.redraw();
   return search.outcome();
 }
 
@@ -139,6 +143,33 @@ class RoomSearch {
       tries.push(made);
       if (price === "whole" && made.result.failed.length > 0 && !isOver(this.job.spec))
         for (const net of made.moved) this.#movedInVain.add(net);
+    }
+  }
+
+  /** Draws those of the step's own tracks again that take the room of what it lacks, after that. */
+  async redraw(): Promise<void> {
+    const { spec, settings, tools, signal } = this.job;
+    const redrawn = new Set<string>();
+    while (!isOver(spec) && this.#fault === null) {
+      const { result, gone } = this.#best;
+      // With others' tracks gone it is another board that the step begins on.
+      const own = gone.length > 0 ? [] : plainOnes(result, settings).filter((net) => spec.nets.includes(net));
+      const takers = (await takingRoom(result, own, settings, tools, signal, spec)).map(({ by }) => by);
+      const nets = takers.length > 0 ? takers : own;
+      const hard = closedIn(result).map(linkName);
+      const what = [...hard, "before", ...nets].join();
+      if (nets.length === 0 || redrawn.has(what) || isOver(spec)) return;
+      redrawn.add(what);
+      try {
+        const made = await tools.redraw(result, nets, { ...spec, hard });
+        if (made.isGivenUp || made.failed.length >= result.failed.length) return;
+        this.#best = { ...this.#best, result: made };
+      } catch (error) {
+        // What was drawn already stands, whatever ends a further try.
+        if (signal.aborted) throw error;
+        console.error(`Drawing ${nets.join(", ")} after what they leave no way failed:`, error);
+        return;
+      }
     }
   }
 

@@ -4,10 +4,13 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
 import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
-import { isPassive } from "@gavrovesk/protocol/partvalue";
 import { copperByNet } from "../../layout/checks/survey.js";
+import { fnMatches, PORT, pinFn } from "../../layout/classify/names.js";
+import { toldOf } from "../../layout/padvias.js";
+import { isConnector } from "../../layout/roles/parts.js";
 import { isLocked, isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import type { WholeStep } from "./whole.js";
@@ -63,16 +66,26 @@ export function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">
 export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
   [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
 
-/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
-export function hasChoice(link: WholeStep["failed"][number], { geometry }: Settings): boolean {
-  const { net, to } = link;
+/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor have most pins of chips. */
+export function hasChoice(board: BoardFile, link: WholeStep["failed"][number], { geometry }: Settings): boolean {
+  const { net, from, to } = link;
   const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
-  return !isSupply && !partsOf(link).every(isPassive);
+  return !isSupply && [from, to].some((end) => !end.includes(" ") && isInterchangeable(board, end));
+}
+
+/** Whether a pad does what any other of its part may do: a processor's port, or a connector's pin without a name of its own. */
+function isInterchangeable(board: BoardFile, name: string): boolean {
+  const reference = refOf(name);
+  const part = board.footprint(reference);
+  const pin = name.slice(reference.length + 1);
+  const fn = part?.pads.find(({ number }) => number === pin)?.pinfunction ?? null;
+  if (isIc(reference)) return fnMatches({ fn, pin }, PORT);
+  return part !== undefined && isConnector(toldOf(part)) && /^(?:Pin_?)?\d*$/i.test(pinFn({ fn, pin }));
 }
 
 /** Whether a try has found ways for some connections, and none for others instead that may leave from other pins. */
-export const isSwap = ({ routed, failed }: WholeStep, links: WholeStep["failed"], settings: Settings): boolean =>
-  failed.every((each) => hasChoice(each, settings)) &&
+export const isSwap = ({ board, routed, failed }: WholeStep, links: WholeStep["failed"], settings: Settings): boolean =>
+  failed.every((each) => hasChoice(board, each, settings)) &&
   links.every(({ net, from }) => routed.some((way) => way.net === net && [way.from, way.to].includes(from)));
 
 /** The most nets that a call of `route_step` names. */

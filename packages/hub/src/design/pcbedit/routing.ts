@@ -55,7 +55,8 @@ import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { closedNote, roomFor, swapFor } from "./closed.js";
+import { anewFor, closedNote, roomFor, swapFor } from "./closed.js";
+import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
@@ -64,7 +65,7 @@ import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets } from "./steps.js";
-import { looseOn, rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
+import { looseOn, rejoinedNote, routeAgain, routeWhole, spokesNote, type Tools, type WholeStep } from "./whole.js";
 import { stoodWider, widthNotes } from "./widths.js";
 
 export interface RouteJob extends EditJob {
@@ -177,30 +178,41 @@ async function draw(
   const stray = toStray(heated, spec, rules, isRouted);
   const strayOps = routedOps({ routed: stray }, step.id);
   const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : heated;
-  const route = (start: BoardFile, spec: RouteStepSpec) =>
-    routeWhole(start, spec, {
-      route: (board, spec) =>
-        routeOffLoop(board, spec, rules, undefined, signal, (made, of) => tellMade(madeWords(spec, made, of))),
-      draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
-      specOf,
-    }).catch(refuseFor);
+  const toolsOn = (start: BoardFile): Tools => ({
+    route: (board, spec) =>
+      routeOffLoop(board, spec, rules, undefined, signal, (made, of) => tellMade(madeWords(spec, made, of))),
+    draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
+    specOf,
+  });
+  const route = (start: BoardFile, spec: RouteStepSpec) => routeWhole(start, spec, toolsOn(start)).catch(refuseFor);
+  const redraw = (made: WholeStep, nets: readonly string[], spec: RouteStepSpec) =>
+    routeAgain(made, nets, spec, toolsOn(board)).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (copper: readonly CopperItem[]) => fill(draws(board, removing(copper)));
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
     freedOffLoop(board, spec, rules, others, signal);
-  const tools = { route, without, specOf, freed, drops };
+  const tools = { route, redraw, without, specOf, freed, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
   const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
-  const tryAfter = async (ops: readonly PcbOp[], nets: readonly string[], limit: Partial<RouteStepSpec>) => {
-    const start = await fill(draws(result.board, ops));
+  const tryOn = async (board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>) => {
+    const start = await fill(board);
     // What tracks keep from depends on those that are there.
     const { spec: own } = stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas);
     return route(start, { ...own, ...limit });
   };
+  const tryAfter = (ops: readonly PcbOp[], ...how: [readonly string[], Partial<RouteStepSpec>]) =>
+    tryOn(draws(result.board, ops), ...how);
   const swap = await swapFor(best, settings, tryAfter, signal, spec);
+  const anew = room.left || swap ? undefined : await anewFor(board, best, settings, tryAfter, signal, spec);
+  const moving = {
+    route: tryOn,
+    without: (board: BoardFile, copper: readonly CopperItem[]) => draws(board, removing(copper)),
+  };
+  const isHelped = room.left || anew?.left;
+  const aside = isHelped ? undefined : await givingFor(best, settings, layout, moving, signal, spec);
   // What it was at last may not be the best that it has found.
   tellMade("");
   const { rejoined, routed, drawn } = result;
@@ -245,7 +257,10 @@ async function draw(
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
     cutNote(routed, spec),
     moved.length > 0 && longerNote(board, result.board, moved),
-    closedNote(board, spec, best, settings, room, swap) ?? (best.isCutShort ? cutShort(step, result) : null),
+    aside?.giving
+      ? givingNote(aside.giving, spec)
+      : (closedNote(board, spec, best, settings, room, { swap, anew, inVain: aside?.inVain }) ??
+        (best.isCutShort ? cutShort(step, result) : null)),
     best.fault,
     ...singly,
     untried,

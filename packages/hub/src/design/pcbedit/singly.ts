@@ -3,14 +3,21 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ClearanceRules, clearanceBetween } from "@gavrovesk/kicad/route";
-import { isOver, pairConnections, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import {
+  isOver,
+  linkName,
+  pairConnections,
+  planes,
+  type RoutedConnection,
+  type RouteStepSpec,
+} from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { routedOps, undrawnText } from "../../layout/routestep.js";
 import type { CopperSettings } from "../copper/types.js";
 import type { PcbOp, TrackOp } from "../pcbops.js";
-import { nameOf, type WholeStep } from "./whole.js";
+import type { WholeStep } from "./whole.js";
 
 /** Such ways are worth no more time than this. */
 const SINGLY_MS = 20_000;
@@ -54,9 +61,9 @@ export async function singlyNotes(
     );
     const found = await route(start, { ...plain, nets, geometry, until: Math.min(until, Date.now() + SINGLY_MS) });
     // What else these nets lack is told already.
-    const links = open.flatMap(({ nets, a, b }) => nets.map((net, i) => nameOf({ net, from: a[i]!, to: b[i]! })));
-    const told = failed.map(nameOf).filter((name) => !links.includes(name));
-    const stuck = found.failed.filter((each) => !told.includes(nameOf(each)));
+    const links = open.flatMap(({ nets, a, b }) => nets.map((net, i) => linkName({ net, from: a[i]!, to: b[i]! })));
+    const told = failed.map(linkName).filter((name) => !links.includes(name));
+    const stuck = found.failed.filter((each) => !told.includes(linkName(each)));
     const closed = unique(stuck.flatMap(({ net }) => open.find((pair) => pair.nets.includes(net))?.nets ?? []));
     const isWhole = ({ net }: RoutedConnection) => !closed.includes(net);
     const notes = stuck

@@ -18,6 +18,7 @@ import {
   isBlocked,
   isLost,
   isOver,
+  linkName,
   notTried,
   planes,
   type RoutedConnection,
@@ -122,7 +123,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     for (const { route, net, pads, reason } of whole.out) {
       // It is looked for again, round the vias of those pads.
       if (pads.some((pad) => led.includes(pad))) continue;
-      reasons.set(nameOf(route), reason);
+      reasons.set(linkName(route), reason);
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
       if (!wentRound && !coversAll(start, net, spec.layers)) spared.add(net);
@@ -150,10 +151,35 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   const isOpen = apartOn(now, unique(failed.map(({ net }) => net)));
   // What a way cut apart is the reason where there was time to look for another.
-  all.failed = failed.filter(isOpen).map((each) => (each.late ? each : { ...each, ...reasons.get(nameOf(each)) }));
+  all.failed = failed.filter(isOpen).map((each) => (each.late ? each : { ...each, ...reasons.get(linkName(each)) }));
   const { ahead } = tools;
   const drawn = [...ahead, ...all.routed, ...rejoined];
   return { ...all, rejoined: [...ahead, ...rejoined], board: now, drawn };
+}
+
+/** Draws some nets of such a step again, together with what it lacks. Its other routes stay. */
+export async function routeAgain(
+  before: WholeStep,
+  nets: readonly string[],
+  spec: RouteStepSpec,
+  tools: Tools,
+): Promise<WholeStep> {
+  const stays = ({ net }: { net: string }) => !nets.includes(net);
+  const kept = before.drawn.filter(stays);
+  const all = unique([...before.failed.map(({ net }) => net), ...nets]);
+  const made = await routeWhole(
+    await tools.draw(kept),
+    { ...spec, nets: all, lostAt: before.failed.length },
+    { ...tools, draw: (routes) => tools.draw([...kept, ...routes]) },
+  );
+  return {
+    ...made,
+    routed: [...before.routed.filter(stays), ...made.routed],
+    rejoined: [...before.rejoined, ...made.rejoined],
+    drawn: [...kept, ...made.drawn],
+    ripped: before.ripped + made.ripped,
+    states: before.states + made.states,
+  };
 }
 
 /** Whether two pads lie apart: a way that failed may have been made by another connection's, drawn later. */
@@ -243,9 +269,7 @@ function earlierOn(
 type Named = Pick<FailedConnection, "net" | "from" | "to">;
 
 const countOn = (all: readonly Named[], net: string) => all.filter((each) => each.net === net).length;
-/** The same whichever end comes first. */
-export const nameOf = ({ net, from, to }: Named): string => [net, ...[from, to || `the ${net} plane`].sort()].join(" ");
-const isSame = (one: Named) => (other: Named) => nameOf(one) === nameOf(other);
+const isSame = (one: Named) => (other: Named) => linkName(one) === linkName(other);
 
 /** What a step still lacks on a board. */
 const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>

@@ -50,6 +50,9 @@ export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp
     .split("/")
     .some((use) => use !== "" && pattern.test(use));
 
+/** A processor's pin that its program may give any task: GPIO4, IO12, PB7, P0.13, RA5. */
+export const PORT = /^(?:GP|GPIO|IO|P[A-K]?|PT[A-E]|R[A-G])_?\d/i;
+
 /** A chip's inputs and references that are slow, and tell a voltage. */
 export const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
 /** One of the two inputs that take a difference: AINP1, VIN+, +, INA-, a thermocouple's T+. */

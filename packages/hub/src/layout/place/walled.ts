@@ -38,7 +38,7 @@ const MOST_TRIED = 12;
 /** How long all parts of a call together may take. */
 const OPENING_MS = 15_000;
 /** A part with more pads is a chip or a connector, on whose place others go by. */
-const FEW_PADS = 4;
+export const FEW_PADS = 4;
 /** Each place has the board read again, which takes too long for one with more characters. */
 const LARGE = 8e6;
 
@@ -97,36 +97,54 @@ function openSpot(
   drawn: Drawn,
   until: number,
 ): Spot | "late" | undefined {
-  const part = partsOf(board).get(ref)!;
-  const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
-  const isOnBoard = boardTest(board, part);
   const standing = tracksOn(board);
   const wanted = new Obstacles(standing);
   for (const { obstacle, layers } of ways) wanted.add(obstacle, layers);
   const most = linesOf(board, ref) + LONGER;
-  const corners = boxCorners(boxTaken(board, part)!).map((corner) => offset(part.at, corner));
+  const placesOff = placesNear(board, ref, drawn.settings, MOVES);
   const tried = new Set<string>();
-  for (const tracks of [wanted, standing]) {
-    const isClear = keptOff(tracks, rulesOf(drawn.settings))(board, part);
-    const spotsAt = (at: Point, turns: readonly number[]) =>
-      turns.flatMap((by) => {
-        const box = movedBox(boxOf(corners.map((corner) => turn(corner, by))), at);
-        const spot = { at, rotation: (part.angle + by) % 360 };
-        if (tried.has(JSON.stringify(spot)) || !isOnBoard(box) || !isClear(at, spot.rotation)) return [];
-        if (blockers.some((each) => overlaps(box, each.box, each.gap))) return [];
-        const moved = withPart(board, ref, spot);
-        return { spot, moved, lines: linesOf(moved, ref) };
-      });
+  for (const tracks of [wanted, standing])
     for (const turns of TURNS)
-      for (const at of spiral(part.at, MOVES, STEP))
-        for (const { spot, moved, lines } of spotsAt(at, turns).sort((one, other) => one.lines - other.lines)) {
+      for (const spots of placesOff(tracks, turns)) {
+        const fresh = spots.flatMap((spot) => {
+          if (tried.has(JSON.stringify(spot))) return [];
+          const moved = withPart(board, ref, spot);
+          return { spot, moved, lines: linesOf(moved, ref) };
+        });
+        for (const { spot, moved, lines } of fresh.sort((one, other) => one.lines - other.lines)) {
           if (Date.now() > until) return "late";
           if (lines > most) continue;
           if (walledIn(moved, [ref], drawn).length === 0) return spot;
           if (tried.add(JSON.stringify(spot)).size === MOST_TRIED) return;
         }
-  }
+      }
   return;
+}
+
+/**
+ * Finds the places round a part's own where it has room between the other parts, and keeps off some tracks: for each place,
+ * the nearest first, those of its turns that do.
+ */
+export function placesNear(
+  board: BoardFile,
+  ref: string,
+  settings: CopperSettings,
+  within: number,
+): (tracks: Obstacles, turns: readonly number[]) => Generator<Spot[]> {
+  const part = partsOf(board).get(ref)!;
+  const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
+  const isOnBoard = boardTest(board, part);
+  const corners = boxCorners(boxTaken(board, part)!).map((corner) => offset(part.at, corner));
+  return function* (tracks, turns) {
+    const isClear = keptOff(tracks, rulesOf(settings))(board, part);
+    for (const at of spiral(part.at, within, STEP))
+      yield turns.flatMap((by) => {
+        const box = movedBox(boxOf(corners.map((corner) => turn(corner, by))), at);
+        const spot = { at, rotation: (part.angle + by) % 360 };
+        const isFree = isOnBoard(box) && isClear(at, spot.rotation);
+        return isFree && !blockers.some((each) => overlaps(box, each.box, each.gap)) ? spot : [];
+      });
+  };
 }
 
 /** From a part's pads to the nearest others of their nets, in mm. */
