@@ -98,7 +98,7 @@ export async function matchAnalysis(
     const fit = fitToSlots(network.slots, ideal);
     if (!fit) skipped.add(labelOf(ideal));
     const real = buyable(ideal, bench);
-    if (!fit || !real.elements.every(isSold)) return [];
+    if (!fit || !real.elements.every((element) => isSold(element, centre))) return [];
     return { type, ideal, ...fit, ...real, after: judgeSpread(real.elements, bench) };
   });
   const f = linspace(sweep.start, sweep.stop, SMITH_POINTS);

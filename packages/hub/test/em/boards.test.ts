@@ -12,7 +12,15 @@ import { matchAnalysis } from "@gavrovesk/hub/em/match";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork, networkOf } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, replacedIn, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { benchOf, currentNetwork, deliveredOff, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
+import {
+  benchOf,
+  currentNetwork,
+  deliveredOff,
+  isSold,
+  judge,
+  judgeSpread,
+  ranked,
+} from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
@@ -494,6 +502,15 @@ test("the values that a board has are read, unless they make no network", () => 
   ]);
   expect(currentNetwork([slot("R6", "series", "1pF")])).toEqual([{ kind: "C", topology: "series", value: 1e-12 }]);
   expect(currentNetwork([slot("L1", "series", "3n3", true)])).toBeNull();
+});
+
+test.each([
+  ["L", 33e-9, 2.44e9, true],
+  ["L", 220e-9, 2.44e9, false],
+  ["L", 220e-9, 868e6, true],
+  ["C", 0.1e-12, 2.44e9, false],
+] as const)("a match proposes an %s of %d at %d Hz: %s", (kind, value, f, isMade) => {
+  expect(isSold({ kind, topology: "shunt", value }, f)).toBe(isMade);
 });
 
 test("networks are ranked by the power that they are sure to bring, and by their parts where that is the same", () => {

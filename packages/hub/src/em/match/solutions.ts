@@ -153,7 +153,12 @@ export function buyable(ideal: readonly MatchElement[], { load, band, loss }: Be
 /** Smaller ones are hardly made, and a part's own pads come to as much. */
 const LEAST = { L: 0.5e-9, C: 0.3e-12 } as const;
 
-export const isSold = ({ kind, value }: MatchElement): boolean => value >= LEAST[kind];
+/** Between the ends of a small coil, in F: above its own resonance with that, it is a capacitor. */
+const COIL_CAPACITANCE = 0.12e-12;
+
+/** Whether there is such a part for this frequency. */
+export const isSold = ({ kind, value }: MatchElement, f: number): boolean =>
+  value >= LEAST[kind] && (kind === "C" || (2 * Math.PI * f) ** 2 * value * COIL_CAPACITANCE < 1);
 
 /** As it is, and with the next value on either side. */
 function stepsOf(element: MatchElement): MatchElement[][] {
