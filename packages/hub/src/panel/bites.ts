@@ -13,6 +13,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
 import { isBite, isKikitFeature } from "./copies.js";
 import { bittenIn, type DrcReport } from "./drc.js";
+import { BITTEN } from "./tabs.js";
 
 /** A hole that reaches less far into copper, in mm, only touches it. */
 const TOUCH = 0.001;
@@ -22,7 +23,7 @@ export function checkBites(panel: BoardFile, report: DrcReport | null): FabFindi
   const what = sortedNames(new Set([...drilledCopper(panel), ...(report ? bittenIn(report) : [])]));
   if (what.length === 0) return [];
   const text = `Mouse bites are drilled into copper, or too near to it: ${firstOf(what, 8)}. Place the tabs elsewhere.`;
-  return [veskFinding("F-drc", "drc", "error", text, `Mouse bites in copper: ${fewOf(what)}`)];
+  return [veskFinding(BITTEN, "drc", "error", text, `Mouse bites in copper: ${fewOf(what)}`)];
 }
 
 /** The parts whose pads they hit, or that it is a track or a via. */

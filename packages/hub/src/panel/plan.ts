@@ -1,7 +1,7 @@
 // What is known of a panel before it is built: its size, its tabs, and all that can be judged from the settings and the
 // board alone. It reads nothing but its arguments.
 
-import { unique } from "@gavrovesk/protocol/lists";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
@@ -12,7 +12,7 @@ import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
-import { plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
+import { BITTEN, bittenBy, fixedTabs, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -30,6 +30,7 @@ export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab):
   if (settings.rails.type === "none" && settings.assembly !== "none") heldEdgeFindings(out, facts, settings);
   const tabs =
     settings.tabs.type === "clear-edge" && settings.cuts.type !== "vcut" ? tabsFor(out, facts, settings) : null;
+  if (settings.tabs.type === "fixed" && settings.cuts.type !== "vcut") fixedTabFindings(out, facts, settings);
   return {
     board: { name, width, height, copperLayers, thickness, kicad, footprints },
     panel,
@@ -323,14 +324,54 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
       `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.`,
     );
   }
+  const inTheWay = list(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open")));
+  return { ...plan, boards: tellHeld(out, facts, settings, plan.placed, inTheWay) };
+}
+
+function fixedTabFindings(out: Findings, facts: PanelFacts, settings: PanelSettings): void {
+  const tabs = fixedTabs(facts, settings);
+  const bitten = bittenBy(facts, settings, tabs);
+  const copper = bitten.filter(({ kind }) => kind === "copper");
+  const parts = bitten.filter(({ ref, fitted }) => fitted && ref !== null && !copper.some((item) => item.ref === ref));
+  const named = (items: readonly NearEdgeItem[]) =>
+    sortedNames(new Set(items.map(({ ref, what }) => ref ?? what.split(" ")[0]!)));
+  const at = (items: readonly NearEdgeItem[]) =>
+    `${firstOf(named(items), 8)} (${allOf(EDGES.filter((edge) => items.some((item) => item.edge === edge)))})`;
+  const way = "Give them another number or width, or take tabs “Auto”, which keep off.";
+  const isDrilled = bittenBy(facts, settings, tabs, 0).some(({ kind }) => kind === "copper");
+  if (copper.length > 0)
+    out.add(
+      BITTEN,
+      `Mouse bites in copper: ${fewOf(named(copper))}`,
+      `The fixed tabs have mouse bites in copper, or too near to it: ${at(copper)}. ${way}`,
+      isDrilled ? "error" : "warning",
+    );
+  if (parts.length > 0)
+    out.add(
+      "F-parts",
+      `Tabs at parts: ${fewOf(named(parts))}`,
+      `The fixed tabs stand where parts are: ${at(parts)}. ${way}`,
+      "warning",
+    );
+  tellHeld(out, facts, settings, tabs);
+}
+
+/** Answers how many of the tabs hold each copy. */
+function tellHeld(
+  out: Findings,
+  facts: PanelFacts,
+  settings: PanelSettings,
+  placed: readonly PlacedTab[],
+  obstacles?: string,
+): number[] {
   const [x, y] = [facts.width / 2, facts.height / 2];
   const place = ({ edge, at }: PlacedTab): Point =>
     runsAcross(edge) ? [at, edge === "top" ? -y : y] : [edge === "left" ? -x : x, at];
   const { held } = edgeLinks(settings);
-  const boards = held.map((edges) => plan.placed.filter(({ edge }) => edges.includes(edge)));
+  const boards = held.map((edges) => placed.filter(({ edge }) => edges.includes(edge)));
   const places = boards.map((tabs) => tabs.map(place));
-  tellTabs(out, settings, places, list(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open"))));
-  const pieces = plannedPieces(settings, plan.placed);
+  tellTabs(out, settings, places, obstacles);
+  const pieces = plannedPieces(settings, placed);
   if (pieces.length > 1) tellPieces(out, pieces);
-  return { ...plan, boards: boards.map(({ length }) => length) };
+  return boards.map(({ length }) => length);
 }

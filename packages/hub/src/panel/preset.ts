@@ -5,6 +5,7 @@ import { capitalize } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { railGap } from "./edges.js";
 import { figure } from "./findings.js";
+import { fixedCount } from "./tabs.js";
 import { VCUT_WIDTH } from "./vcuts.js";
 
 type Section = Record<string, string | number | boolean>;
@@ -146,7 +147,7 @@ function tabsSection(settings: PanelSettings, { tabsPlugin }: PresetOptions): Se
   const full = hasFullTabs(settings);
   if ((full || tabs.type === "clear-edge") && tabsPlugin) return { type: "plugin", ...tabsPlugin };
   if (full) return { type: "full" };
-  const count = (tabs.type === "fixed" && tabs.count) || 2;
+  const count = tabs.type === "fixed" ? fixedCount(settings) : 2;
   return { type: "fixed", width: mm(tabs.width), hcount: count, vcount: count };
 }
 

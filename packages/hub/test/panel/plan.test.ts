@@ -97,6 +97,22 @@ it("tells which boards would not hold, or hang on one side", () => {
   expect(tabs({ ...BARE, tabs: { width: 40 } })).toEqual(["error 0 tabs on boards 1, 2 and 3 · min 2"]);
 });
 
+it("tells what fixed tabs would be drilled into", () => {
+  const near = [via("A", "20 29.1"), part("R1", "6 0.5", ["A", "0 0"]), bought(across("J1", "30 1.5", 4))];
+  const told = (patch: PanelPatch) =>
+    planPanel(facts(...near), settings({ ...BARE, ...patch }), fabOf()).findings.map(
+      ({ severity, short }) => `${severity} ${short}`,
+    );
+  expect(told({})).toEqual([]);
+  // At 13.3 and 26.7 mm, where J1 is.
+  expect(told({ tabs: { type: "fixed" } })).toEqual(["warning Tabs at parts: J1"]);
+  expect(told({ tabs: { type: "fixed", count: 1 } })).toEqual(["warning Mouse bites in copper: via"]);
+  expect(told({ tabs: { type: "fixed", count: 5 } })).toEqual([
+    "error Mouse bites in copper: R1, via",
+    "warning Tabs at parts: J1",
+  ]);
+});
+
 it("takes a project that KiCad has only written anew for the same", () => {
   const project = (netclass_assignments: object | null) => {
     const netclass_patterns = [{ netclass: "HV", pattern: "/A" }];
