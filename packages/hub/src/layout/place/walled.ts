@@ -6,7 +6,7 @@ import { Obstacles, type Placed, spiral } from "@gavrovesk/kicad/route";
 import { type WalledPin, walledPins } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
-import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../../design/copper/types.js";
 import { rulesOf } from "../../design/copper.js";
 import { copperOn } from "../../design/pcbops/items.js";
