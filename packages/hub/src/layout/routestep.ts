@@ -366,8 +366,9 @@ export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }
     : null;
 }
 
-const lateNote = (late: RouteStepResult["failed"]) =>
-  `Left open, as the step’s time was over before all ways were tried for them (call route_step again): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
+/** Where the step has drawn nothing, the same call would only come as far again. */
+const lateNote = (late: RouteStepResult["failed"], hasDrawn: boolean) =>
+  `Left open, as the step’s time was over before all ways were tried for them (call route_step ${hasDrawn ? "again" : "for these nets alone"}): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
 function overBudgetNote(over: readonly RoutedConnection[], budget: number): string {
   const ways = over.map(({ net, from, to, vias, fewer }) => {
@@ -450,7 +451,7 @@ export function routeNotes(
         ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`
         : [],
     ),
-    ...(late.length > 0 ? [lateNote(late)] : []),
+    ...(late.length > 0 ? [lateNote(late, routed.length > 0)] : []),
     ...tried.map((each) => `Not drawn: ${undrawnText(each)}.`),
   ];
 }

@@ -862,6 +862,9 @@ it("tells and draws what the router found", () => {
     "Left open, as the step’s time was over before all ways were tried for them (call route_step again): Y U1.1 → U2.1; Z U1.1 → U2.1.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
+  // The same call would come no farther.
+  const [, late] = routeNotes(namedStep(["X", "Y", "Z"], [], null), { ...result, routed: [] });
+  expect(late).toMatch(/\(call route_step for these nets alone\): Y /);
   const short: RoutedConnection[] = [
     { ...line, net: "D+", apart: "first", single: 3.2, across: ["U1.1", "J1.1"], closes: ["J1.4 (VBUS)"] },
     { ...line, net: "D-", length: 6.25, apart: "second", single: 4.45 },

@@ -8,6 +8,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
+import { FEW_PADS } from "../../layout/place/walled.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
 import type { PcbOp } from "../pcbops.js";
@@ -182,9 +183,13 @@ export function closedNote(
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   const bound = closed.filter((link) => !hasChoice(board, link, settings));
-  // A small part is moved sooner than the chip beside it.
+  // A small part is moved sooner than the chip beside it, on whose place others go by.
+  const isSmall = (ref: string) => (board.footprint(ref)?.pads.length ?? 0) <= FEW_PADS;
   const atEnds = bound.flatMap(
-    (link) => partsOf(link).sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
+    (link) =>
+      partsOf(link)
+        .filter(isSmall)
+        .sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
   );
   const toMove = unique([...barring, ...atEnds]);
   if (toMove.length > 0) remedies.push(`move ${firstFew(toMove, MOST_PARTS, ", ")}`);

@@ -33,6 +33,11 @@ export interface GivingTools {
   route(board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>): Promise<WholeStep>;
 }
 
+interface Found {
+  giving?: Giving;
+  inVain: readonly string[];
+}
+
 /** How far a part gives way, in mm, and how far apart the places are that are tried. */
 const REACH = 3;
 const APART = 0.5;
@@ -45,12 +50,28 @@ const MOST_PARTS = 3;
 export async function givingFor(
   { result }: Pick<Best, "result">,
   settings: CopperSettings,
-  { anchors }: Pick<LayoutRecord, "anchors">,
+  layout: Pick<LayoutRecord, "anchors">,
   tools: GivingTools,
   signal: AbortSignal,
+  limit: Pick<RouteStepSpec, "until">,
+): Promise<Found> {
+  try {
+    return await elsewhere(result, settings, layout, tools, limit);
+  } catch (error) {
+    // What was drawn stands without the advice.
+    if (signal.aborted) throw error;
+    console.error("Looking for ways with parts elsewhere failed:", error);
+    return { inVain: [] };
+  }
+}
+
+async function elsewhere(
+  { board, failed }: WholeStep,
+  settings: CopperSettings,
+  { anchors }: Pick<LayoutRecord, "anchors">,
+  tools: GivingTools,
   { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
-): Promise<{ giving?: Giving; inVain: readonly string[] }> {
-  const { board, failed } = result;
+): Promise<Found> {
   const planned = anchors.flatMap(({ ref, position }) => (position ? ref : []));
   const mayMove = (ref: string) => {
     const part = board.footprint(ref);
@@ -83,25 +104,17 @@ export async function givingFor(
     }
     if (going.every((ref) => next.get(ref) === now.get(ref))) break;
     now = next;
-    try {
-      const made = await tools.route(moved, nets, { lostAt: failed.length + refs.length, until });
-      if (isOver({ until })) break;
-      const open = made.failed;
-      if (!made.isGivenUp && open.length < (best?.open ?? failed.length))
-        best = { moves: movesOn(board, now), nets, left: unique(open.map(({ net }) => net)), open: open.length };
-      const isLeft = (ref: string) => (each: WholeStep["failed"][number]) => {
-        const ends = partsOf(each);
-        const isSame = (link: typeof each) =>
-          link.net === each.net && link.without!.includes(ref) && partsOf(link).some((end) => ends.includes(end));
-        return ends.includes(ref) || barred.some(isSame);
-      };
-      going = refs.filter((ref) => open.some(isLeft(ref)));
-    } catch (error) {
-      // What was drawn stands without the advice.
-      if (signal.aborted) throw error;
-      console.error(`Looking for ways with ${refs.join(", ")} elsewhere failed:`, error);
-      return { ...(best && { giving: best }), inVain: [] };
-    }
+    const { failed: open, isGivenUp } = await tools.route(moved, nets, { lostAt: failed.length + refs.length, until });
+    if (isOver({ until })) break;
+    if (!isGivenUp && open.length < (best?.open ?? failed.length))
+      best = { moves: movesOn(board, now), nets, left: unique(open.map(({ net }) => net)), open: open.length };
+    const isLeft = (ref: string) => (each: WholeStep["failed"][number]) => {
+      const ends = partsOf(each);
+      const isSame = (link: typeof each) =>
+        link.net === each.net && link.without!.includes(ref) && partsOf(link).some((end) => ends.includes(end));
+      return ends.includes(ref) || barred.some(isSame);
+    };
+    going = refs.filter((ref) => open.some(isLeft(ref)));
   }
   if (best) return { giving: best, inVain: [] };
   return { inVain: isOver({ until }) ? [] : refs };
