@@ -2,6 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartPlace } from "@gavrovesk/protocol/events";
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { distance } from "@gavrovesk/protocol/point";
 import { partsOf } from "./checks/survey.js";
 import type { LayoutFacts } from "./context.js";
@@ -47,7 +48,9 @@ export function pinsGiven(
     atPins.flatMap(({ ref, pin: name, at }) => {
       const [chip, number] = name.split(".");
       const pin = t.pinsOf.get(chip!)?.get(number!);
-      if (!pin || chip === ref || t.isGround(pin.net) || !netsOf(t, ref).includes(pin.net)) return [];
+      // Beside another capacitor is only a place.
+      const isServed = pin && passiveOf(t.parts.get(chip!)!) === null && !t.isGround(pin.net);
+      if (!isServed || !netsOf(t, ref).includes(pin.net)) return [];
       const isThere = (at && standsThere(board, ref, at)) || placedApart(t, gap, pinRef(pin), ref) <= most;
       return isThere ? [[ref, pinRef(pin)] as const] : [];
     }),

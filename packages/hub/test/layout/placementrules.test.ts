@@ -286,7 +286,7 @@ describe("Placement", () => {
     };
     expect(check("placement", facts(1), { classes, passives }).said(503)).toEqual([]);
     expect(check("placement", facts(11), { classes, passives }).said(503)).toEqual([
-      "warning +3V3: U3 VCC: C5 is 11.0 mm from the pin, and C4, which the plan has for it, 20.0 mm (6 mm at most).",
+      "warning +3V3: U3 VCC: C5 is 11.0 mm from the pin, and C4, which is meant for it, 20.0 mm (6 mm at most).",
     ]);
   });
 

@@ -158,7 +158,7 @@ function decoupling(out: Verdicts, scene: Scene) {
     tellOnce(out, scene.layout, ["LW-503", net], pins, (left) => {
       const list = left.map(
         ({ lead, cap, d, planned }) =>
-          `${lead}: ${cap} is ${tenths(d)} from the pin${planned ? `, and ${planned.cap}, which the plan has for it, ${tenths(planned.d)}` : ""}`,
+          `${lead}: ${cap} is ${tenths(d)} from the pin${planned ? `, and ${planned.cap}, which is meant for it, ${tenths(planned.d)}` : ""}`,
       );
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
       return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;

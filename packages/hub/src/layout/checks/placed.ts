@@ -125,13 +125,16 @@ export function stands(board: BoardFile, ref: string): boolean {
   return part !== undefined && (box === null || boxHolds(box, part.at));
 }
 
-/** A part that somebody put beside a pin serves that. */
+/** A supply's capacitor that somebody put beside a pin serves that. What others serve, the circuit tells. */
 const withGiven = (inferred: readonly PassiveRole[], given: ReadonlyMap<string, PinRef>, t: NetTopology) =>
   inferred.map((role): PassiveRole => {
-    const anchor = given.get(role.ref);
+    const anchor = isDealt(role) ? given.get(role.ref) : undefined;
     const net = anchor && t.pinsOf.get(anchor.ref)!.get(anchor.pin)!.net;
     return anchor ? { ...role, anchor, planned: true, net: net!, why: `placed at ${pinName(anchor)}` } : role;
   });
+
+/** Whether any of a rail's pins may have a part. */
+const isDealt = ({ role }: Pick<PassiveRole, "role">): boolean => role === "decoupling" || role === "bulk";
 
 function withOverrides(inferred: readonly PassiveRole[], overrides: readonly PassiveOverride[], t: NetTopology) {
   const roles = new Map(inferred.map((role) => [role.ref, role]));
@@ -157,7 +160,7 @@ function withOverrides(inferred: readonly PassiveRole[], overrides: readonly Pas
 
 /** Gives a capacitor to the pin that the plan names for it. */
 function reassign(decoupling: DecouplingAssignment[], { ref, role, anchor, net }: PassiveRole) {
-  if (!anchor || (role !== "decoupling" && role !== "bulk")) return;
+  if (!anchor || !isDealt({ role })) return;
   for (const each of decoupling) each.caps = each.caps.filter((cap) => cap !== ref);
   const own = decoupling.find(({ pin }) => pinName(pin) === pinName(anchor));
   if (own) own.caps.push(ref);

@@ -49,7 +49,7 @@ export interface PassiveRole {
   role: NonNullable<PassiveOverride["role"]>;
   /** The pin that it serves. */
   anchor: PinRef | null;
-  /** Whether the plan names that pin. */
+  /** Whether the plan names that pin, or somebody put the part beside it. */
   planned?: boolean;
   /** The part that it is drawn beside, where that has several pins to serve. */
   beside?: string;
