@@ -51,7 +51,7 @@ async function footprintHealth(
 ): Promise<FootprintHealth> {
   if (id === "") return { footprint: "none", model: "none" };
   const status = libraries.entry("footprint", id)?.status ?? "missing";
-  if (status === "missing" || status === "unresolved") return { footprint: "missing-lib", model: "none" };
+  if (status === "missing" || status === "unresolved") return { footprint: "missing-lib", model: "unknown" };
   const scan = scanFootprint((await libraries.footprint(id)) ?? "", id);
   if (!scan) return { footprint: "not-found", model: "unknown" };
   return { footprint: "ok", model: await modelState(scan.models, variables) };

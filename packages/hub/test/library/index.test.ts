@@ -208,7 +208,7 @@ it("judges parts and libraries without an index", async () => {
   expect(health.map((each) => Object.values(each).join(" "))).toEqual([
     "U1 library ok ok true true",
     "U1 embedded not-found unknown false true",
-    "U1 embedded missing-lib none false false",
+    "U1 embedded missing-lib unknown false false",
     "U1 embedded none none false false",
   ]);
   expect((await made.health({ parts, nets: [] }, folder))[0]!.sourced).toBe(false);

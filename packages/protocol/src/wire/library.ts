@@ -139,7 +139,7 @@ export interface PartHealth {
   /** "embedded": only the schematic's own copy exists. */
   symbol: "library" | "embedded";
   footprint: "ok" | "missing-lib" | "not-found" | "none";
-  /** "unknown": the footprint was not found in its library, or KiCad's own models are not installed. */
+  /** "unknown": the footprint was not found, or KiCad's own models are not installed. */
   model: "ok" | "missing" | "none" | "unknown";
   datasheet: boolean;
   /** It has a maker's part number, or a number at the fab's distributor; null where there is nothing to buy. */
