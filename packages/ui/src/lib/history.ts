@@ -84,13 +84,26 @@ export function filterHistory<Entry extends { group: HistoryGroup }>(
   return group === "all" ? entries : entries.filter((entry) => entry.group === group);
 }
 
-/** The name with its last number higher, up to one that is free: "v09" gives "v10", "draft" gives "draft-2". */
+/** Where a name surely tells a revision. Any other number may be a chip's or a supply's: "nRF54L feather", "12V input". */
+const REVISIONS = [
+  /(?<![a-z\d])((?:rev|revision|ver|version|v)[ ._-]?(?:\d+\.)*)(\d+)/i,
+  /(?<![a-z\d])(rev(?:ision)?[ ._-]?)([a-y])(?![a-z\d])/i,
+  /([ _-])([1-9]|1\d)$/,
+];
+
+/** The name with its revision higher, up to one that is free: "v09" gives "v10", "Rev B" "Rev C", and "draft" "draft-2". */
 export function nextVersionName(name: string, taken: readonly string[] = []): string {
-  const next = /\d/.test(name)
-    ? name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"))
+  const revision = REVISIONS.find((each) => each.test(name));
+  const next = revision
+    ? name.replace(revision, (_, before: string, last: string) => before + following(last))
     : `${name}-2`;
   const isTaken = taken.some((one) => one.toLowerCase() === next.toLowerCase());
   return isTaken ? nextVersionName(next, taken) : next;
+}
+
+function following(last: string): string {
+  if (/\D/.test(last)) return String.fromCharCode(last.charCodeAt(0) + 1);
+  return String(BigInt(last) + 1n).padStart(last.length, "0");
 }
 
 /** How many files staged changes write, or wrote. */

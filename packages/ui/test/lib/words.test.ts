@@ -63,13 +63,16 @@ test("a progress line is shown only for the tool that runs last", () => {
 });
 
 test("the history's words", () => {
-  expect(["v09", "v99", "rev 7b", "2 of 3 final", "x"].map((name) => nextVersionName(name))).toEqual([
-    "v10",
-    "v100",
-    "rev 8b",
-    "2 of 4 final",
-    "x-2",
-  ]);
+  const next = {
+    v09: "v10",
+    "rev 7b": "rev 8b",
+    "Amp_V1.9 final": "Amp_V1.10 final",
+    "Amp Rev B": "Amp Rev C",
+    "amp-2": "amp-3",
+    royalblue54L_feather: "royalblue54L_feather-2",
+    "3v3 reverb, 12V": "3v3 reverb, 12V-2",
+  };
+  expect(Object.keys(next).map((name) => nextVersionName(name))).toEqual(Object.values(next));
   expect(nextVersionName("Amp", ["amp", "amp-2", "Amp-3"])).toBe("Amp-4");
   expect(revisionLabel({ rev: 2, labels: [..."abcde"] })).toBe("a · b · c · +2");
   const items: ThreadItem[] = [
