@@ -72,6 +72,33 @@ test("the person never conflicts with themselves, and decides where they do with
   await expect.poll(() => onDisk().summary.text).toBe("A sensor for meeting ro");
 });
 
+test("what a form shows is what Save and Keep mine save, whatever somebody else changed meanwhile", async () => {
+  const { page, edit, onDisk } = await openBrief([{ op: "requirement", text: "Two rooms.", note: "Ours" }]);
+  const requirements = section(page, "Requirements");
+  const open = () => button(requirements, "Edit REQ-1").click();
+  const shows = (name: string, text: string) => expect.poll(() => field(page, name).inputValue()).toBe(text);
+  const saved = async (requirement: object) => {
+    await field(page, "Requirement").waitFor({ state: "detached" });
+    expect(onDisk().requirements[0]).toMatchObject(requirement);
+  };
+  await open();
+  await field(page, "Requirement").fill("Three rooms.");
+  await edit({ op: "requirement", id: "REQ-1", note: "Theirs" });
+  await shows("Note", "Theirs");
+  await button(requirements, "Save").click();
+  await saved({ text: "Three rooms.", note: "Theirs" });
+
+  await open();
+  await field(page, "Requirement").fill("Four rooms.");
+  await edit({ op: "requirement", id: "REQ-1", text: "Five rooms.", verify: "Count them" });
+  await shows("Verification", "Count them");
+  await button(requirements, "Save").click();
+  await page.getByText("REQ-1 changed elsewhere: “Five rooms.”", { exact: true }).waitFor();
+  await field(page, "Requirement").fill("Six rooms.");
+  await button(page, "Keep mine").click();
+  await saved({ text: "Six rooms.", verify: "Count them", note: "Theirs" });
+});
+
 test("what is typed while the hub is away is saved when it is back, and a refusal reads like a sentence", async () => {
   const { page, killHub, startHub, onDisk } = await openBrief([{ op: "summary", text: "A sensor." }], {
     restarts: true,

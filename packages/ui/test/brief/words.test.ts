@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { lcscCheck, sortCandidates, specColumns } from "../../src/stages/brief/candidates.js";
 import {
   changedIn,
+  editOf,
   noteId,
   optionsFromText,
   rationaleView,
@@ -61,6 +62,20 @@ test("an edit overrides only what the person changed, and what somebody else cha
     op: "question",
     text: "How many cells?",
   });
+});
+
+test("a form's edit is based on what the form shows, unless the person typed over what has changed since", () => {
+  const seen = { id: "REQ-1", rev: 3, text: "Old.", note: "Old note" };
+  const noted = { ...seen, rev: 4, note: "Their note" };
+  const mine = { op: "requirement", text: "Mine.", note: "Their note" } as const;
+  expect(editOf(mine, noted, seen)).toEqual({
+    op: { op: "requirement", id: "REQ-1", text: "Mine.", base: 4 },
+    was: noted,
+  });
+  const theirs = { ...noted, rev: 5, text: "Theirs." };
+  const clash = editOf(mine, theirs, seen);
+  expect(clash.op).toEqual({ op: "requirement", id: "REQ-1", text: "Mine.", base: 3 });
+  expect(theirsIn(theirs, clash.was, clash.op)).toBe("“Theirs.”");
 });
 
 test("typed texts become ids, options, facts and diagrams", () => {

@@ -53,7 +53,7 @@ export function ArchitectureSection() {
       {drawing && editable && <BriefDiagramEditor key={drawing.kind} start={drawing} onDone={() => setDrawing(null)} />}
       {rows.map(({ item, opened }) =>
         opened ? (
-          <BriefDiagramEditor key={item.id} diagram={opened.item} start={opened.item} onDone={() => close(item.id)} />
+          <BriefDiagramEditor key={item.id} diagram={item} start={item} onDone={() => close(item.id)} />
         ) : (
           <BriefDiagramItem key={item.id} diagram={item} onEdit={() => open(item)} />
         ),
@@ -119,10 +119,14 @@ function BriefDiagramItem({ diagram, onEdit }: { diagram: BriefDiagram; onEdit()
 function BriefDiagramEditor(props: { diagram?: BriefDiagram; start: DiagramFields; onDone(): void }) {
   const { diagram, start, onDone } = props;
   const { brief } = useBrief();
-  const [typed, field, form] = useFields(diagram?.id ?? `new ${start.kind} diagram`, {
-    ...start,
-    caption: start.caption ?? "",
-  });
+  const [typed, field, form] = useFields(
+    diagram?.id ?? `new ${start.kind} diagram`,
+    {
+      ...start,
+      caption: start.caption ?? "",
+    },
+    diagram,
+  );
   const { id, kind, mermaid } = typed;
   const title = typed.title.trim();
   const preview = useSettled(mermaid, PAUSE_MS);

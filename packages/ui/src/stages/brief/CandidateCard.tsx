@@ -50,7 +50,7 @@ export function CandidateCard({ candidate, onClose }: { candidate: Candidate; on
     return (
       <BriefAside key="editor" title={title} wide onClose={onClose}>
         <div className="group">
-          <CandidateEditor functionId={candidate.function} candidate={editing} onDone={() => setEditing(null)} />
+          <CandidateEditor functionId={candidate.function} candidate={candidate} onDone={() => setEditing(null)} />
         </div>
       </BriefAside>
     );

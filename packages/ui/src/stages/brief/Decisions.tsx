@@ -43,7 +43,7 @@ export function DecisionsSection() {
       {adding && <DecisionEditor onDone={closeNew} />}
       {rows.map(({ item, opened }) =>
         opened ? (
-          <DecisionEditor key={item.id} decision={opened.item} onDone={() => close(item.id)} />
+          <DecisionEditor key={item.id} decision={item} onDone={() => close(item.id)} />
         ) : (
           <DecisionItem key={item.id} decision={item} onEdit={() => open(item)} />
         ),
@@ -145,15 +145,19 @@ export function Rationale({ view }: { view: string | string[] }) {
 }
 
 function DecisionEditor({ decision, onDone }: { decision?: BriefDecision; onDone(): void }) {
-  const [typed, field, form] = useFields(decision?.id ?? "new decision", {
-    title: decision?.title ?? "",
-    decision: decision?.decision ?? "",
-    steps: decision?.steps.join("\n") ?? "",
-    rationale: decision?.rationale ?? "",
-    alternatives: decision?.alternatives ?? "",
-    status: decision?.status ?? "proposed",
-    links: decision?.links.join(", ") ?? "",
-  });
+  const [typed, field, form] = useFields(
+    decision?.id ?? "new decision",
+    {
+      title: decision?.title ?? "",
+      decision: decision?.decision ?? "",
+      steps: decision?.steps.join("\n") ?? "",
+      rationale: decision?.rationale ?? "",
+      alternatives: decision?.alternatives ?? "",
+      status: decision?.status ?? "proposed",
+      links: decision?.links.join(", ") ?? "",
+    },
+    decision,
+  );
   const op: BriefOp<"decision"> = {
     op: "decision",
     title: typed.title.trim(),

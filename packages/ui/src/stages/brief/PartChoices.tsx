@@ -50,7 +50,7 @@ export function PartsSection() {
       head,
       ...members.map(({ item, opened }) =>
         opened ? (
-          <FunctionEditor key={item.id} fn={opened.item} onDone={() => close(item.id)} />
+          <FunctionEditor key={item.id} fn={item} onDone={() => close(item.id)} />
         ) : (
           <FunctionRow key={item.id} fn={item} onEdit={() => open(item)} />
         ),

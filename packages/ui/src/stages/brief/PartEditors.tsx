@@ -71,16 +71,20 @@ const REPORTED_COLUMNS: Column<keyof Reported>[] = [
 export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): void }) {
   const { brief } = useBrief();
   const groups = useId();
-  const [typed, field, form] = useFields(fn?.id ?? "new function", {
-    id: fn?.id ?? "",
-    name: fn?.name ?? "",
-    group: fn?.group ?? "",
-    qty: String(fn?.qty ?? 1),
-    needs: (fn?.needs ?? []).map((need) => textsOf(NEED_COLUMNS, need)),
-    requirements: fn?.requirements.join(", ") ?? "",
-    refs: fn?.refs.join(", ") ?? "",
-    note: fn?.note ?? "",
-  });
+  const [typed, field, form] = useFields(
+    fn?.id ?? "new function",
+    {
+      id: fn?.id ?? "",
+      name: fn?.name ?? "",
+      group: fn?.group ?? "",
+      qty: String(fn?.qty ?? 1),
+      needs: (fn?.needs ?? []).map((need) => textsOf(NEED_COLUMNS, need)),
+      requirements: fn?.requirements.join(", ") ?? "",
+      refs: fn?.refs.join(", ") ?? "",
+      note: fn?.note ?? "",
+    },
+    fn,
+  );
   const { id } = typed;
   const qty = parseNumber(typed.qty) ?? 0;
   const taken = !fn && slugsOf(brief).has(id);
@@ -156,18 +160,22 @@ export interface CandidateEditorProps {
 export function CandidateEditor({ functionId, candidate, seed, onDone }: CandidateEditorProps) {
   const { brief } = useBrief();
   const start: Partial<Candidate> = { ...seed, ...candidate };
-  const [typed, field, form] = useFields(candidate?.id ?? `new candidate ${functionId} ${seed?.mpn ?? ""}`, {
-    ...textsOf(PLAIN_COLUMNS, start),
-    mpn: start.mpn ?? "",
-    function: start.function ?? functionId,
-    via: start.found?.via ?? "person",
-    url: start.found?.url ?? "",
-    date: start.found?.date ?? todayIso(),
-    status: start.status ?? "candidate",
-    recommended: start.recommended ?? false,
-    specs: (start.specs ?? []).map((spec) => textsOf(SPEC_COLUMNS, spec)),
-    reported: start.reported ? [textsOf(REPORTED_COLUMNS, start.reported)] : [],
-  });
+  const [typed, field, form] = useFields(
+    candidate?.id ?? `new candidate ${functionId} ${seed?.mpn ?? ""}`,
+    {
+      ...textsOf(PLAIN_COLUMNS, start),
+      mpn: start.mpn ?? "",
+      function: start.function ?? functionId,
+      via: start.found?.via ?? "person",
+      url: start.found?.url ?? "",
+      date: start.found?.date ?? todayIso(),
+      status: start.status ?? "candidate",
+      recommended: start.recommended ?? false,
+      specs: (start.specs ?? []).map((spec) => textsOf(SPEC_COLUMNS, spec)),
+      reported: start.reported ? [textsOf(REPORTED_COLUMNS, start.reported)] : [],
+    },
+    candidate,
+  );
   const op: BriefOp = {
     op: "candidate",
     ...Object.fromEntries(PLAIN_FIELDS.map((key) => [key, orNull(typed[key])])),

@@ -38,7 +38,7 @@ export function QuestionsSection() {
   const dropped = closed.filter(({ place }) => place.status === "dropped").length;
   const show = ({ item, opened, place }: (typeof placed)[number]) => {
     const done = () => editors.close(item.id);
-    if (opened?.part === "") return <QuestionEditor key={item.id} question={opened.item} onDone={done} />;
+    if (opened?.part === "") return <QuestionEditor key={item.id} question={item} onDone={done} />;
     const edit = () => editors.open(item);
     if (place.status !== "open") return <ClosedQuestion key={item.id} question={item} onEdit={edit} />;
     return (
@@ -207,15 +207,19 @@ function ClosedQuestion({ question, onEdit }: QuestionProps) {
 }
 
 function QuestionEditor({ question, onDone }: { question?: BriefQuestion; onDone(): void }) {
-  const [typed, field, form] = useFields(question?.id ?? "new question", {
-    text: question?.text ?? "",
-    options: question?.options.map(({ text }) => text).join("\n") ?? "",
-    context: question?.context.join("\n") ?? "",
-    for: question?.for ?? "person",
-    status: question?.status ?? "open",
-    answer: question?.answer ?? "",
-    links: question?.links.join(", ") ?? "",
-  });
+  const [typed, field, form] = useFields(
+    question?.id ?? "new question",
+    {
+      text: question?.text ?? "",
+      options: question?.options.map(({ text }) => text).join("\n") ?? "",
+      context: question?.context.join("\n") ?? "",
+      for: question?.for ?? "person",
+      status: question?.status ?? "open",
+      answer: question?.answer ?? "",
+      links: question?.links.join(", ") ?? "",
+    },
+    question,
+  );
   const answer = orNull(typed.answer);
   const op: BriefOp<"question"> = {
     op: "question",

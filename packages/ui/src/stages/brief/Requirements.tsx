@@ -63,7 +63,7 @@ export function RequirementsSection() {
             {adding && <RequirementEditRow onDone={closeNew} />}
             {shown.map(({ item, opened }) =>
               opened ? (
-                <RequirementEditRow key={item.id} req={opened.item} onDone={() => close(item.id)} />
+                <RequirementEditRow key={item.id} req={item} onDone={() => close(item.id)} />
               ) : (
                 <RequirementRow key={item.id} req={item} onEdit={() => open(item)} />
               ),
@@ -122,15 +122,19 @@ function RequirementEditRow(props: RequirementEditorProps) {
 }
 
 function RequirementEditor({ req, onDone }: RequirementEditorProps) {
-  const [typed, field, form] = useFields(req?.id ?? "new requirement", {
-    text: req?.text ?? "",
-    category: req?.category ?? "other",
-    priority: req?.priority ?? "should",
-    status: req?.status ?? "proposed",
-    verify: req?.verify ?? "",
-    note: req?.note ?? "",
-    links: req?.links.join(", ") ?? "",
-  });
+  const [typed, field, form] = useFields(
+    req?.id ?? "new requirement",
+    {
+      text: req?.text ?? "",
+      category: req?.category ?? "other",
+      priority: req?.priority ?? "should",
+      status: req?.status ?? "proposed",
+      verify: req?.verify ?? "",
+      note: req?.note ?? "",
+      links: req?.links.join(", ") ?? "",
+    },
+    req,
+  );
   // They may have been filled in before a look elsewhere.
   const [more, setMore] = useState(req !== undefined || form.changed);
   const op: BriefOp<"requirement"> = {

@@ -54,9 +54,9 @@ export function useBriefDocument(projectId: string, version: string) {
 export function useBriefSave(onDone?: () => void) {
   const { api } = useBrief();
   const [busy, setBusy] = useState(false);
-  const save = async (op: BriefOp, was?: object) => {
+  const save = async (op: BriefOp, was?: object, form = false) => {
     setBusy(true);
-    const { saved, theirs } = await api.edit([op], was);
+    const { saved, theirs } = await api.edit([op], was, form);
     if (saved || theirs) {
       await api.reading;
       onDone?.();

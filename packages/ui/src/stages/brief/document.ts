@@ -21,6 +21,8 @@ export interface HeldConflict {
   conflicts: readonly DocConflict<BriefItem>[];
   /** The item as the person saw it, where its editor knows. */
   was: object | undefined;
+  /** It was sent by the item's form, which may show something else by now. */
+  form: boolean;
   answer(outcome: BriefEditOutcome | Promise<BriefEditOutcome>): void;
 }
 
@@ -49,6 +51,8 @@ export class BriefDocument {
   readonly #dirty = new Set<string>();
   /** By item: sends a text again that did not reach the hub. */
   readonly #unsent = new Map<string, () => unknown>();
+  /** By item: what its open form would save. */
+  readonly #forms = new Map<string, () => BriefOp | null>();
   /** The error line says only that the hub was not there. */
   #wasAway = false;
   #inFlight = 0;
@@ -90,8 +94,9 @@ export class BriefDocument {
   /**
    * Never fails. After a conflict the outcome waits for the person's choice.
    * @param was the item as the person saw it
+   * @param form whether the item's form sends it
    */
-  async edit(ops: readonly BriefOp[], was?: object): Promise<BriefEditOutcome> {
+  async edit(ops: readonly BriefOp[], was?: object, form = false): Promise<BriefEditOutcome> {
     this.#inFlight++;
     this.#set({});
     const answer = await this.#client.request("brief.edit", { projectId: this.projectId, ops }).catch((failure) => ({
@@ -116,7 +121,18 @@ export class BriefDocument {
     this.reload();
     this.#tell(`The Brief was not saved: ${answer.conflicts.map(({ id }) => id).join(", ")} changed elsewhere`);
     this.state.held?.answer(NOT_SAVED);
-    return new Promise((resolve) => this.#set({ held: { ops, conflicts: answer.conflicts, was, answer: resolve } }));
+    return new Promise((resolve) =>
+      this.#set({ held: { ops, conflicts: answer.conflicts, was, form, answer: resolve } }),
+    );
+  }
+
+  /**
+   * Notes the open form of an item, and answers how to take it off.
+   * @param edit what it would save now; null while it can't be saved
+   */
+  showForm(id: string, edit: () => BriefOp | null): () => void {
+    this.#forms.set(id, edit);
+    return () => this.#forms.get(id) === edit && this.#forms.delete(id);
   }
 
   keepMine(): void {
@@ -124,10 +140,11 @@ export class BriefDocument {
     if (!held) return;
     const rebased = held.ops.map((op) => {
       const conflict = held.conflicts.find(({ id }) => id === (op.op === "summary" ? "summary" : op.id));
-      return conflict ? { ...op, base: conflict.rev } : op;
+      const shown = held.form && conflict && this.#forms.get(conflict.id)?.();
+      return conflict ? { ...(shown || op), base: conflict.rev } : op;
     });
     this.#set({ held: null });
-    held.answer(this.edit(rebased, held.was));
+    held.answer(this.edit(rebased, held.was, held.form));
   }
 
   takeTheirs(): void {

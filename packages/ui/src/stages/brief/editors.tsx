@@ -15,34 +15,56 @@ import {
   useOnChange,
   useStable,
 } from "../../kit.js";
+import { isSame } from "../../lib/laid-over.js";
 import { useBrief, useBriefSave } from "./context.js";
 import { editingOf } from "./editing.js";
 import { RowButton } from "./items.js";
 import { Prose, type ProseOp } from "./prose.js";
-import { changedIn } from "./words.js";
+import { editOf } from "./words.js";
 
 export interface Bound<Value> {
   value: Value;
   onChange(value: NoInfer<Value>): void;
 }
 
+interface EditedItem {
+  id: string;
+  rev: number;
+}
+
+export interface Form extends Pick<Typed<unknown>, "changed" | "done"> {
+  /** The item as it was when the first of the values was typed; undefined while none is. */
+  seen: EditedItem | undefined;
+}
+
 /**
  * An editor's values, `field(name)`, which are the properties that tie a control to one of them, and the form for its
- * `ItemEditor`. The values stay until that has saved or given them up.
+ * `ItemEditor`. What is typed stays until that has saved or given it up; the other values follow `start`, since Save leaves
+ * them as they are by then.
  */
-export function useFields<Fields extends object>(subject: string, start: Fields) {
-  const form = useTyped(`brief ${subject}`, start);
+export function useFields<Fields extends object>(subject: string, start: Fields, item?: EditedItem) {
+  const { value, changed, set, done } = useTyped<{ typed: Partial<Fields>; seen: EditedItem | undefined } | null>(
+    `brief ${subject}`,
+    null,
+  );
+  const values: Fields = { ...start, ...value?.typed };
   const field = <Name extends keyof Fields>(name: Name): Bound<Fields[Name]> => ({
-    value: form.value[name],
-    onChange: (value) => form.set((values) => ({ ...values, [name]: value })),
+    value: values[name],
+    onChange: (text) =>
+      set((now) => {
+        const { [name]: _, ...others } = { ...now?.typed } as Partial<Fields>;
+        const typed = isSame(text, start[name]) ? others : { ...others, [name]: text };
+        return Object.keys(typed).length > 0 ? { typed: typed as Partial<Fields>, seen: now?.seen ?? item } : null;
+      }),
   });
-  return [form.value, field, form] as const;
+  const form: Form = { changed, done, seen: value?.seen };
+  return [values, field, form] as const;
 }
 
 export interface ItemEditorProps {
-  form: Pick<Typed<unknown>, "done">;
-  /** As it was when the editor was opened; none for a new item. */
-  item?: { id: string; rev: number };
+  form: Form;
+  /** As its fields show it; none for a new item. */
+  item?: EditedItem;
   /** The operation that Save sends, without the id of an existing item and its base; null while it can't be saved. */
   op: BriefOp | null;
   /** The operation that adds the item again when somebody has removed it, if that takes more than `op`. */
@@ -56,23 +78,29 @@ export interface ItemEditorProps {
   children: ReactNode;
 }
 
-/** A form that sends one operation, based on the item as it was when the form opened. */
+/** A form that sends one operation with what the person has changed of the item. */
 export function ItemEditor(props: ItemEditorProps) {
   const { form, item, op, again = op, removable = true, enterSaves = true, extra, children } = props;
-  const { brief } = useBrief();
+  const { brief, api } = useBrief();
   const close = (then = props.onDone) => {
     form.done();
     then();
   };
   const { busy, save } = useBriefSave(close);
-  const opened = item && { id: item.id, base: item.rev };
-  const removed = !busy && opened !== undefined && findItem(brief, opened.id) === null;
+  const id = item?.id;
+  const removed = !busy && id !== undefined && findItem(brief, id) === null;
   const sent = removed ? again : op;
-  const onSave = () => sent && !busy && save(removed || !item ? sent : { ...changedIn(sent, item), ...opened }, item);
+  const edit = item && sent && !removed ? editOf(sent, item, form.seen) : null;
+  const onSave = () => {
+    if (edit && !busy) void save(edit.op, edit.was, true);
+    else if (sent && !busy) void save(sent);
+  };
+  const shown = useStable(() => edit?.op ?? null);
+  useEffect(() => (id === undefined ? undefined : api.showForm(id, shown)), [api, id, shown]);
   const onCancel = () => close(props.onCancel);
   return (
     <fieldset className="editor stack" onKeyDown={editorKeys(enterSaves ? onSave : null, onCancel)}>
-      {removed && <Notice tone="warn" text={`${opened.id} was removed`} />}
+      {removed && <Notice tone="warn" text={`${id} was removed`} />}
       <div className="form">{children}</div>
       <EditorActions
         label={removed ? "Add again" : "Save"}
@@ -82,8 +110,8 @@ export function ItemEditor(props: ItemEditorProps) {
         busy={busy}
       >
         {extra}
-        {opened && !removed && removable && (
-          <ConfirmButton label="Remove" onConfirm={() => save({ op: "remove", ...opened }, item)} />
+        {item && !removed && removable && (
+          <ConfirmButton label="Remove" onConfirm={() => save({ op: "remove", id: item.id, base: item.rev }, item)} />
         )}
       </EditorActions>
     </fieldset>

@@ -13,6 +13,7 @@ import type { Brief, BriefDecision, BriefFunction, BriefQuestion } from "@gavrov
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { capitalize, clip, labelled } from "@gavrovesk/protocol/text";
+import { isSame } from "../../lib/laid-over.js";
 import { freeSlug } from "../../lib/slug.js";
 import { dayFormat } from "../../lib/time.js";
 
@@ -62,12 +63,27 @@ export const splitLines = (text: string): string[] =>
 /** An operation with what it changes of an item alone: the rest may be somebody else's by now. */
 export function changedIn(op: BriefOp, item: object): BriefOp {
   const was = new Map(Object.entries(item));
-  const isKept = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(was.get(name));
+  const isKept = ([name, value]: [string, unknown]) => isSame(value, was.get(name));
   const { op: kind, ...fields } = op;
   const changed = Object.entries(fields).filter((field) => !isKept(field));
   // Without a status, a new answer answers the question. With one, any other edit would open again what was answered meanwhile.
   const status = changed.some(([name]) => name === "answer") && "status" in op && { status: op.status };
   return { op: kind, ...status, ...Object.fromEntries(changed) } as BriefOp;
+}
+
+/**
+ * What a form saves of an item as it is now, and that item as the person knows it. Where they typed over something that
+ * somebody else has changed since, both are the older ones, so that the hub asks whose is to stand.
+ * @param seen the item as it was when they began to type
+ */
+export function editOf<Item extends { id: string; rev: number }>(op: BriefOp, item: Item, seen: Item = item) {
+  const mine = changedIn(op, item);
+  const then = new Map(Object.entries(seen));
+  const isOld = ([name, value]: [string, unknown]) => name in mine && !isSame(value, then.get(name));
+  const old = Object.entries(item).filter(isOld);
+  const base = old.length > 0 ? seen.rev : item.rev;
+  const was = { ...item, ...Object.fromEntries(old.map(([name]) => [name, then.get(name)])) };
+  return { op: { ...mine, id: item.id, base } as BriefOp, was };
 }
 
 const FIELD_LABELS: ReadonlyMap<string, string> = new Map([
@@ -85,7 +101,7 @@ const FIELD_LABELS: ReadonlyMap<string, string> = new Map([
 export function theirsIn(current: object, was: object | undefined, op: BriefOp | undefined): string {
   const known = new Map(Object.entries(was ?? op ?? {}));
   const told = Object.entries(current).flatMap(([name, value]) => {
-    if (OWN.has(name) || !known.has(name) || JSON.stringify(known.get(name)) === JSON.stringify(value)) return [];
+    if (OWN.has(name) || !known.has(name) || isSame(known.get(name), value)) return [];
     const label = FIELD_LABELS.get(name) ?? capitalize(name);
     const simple = Array.isArray(value) ? value.every((one) => typeof one === "string") : typeof value !== "object";
     if (!simple && value !== null) return label;
