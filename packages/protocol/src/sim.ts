@@ -5,8 +5,10 @@ import { sheetLabel } from "./kicad/sheets.js";
 import type { BenchFields } from "./sim/document.js";
 import type { ModelHealth } from "./wire/sim.js";
 
-/** Why a run leaves a part out that has no model (`Exclusion.why`). The event log keeps it. */
+/** Why a run leaves a part out (`Exclusion.why`). The event log keeps them. */
 export const NO_MODEL = "no model";
+export const NOT_SIMULATED = "excluded from simulation in the schematic";
+export const NOT_POPULATED = "do not populate";
 
 /** Files that may hold SPICE models, by the names that makers give them. */
 export const SPICE_FILE = /\.(?:lib|mod|mdl|sub|subckt|cir|ckt|inc|spi?|spice|ibs)$/i;

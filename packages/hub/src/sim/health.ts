@@ -3,6 +3,7 @@
 import { basename } from "node:path";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealth, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
@@ -71,7 +72,7 @@ function judge(
 function withoutElement({ ref }: NetlistPart, { loose }: KicadCircuit): Verdict {
   return loose.some((card) => card.ref === ref)
     ? verdict("typed", "Not connected", unwired(ref), true)
-    : verdict("excluded", "In schematic", "excluded from simulation in the schematic");
+    : verdict("excluded", "In schematic", NOT_SIMULATED);
 }
 
 function passive(part: NetlistPart, { letter, tail, bead }: CircuitPart): Verdict {

@@ -169,6 +169,7 @@ VIN n_a 0 dc 5 ac 1
 .end`);
   expect(rendered.excluded.map(({ ref, why }) => `${ref} ${why}`)).toEqual([
     "J1 needs no model",
+    "H1 needs no model",
     "C1 do not populate",
     "D1 left out by the bench",
     "R3 its value “open” is not a number",
@@ -180,6 +181,16 @@ VIN n_a 0 dc 5 ac 1
       expect.stringMatching(/^U2 is on none of the bench’s nets/),
     ],
   });
+});
+
+it("names the parts that the schematic keeps out of simulations, and doubts a bench that asks for one", () => {
+  const jumper = { ...netlist.parts[0]!, ref: "JP1", value: "Jumper", lib: "Jumper:Jumper_2_Open", footprint: "" };
+  const of = { ...design, netlist: { ...netlist, parts: [...netlist.parts, jumper] } };
+  const why = "excluded from simulation in the schematic";
+  const runs = [[], ["JP1", "R1"]].map((parts) => render({ elements: [VIN], scope: { sheets: [], parts } }, null, of));
+  for (const { excluded } of runs) expect(excluded).toContainEqual({ ref: "JP1", why });
+  const said = `JP1 is in the bench’s scope, but left out: ${why}`;
+  expect(runs.map(({ doubts }) => doubts.includes(said))).toEqual([false, true]);
 });
 
 it("reads one circuit from KiCad's netlist in whatever order that stands", () => {

@@ -41,8 +41,10 @@ export function failingWith(run: SimRunSummary): string | undefined {
   )}`;
 }
 
-export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
-  excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
+export const partsWithoutModel = (run: SimRunSummary): string[] => partsLeftOut(run, NO_MODEL);
+
+export const partsLeftOut = ({ excluded }: SimRunSummary, reason: string): string[] =>
+  excluded.filter(({ why }) => why === reason).map(({ ref }) => ref);
 
 /** What a measure's value is: "min of V(OUT) from 6 ms to 8 ms". */
 export function measuredText({ fn, of, span }: Pick<MeasureResult, "fn" | "of" | "span">): string {

@@ -4,7 +4,7 @@
 import { basename } from "node:path";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { NO_MODEL } from "@gavrovesk/protocol/sim";
+import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
@@ -71,6 +71,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...elements.flatMap((one) => (isInDeck(one) && one.misread ? [`${one.ref}: ${one.misread}`] : [])),
       ...unread(circuit),
       ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
+      ...leftOutOfScope(circuit),
       ...circuit.elements.flatMap((one) =>
         isInDeck(one) && one.model?.doubt ? [`${one.ref} ${one.model.doubt}`] : [],
       ),
@@ -308,6 +309,14 @@ function unread({ elements }: BenchCircuit): string[] {
       : `${refs[0]} is left out, as ${why}; give it one in the bench’s overrides`;
   });
 }
+
+/** Whoever names a part for a bench expects it there. */
+const leftOutOfScope = ({ bench, elements }: BenchCircuit): string[] =>
+  elements.flatMap(({ ref, own, out }) =>
+    !own && bench.scope.parts.includes(ref) && (out === NOT_SIMULATED || out === NOT_POPULATED)
+      ? [`${ref} is in the bench’s scope, but left out: ${out}`]
+      : [],
+  );
 
 const strange = ({ strangers, emptySheets }: BenchCircuit): string[] => [
   ...(strangers.length > 0 ? [`The bench names ${strangers.join(", ")}, which the design does not have`] : []),

@@ -3,7 +3,7 @@
 // this what is wrong, and `writeDeck` writes it down.
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { inBenchScope, NO_MODEL } from "@gavrovesk/protocol/sim";
+import { inBenchScope, NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { listed } from "@gavrovesk/protocol/text";
@@ -45,7 +45,6 @@ import {
 
 export const LEFT_OUT = "left out by the bench";
 export const OUT_OF_SCOPE = "outside the bench’s scope";
-export const NOT_POPULATED = "do not populate";
 
 /** Subcircuits and transistors, which need a supply or a signal. */
 const ACTIVE = "XQMJZ";
@@ -146,7 +145,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const shown = new Map(netlist.parts.map(({ ref, value }) => [ref, value]));
   const takenBy = pinReader(netlist);
 
-  const missing = circuit.missing.map((ref): DeckElement => {
+  const missing = [...circuit.missing, ...notSimulated(design)].map((ref): DeckElement => {
     const by = given.get(ref)?.by ?? null;
     const part = netlist.parts.find((one) => one.ref === ref);
     const about = { ref, name: ref, tail: { reason: NO_MODEL }, model: modelOf(ref), out: whyOut(ref) };
@@ -265,8 +264,16 @@ const BLANK = {
 const groundsOf = ({ nets }: Netlist): string[] =>
   nets.map(({ name }) => name).filter((name) => /(?:^|\/)(?:0|\w*GND\w*|VSS|Earth)$/i.test(name));
 
+/** The parts that KiCad leaves out of its SPICE netlist, as their symbols ask for. */
+function notSimulated({ circuit, netlist }: ModelledDesign): string[] {
+  const written = new Set([...circuit.missing, ...[...circuit.parts, ...circuit.loose].map(({ ref }) => ref)]);
+  return netlist.parts.flatMap(({ ref }) => (ref.startsWith("#") || written.has(ref) ? [] : ref));
+}
+
 /** Says why a part is not in the deck. One whose model can't be had is in it: that is a fault. */
-function exclusionFinder({ circuit, netlist }: ModelledDesign, bench: Bench, modelOf: ModelFinder) {
+function exclusionFinder(design: ModelledDesign, bench: Bench, modelOf: ModelFinder) {
+  const { circuit, netlist } = design;
+  const unwanted = new Set(notSimulated(design));
   const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
   const missing = new Set(circuit.missing);
   return (ref: string): string | null => {
@@ -274,7 +281,8 @@ function exclusionFinder({ circuit, netlist }: ModelledDesign, bench: Bench, mod
     const { sheet, dnp } = part ?? {};
     if (bench.exclude.includes(ref)) return LEFT_OUT;
     if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
-    if (missing.has(ref) && !modelOf(ref)) return part && needsNoModel(part) ? "needs no model" : NO_MODEL;
+    const lacks = unwanted.has(ref) ? NOT_SIMULATED : missing.has(ref) && !modelOf(ref) ? NO_MODEL : null;
+    if (lacks) return part && needsNoModel(part) ? "needs no model" : lacks;
     return dnp && !bench.options.dnp ? NOT_POPULATED : null;
   };
 }

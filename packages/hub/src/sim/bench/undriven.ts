@@ -3,8 +3,9 @@
 // does its control voltage, unless a part that the bench leaves out could drive them.
 
 import type { Netlist, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
+import { NOT_POPULATED } from "@gavrovesk/protocol/sim";
 import { JOINING, joinedBy, joining, SOURCES } from "./islands.js";
-import { type BenchCircuit, exclusions, inBench, inductorsOf, NOT_POPULATED } from "./resolve.js";
+import { type BenchCircuit, exclusions, inBench, inductorsOf } from "./resolve.js";
 
 const ONLY_TAKES: ReadonlySet<string | null> = new Set(["power_in", "input", "no_connect"]);
 

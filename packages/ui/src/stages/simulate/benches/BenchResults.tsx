@@ -2,8 +2,9 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { judgedWith, partsWithoutModel, pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { judgedWith, partsLeftOut, pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
@@ -50,6 +51,12 @@ function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
 
 const DOUBTS_SHOWN = 3;
 
+const LEFT_OUT = [
+  [NO_MODEL, "No model"],
+  [NOT_SIMULATED, "Excluded in schematic"],
+  [NOT_POPULATED, "DNP"],
+] as const;
+
 interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
   bench: Bench;
   run: SimRunSummary;
@@ -88,7 +95,7 @@ export function BenchResults(props: BenchResultsProps) {
       {judged && <p className="faint">{judged}</p>}
       <Measures run={run} />
       <Checks run={run} />
-      {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
+      {hasResults && LEFT_OUT.map(([why, label]) => <Parts key={why} label={label} refs={partsLeftOut(run, why)} />)}
       {hasResults && <Parts label="Generic" refs={run.generic} />}
     </>
   );
