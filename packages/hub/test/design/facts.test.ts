@@ -10,7 +10,7 @@ import {
   wholeOpens,
 } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
-import { troubleAt } from "@gavrovesk/hub/design/pcbedit/trouble";
+import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";

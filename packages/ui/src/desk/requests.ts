@@ -2,6 +2,7 @@
 // made later finds none.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { RegionBox } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -19,6 +20,8 @@ export type CameraTarget =
       lines?: readonly (readonly Readonly<Point>[])[];
       /** Tracks, wires or edges that the file's view looks up: they stand for the points wherever it has any of them. */
       lineIds?: readonly string[] | undefined;
+      /** KiCad's finding about them: where its place on a track can be told, that one point stands for all. */
+      finding?: Pick<Finding, "type" | "items"> | undefined;
     }
   /** Each of the planned regions is marked, and the parts are in view with them. */
   | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }

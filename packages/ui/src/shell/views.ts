@@ -121,7 +121,7 @@ export function useDesignViews(
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
-        const { file, x, y, ref = "", places = [[[x, y] as const]], lineIds } = target;
+        const { file, x, y, ref = "", places = [[[x, y] as const]], lineIds, finding } = target;
         selection.pickHere();
         desk.ask("camera", {
           kind: "place",
@@ -129,6 +129,7 @@ export function useDesignViews(
           at: places.filter(({ length }) => length === 1).flat(),
           lines: places.filter(({ length }) => length > 1),
           lineIds,
+          finding,
         });
         if (file.endsWith(".kicad_pcb")) look(true, PLACE);
         else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });

@@ -114,6 +114,17 @@ test("a finding's tracks and wires are marked from end to end", () => {
   expect(lines).toEqual(["0,10,9,10", "1,2,3,4"]);
 });
 
+test("a finding about a track is marked where the track comes too close, and not at all where it is about its whole length", () => {
+  const near = '(segment (start 5 20) (end 5 10.3) (width 0.2) (layer "F.Cu") (net 1) (uuid "near"))';
+  const items = new FileItems("pcb", board(TRACK, near));
+  const at = (...uuids: string[]) =>
+    items.troubleOn({
+      type: "clearance",
+      items: uuids.map((uuid, x) => ({ description: `Track [${uuid}] on F.Cu, length 9 mm`, uuid, x, y: 0 })),
+    });
+  expect([at("track", "near"), at("track")]).toEqual([[5, 10], undefined]);
+});
+
 test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {
   const project = (gap: number, rev: string) =>
     JSON.stringify({ board: { design_settings: { rules: { min_clearance: gap } } }, text_variables: { REV: rev } });

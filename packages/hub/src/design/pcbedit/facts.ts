@@ -1,6 +1,7 @@
 // What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds, fullTypes, isDrcError } from "@gavrovesk/protocol/kicad/reports";
@@ -8,7 +9,6 @@ import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingKey, findingNet, listsFullOpens, openCounts, opened } from "./findings.js";
-import { troubleAt } from "./trouble.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {

@@ -17,6 +17,7 @@ import { boardOutline, courtyards, footprintChords, tracks } from "@gavrovesk/ki
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape, TOUCH, touchesPad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
@@ -25,7 +26,6 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { referenceHint } from "../../design/pcbedit/findings.js";
-import { troubleAt } from "../../design/pcbedit/trouble.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, runsAcross } from "../../panel/facts.js";

@@ -67,6 +67,8 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
   };
   const withLines = async (target: CameraTarget): Promise<CameraTarget> => {
     if (target.kind !== "place" || !target.lineIds || target.file !== open?.path) return target;
+    const at = target.finding && (await open.thread.ask("troubleOn", target.finding).catch(unlessFailed(open.thread)));
+    if (at) return { ...target, at: [at], lines: [] };
     const lines = await open.thread.ask("linesOf", target.lineIds).catch(unlessFailed(open.thread));
     return lines?.length ? { ...target, at: [], lines } : target;
   };

@@ -23,6 +23,7 @@ const jobs = {
   pick: (...args: Parameters<FileItems["pick"]>) => items.pick(...args),
   boxesOf: (...args: Parameters<FileItems["boxesOf"]>) => items.boxesOf(...args),
   linesOf: (...args: Parameters<FileItems["linesOf"]>) => items.linesOf(...args),
+  troubleOn: (...args: Parameters<FileItems["troubleOn"]>) => items.troubleOn(...args),
   netBoxes: (...args: Parameters<FileItems["netBoxes"]>) => items.netBoxes(...args),
   outOfSight: (...args: Parameters<FileItems["outOfSight"]>) => items.outOfSight(...args),
   focusBox: (...args: Parameters<FileItems["focusBox"]>) => items.focusBox(...args),

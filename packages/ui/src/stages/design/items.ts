@@ -1,7 +1,9 @@
 // A shown file's items, and what the file view asks about them. It runs in a worker (items-worker.ts), since a large
 // board takes seconds; only small plain records go back to the page.
 
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { projectChanges } from "@gavrovesk/kicad/projectchanges";
+import { troubleOnTrack } from "@gavrovesk/kicad/trouble";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import {
   boardPads,
@@ -19,8 +21,10 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { REFILLED, withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { linePath, nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, pointsOf, type Spot, unionBox } from "../../lib/marks.js";
@@ -57,6 +61,7 @@ const PIN_REACH = 0.9;
 
 export class FileItems {
   private readonly items: CompareItem[];
+  private board: BoardFile | undefined;
   private pads: ReturnType<typeof boardPads> | undefined;
   private pins: ReturnType<typeof schematicPins> | undefined;
 
@@ -89,6 +94,13 @@ export class FileItems {
   linesOf(keys: readonly string[]): Spot[][] {
     const wanted = this.items.filter(({ key }) => keys.includes(key));
     return wanted.map((item) => pointsOf(linePath(item))).filter(({ length }) => length > 1);
+  }
+
+  /** Where on a track a finding's trouble is; undefined where that is all of the track, or the finding isn't about one. */
+  troubleOn(about: Pick<Finding, "type" | "items">): Point | undefined {
+    if (this.kind !== "pcb") return undefined;
+    this.board ??= new BoardFile("", this.text);
+    return troubleOnTrack(this.board, about);
   }
 
   /** Round the nets' pads or pins. */

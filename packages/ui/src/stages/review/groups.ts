@@ -485,7 +485,7 @@ function findingRow(finding: Finding): ReviewRow | null {
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place, ref, lineIds } : null,
+    open: file && place ? { kind: "locate", file, ...place, ref, lineIds, finding } : null,
   };
 }
 

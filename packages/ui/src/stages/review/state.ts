@@ -1,6 +1,6 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
-import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
+import type { BomRow, CheckRun, CheckRuns, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { DesignMethods, KnownRuns } from "@gavrovesk/protocol/wire/design";
 import type { CameraTarget } from "../../desk.js";
@@ -65,6 +65,8 @@ export type ReviewTarget =
       places?: readonly (readonly Readonly<Point>[])[];
       /** The tracks, wires or edges that it is about, where it has no place but the start of one. */
       lineIds?: readonly string[] | undefined;
+      /** KiCad's finding about them. */
+      finding?: Finding;
     }
   | Extract<CameraTarget, { kind: "regions" }>
   /** Of either one at least. */

@@ -1,39 +1,35 @@
 // Where on the board a DRC finding's trouble is. KiCad's report gives each item's own place only, and a track's is its start,
 // which may lie centimetres from where it comes too close to another one.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type CopperItem, copperItems, nearestOn, openEnds } from "@gavrovesk/kicad/route";
-import { once } from "@gavrovesk/kicad/util";
-import { zones } from "@gavrovesk/kicad/zones";
 import { type Finding, type FindingItem, findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import type { BoardFile } from "./board.js";
+import { boardOutline } from "./geometry.js";
+import { arcPoints, type CopperItem, copperItems, nearestOn, openEnds } from "./route.js";
+import { once } from "./util.js";
+import { zones } from "./zones.js";
+
+type About = Pick<Finding, "type" | "items">;
 
 /** `board` is the one that KiCad checked. */
-export function troubleAt(board: BoardFile, { type, items }: Pick<Finding, "type" | "items">): Point | undefined {
-  const place = findingPlace(items);
-  if (!place) return undefined;
-  const item = items.find(({ x, y }) => x === place.x && y === place.y)!;
-  const track = trackOf(board, item);
-  const at =
-    track &&
-    onTrack(
-      board,
-      track,
-      type,
-      items.filter((other) => other !== item),
-    );
-  return at ? [round3(at[0]), round3(at[1])] : [place.x, place.y];
+export function troubleAt(board: BoardFile, about: About): Point | undefined {
+  const place = findingPlace(about.items);
+  return place && (troubleOnTrack(board, about) ?? [place.x, place.y]);
 }
 
-function onTrack(board: BoardFile, track: CopperItem, type: string, others: readonly FindingItem[]): Point | undefined {
-  if (type === "track_dangling" && track.net !== null)
-    return openEnds(board, track.net).find(({ item }) => item.uuid === track.uuid)?.tip;
-  return nearestOn(
-    arcPoints(track.points),
-    others.flatMap((other) => edgesOf(board, track, other)),
-  );
+/** Undefined for a finding that has a better place than a track's, or is about all of the track. */
+export function troubleOnTrack(board: BoardFile, { type, items }: About): Point | undefined {
+  const place = findingPlace(items);
+  const item = items.find(({ x, y }) => x === place?.x && y === place?.y);
+  const track = place && item && trackOf(board, item);
+  if (!track) return undefined;
+  const others = items.filter((other) => other !== item).flatMap((other) => edgesOf(board, track, other));
+  const at =
+    type === "track_dangling" && track.net !== null
+      ? openEnds(board, track.net).find(({ item }) => item.uuid === track.uuid)?.tip
+      : nearestOn(arcPoints(track.points), others);
+  return at && [round3(at[0]), round3(at[1])];
 }
 
 type Edge = [a: Point, b: Point];
