@@ -11,7 +11,11 @@ beforeEach(() => {
   return () => vi.useRealTimers();
 });
 
-const conflict = (id: string, rev: number) => ({ ok: false, errors: [], conflicts: [{ id, rev }] });
+const conflict = (id: string, rev: number, text = "Theirs") => ({
+  ok: false,
+  errors: [],
+  conflicts: [{ id, rev, current: { text } }],
+});
 
 function fakeHub(request: unknown) {
   const client = { request, snapshot: { connected: true }, subscribe: (told: () => void) => (tell = told) };
@@ -106,6 +110,18 @@ test.each(["Use theirs", "Remove"])("nothing is saved after %s", async (way) => 
   close();
   await vi.runAllTimersAsync();
   expect([sent.length, doc.state.saving]).toEqual([1, "saved"]);
+});
+
+test("a text is saved without a question where somebody else has changed only the item's title", async () => {
+  const { doc, prose, sent, answer } = openNote();
+  prose.type("One");
+  await answer(conflict("power", 2, ""));
+  await answer({ ok: true, rev: 3 });
+  expect([sent, doc.state.held, doc.state.saving]).toMatchObject([
+    [{ base: 1 }, { text: "One", base: 2 }],
+    null,
+    "saved",
+  ]);
 });
 
 test("a second conflict answers the first one's caller, and Keep mine can conflict again", async () => {

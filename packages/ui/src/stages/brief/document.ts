@@ -9,6 +9,7 @@ import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
 import type { HubClient } from "../../client.js";
 import { refusalText } from "../../lib/text.js";
+import { isNews } from "./words.js";
 
 /** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there. */
 export type BriefEditOutcome =
@@ -37,6 +38,15 @@ export interface BriefDocumentState {
 const SETTLE_MS = 300;
 
 const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
+
+const itemOf = (op: BriefOp): string | undefined => (op.op === "summary" ? "summary" : op.id);
+
+/** The operations, based on what the items have become. */
+const onTopOf = (conflicts: HeldConflict["conflicts"], ops: readonly BriefOp[]): BriefOp[] =>
+  ops.map((op) => {
+    const conflict = conflicts.find(({ id }) => id === itemOf(op));
+    return conflict ? { ...op, base: conflict.rev } : op;
+  });
 
 type BriefClient = Pick<HubClient, "request" | "subscribe" | "snapshot">;
 
@@ -92,8 +102,8 @@ export class BriefDocument {
   }
 
   /**
-   * Never fails. After a conflict the outcome waits for the person's choice.
-   * @param was the item as the person saw it
+   * Never fails. After a conflict the outcome waits for the person's choice, unless all that they saw is as it was.
+   * @param was the item as the person saw it, or the part of it that they edit
    * @param form whether the item's form sends it
    */
   async edit(ops: readonly BriefOp[], was?: object, form = false): Promise<BriefEditOutcome> {
@@ -118,6 +128,8 @@ export class BriefDocument {
       if (!away) this.#tell(`The Brief was not saved: ${error}`);
       return { saved: false, theirs: false, away };
     }
+    if (was && !answer.conflicts.some(({ current }) => isNews(current, was)))
+      return this.edit(onTopOf(answer.conflicts, ops), was, form);
     this.reload();
     this.#tell(`The Brief was not saved: ${answer.conflicts.map(({ id }) => id).join(", ")} changed elsewhere`);
     this.state.held?.answer(NOT_SAVED);
@@ -138,13 +150,9 @@ export class BriefDocument {
   keepMine(): void {
     const { held } = this.state;
     if (!held) return;
-    const rebased = held.ops.map((op) => {
-      const conflict = held.conflicts.find(({ id }) => id === (op.op === "summary" ? "summary" : op.id));
-      const shown = held.form && conflict && this.#forms.get(conflict.id)?.();
-      return conflict ? { ...(shown || op), base: conflict.rev } : op;
-    });
+    const shown = held.ops.map((op) => (held.form && this.#forms.get(itemOf(op) ?? "")?.()) || op);
     this.#set({ held: null });
-    held.answer(this.edit(rebased, held.was, held.form));
+    held.answer(this.edit(onTopOf(held.conflicts, shown), held.was, held.form));
   }
 
   takeTheirs(): void {

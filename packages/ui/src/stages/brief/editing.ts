@@ -54,8 +54,15 @@ export class ItemEditing {
     return this.#waiting > 0 || this.base > rev;
   }
 
-  /** `make` is called when the edits before are answered; null has nothing to send any more, and counts as saved. */
-  send(make: (base: number) => BriefOp | null, onSaved?: () => void): Promise<BriefEditOutcome> {
+  /**
+   * `make` is called when the edits before are answered; null has nothing to send any more, and counts as saved.
+   * @param seen what the person edits, as they last saw it saved: what else of the item has changed asks them nothing
+   */
+  send(
+    make: (base: number) => BriefOp | null,
+    onSaved?: () => void,
+    seen?: () => object | undefined,
+  ): Promise<BriefEditOutcome> {
     const ends = this.#ends;
     this.#waiting++;
     const sent = this.#queue.then(async (): Promise<BriefEditOutcome> => {
@@ -63,7 +70,7 @@ export class ItemEditing {
         if (ends !== this.#ends) return NOT_SAVED;
         const op = make(this.base);
         if (!op) return { saved: true, rev: this.base };
-        const outcome = await this.doc.edit([op]);
+        const outcome = await this.doc.edit([op], seen?.());
         if (outcome.theirs || (outcome.saved && op.op === "remove")) this.#end();
         else if (outcome.saved) {
           this.#raise(outcome.rev);

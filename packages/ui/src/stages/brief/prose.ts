@@ -69,6 +69,7 @@ export class Prose {
         this.#saved = sent;
         this.#keep();
       },
+      () => (this.#draftBase === null && this.#saved !== null ? { text: this.#saved } : undefined),
     );
     const { doc, id } = this.#editing;
     doc.sendLater(id, outcome.away ? () => this.save() : null);

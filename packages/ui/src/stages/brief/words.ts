@@ -114,6 +114,12 @@ export function theirsIn(current: object, was: object | undefined, op: BriefOp |
   return gist ? `“${clip(gist, SHOWN)}”` : "";
 }
 
+/** Whether somebody has changed what the person saw of an item. */
+export function isNews(current: object, was: object): boolean {
+  const now = new Map(Object.entries(current));
+  return Object.entries(was).some(([name, value]) => !OWN.has(name) && !isSame(value, now.get(name)));
+}
+
 const SHOWN = 160;
 
 /** They tell who changed an item. */
