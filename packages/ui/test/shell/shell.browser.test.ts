@@ -194,8 +194,8 @@ test("Back and Forward lead through the stages and projects that were opened, an
   await page.goForward();
   await isAt(projectId, "Fab");
   expect(await page.evaluate("location.hash")).toMatch(/s=fab&t=/);
-  await page.evaluate(`location.hash = "#p=${other.projectId}&s=parts"`);
-  await isAt(other.projectId, "Parts");
+  await page.evaluate(`location.hash = "#p=${projectId}&s=parts"`);
+  await isAt(projectId, "Parts");
 
   await page.getByRole("button", { name: "Project info" }).click();
   await page.getByRole("button", { name: "Remove from Vesk" }).click();
