@@ -10,12 +10,12 @@ import {
   wholeOpens,
 } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
-import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { troubleAt } from "@gavrovesk/kicad/trouble";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
