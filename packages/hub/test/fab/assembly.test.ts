@@ -80,7 +80,7 @@ const ofValues = (parts: string[], drawn: NumberedPart[] = [], given: GivenNumbe
 
 describe("the assembly files", () => {
   it("place each part at its pads' centre, leave it off with a reason, or name it", () => {
-    const { bom, cpl, leftOff, rotated, findings } = files(
+    const { bom, cpl, leftOff, rotated, shifted, findings } = files(
       [
         part("R10", { LCSC: "C1", value: '1,5"' }),
         part("R2", { LCSC: "C1", at: "10 5 -90" }),
@@ -122,6 +122,11 @@ describe("the assembly files", () => {
       "TP2: no solder paste on its pads",
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
+    expect(shifted).toEqual([
+      { footprint: "QFN-16", refs: ["U1"], mm: 2 },
+      { footprint: "R_0402", refs: ["R2", "R10"], mm: 2 },
+      { footprint: "SOT-23", refs: ["Q1"], mm: 2 },
+    ]);
     expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([
       "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),

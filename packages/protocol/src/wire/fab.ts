@@ -205,6 +205,8 @@ export interface OrderFilesResult {
   boards: number;
   leftOff: { ref: string; why: string }[];
   rotated: RotationUse[];
+  /** Those that stand at the middle of their pads, and not where KiCad's own placement file has them. */
+  shifted?: PlacementShift[];
   findings: FabFinding[];
   /** The order files of others that were there, by their paths in the project, and the folder that keeps them now. */
   replaced?: { files: string[]; trash: string };
@@ -219,6 +221,14 @@ export interface RotationUse {
   from: string;
   /** The placements that it turned. */
   count: number;
+}
+
+/** The parts of a footprint. */
+export interface PlacementShift {
+  footprint: string;
+  refs: string[];
+  /** How far from the footprint's origin. */
+  mm: number;
 }
 
 /** Order files that are there, and not the ones to order with now. */

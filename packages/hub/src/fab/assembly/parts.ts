@@ -8,9 +8,9 @@ import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } fro
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
-import type { Point } from "@gavrovesk/protocol/point";
-import { round4 } from "@gavrovesk/protocol/rounding";
-import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/protocol/wire/fab";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round2, round4 } from "@gavrovesk/protocol/rounding";
+import type { FabFinding, OrderFilesResult, PlacementShift, RotationUse } from "@gavrovesk/protocol/wire/fab";
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
@@ -34,7 +34,7 @@ export interface AssemblyInput {
   fab: Fab;
 }
 
-export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated"> {
+export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated" | "shifted"> {
   bom: BomLine[];
   cpl: PlacementRow[];
   findings: FabFinding[];
@@ -115,6 +115,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
+    shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
     findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
   };
 }
@@ -178,9 +179,12 @@ function bomLine(parts: readonly PlacedPart[]): BomLine {
   };
 }
 
+const placeOf = (footprint: FootprintInfo, { outputs }: Fab): Point =>
+  outputs.cpl.centres === "kicad" ? bodyCentre(footprint) : padCentre(footprint);
+
 function placement({ footprint, designator, name, value, correction }: PlacedPart, fab: Fab): PlacementRow {
-  const { angles, centres } = fab.outputs.cpl;
-  const [x, y] = centres === "kicad" ? bodyCentre(footprint) : padCentre(footprint);
+  const { angles } = fab.outputs.cpl;
+  const [x, y] = placeOf(footprint, fab);
   const back = footprint.side === "back";
   const asKicad = angles === "kicad";
   const angle = round4((back && !asKicad ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
@@ -207,6 +211,16 @@ function rotationUses(placed: readonly PlacedPart[]): RotationUse[] {
     uses.set(key, { ...use, count: (uses.get(key)?.count ?? 0) + 1 });
   }
   return [...uses.values()];
+}
+
+function placementShifts(placed: readonly PlacedPart[], fab: Fab): PlacementShift[] {
+  const off = placed
+    .map(({ footprint, name, ref }) => ({ name, ref, mm: round2(distance(placeOf(footprint, fab), footprint.at)) }))
+    .filter(({ mm }) => mm > 0);
+  return [...groupBy(off, ({ name, mm }) => `${mm} ${name}`).values()].map((parts) => {
+    const { name, mm } = parts[0]!;
+    return { footprint: name, refs: sortedNames(new Set(parts.map(({ ref }) => ref))), mm };
+  });
 }
 
 const makerOf = (fields: ReadonlyMap<string, string>): string =>

@@ -134,6 +134,7 @@ export async function writeOrderFiles(
     boards: order.boards,
     leftOff: order.leftOff,
     rotated: order.rotated,
+    shifted: order.shifted,
     findings,
     preview,
     bare,

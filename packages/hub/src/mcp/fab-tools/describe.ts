@@ -10,7 +10,7 @@ import type {
   ProfileSource,
   ProfileStatus,
 } from "@gavrovesk/protocol/wire/fab";
-import { SEVERITY_RANK } from "../../fab/rules.js";
+import { firstOf, SEVERITY_RANK } from "../../fab/rules.js";
 import { table } from "../design.js";
 
 const MOST_FINDINGS = 30;
@@ -78,6 +78,7 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     from,
     `${count}`,
   ]);
+  const shifted = (result.shifted ?? []).map(({ footprint, refs, mm }) => [footprint, firstOf(refs), `${mm}`]);
   const errors = result.findings.filter(({ severity }) => severity === "error").length;
   const cached = " (a preview in Vesk’s cache: in a Staged or Plan chat nothing is written into the project)";
   return paragraphs(
@@ -90,6 +91,8 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     turned.length > 0
       ? `Rotation corrections:\n${table(["Footprint", "Degrees", "From", "Placements"], turned)}`
       : "Rotation corrections: none.",
+    shifted.length > 0 &&
+      `Placed at the middle of their pads, not at the footprint’s origin as in KiCad’s own placement file:\n${table(["Footprint", "Parts", "mm from the origin"], shifted)}`,
     findingsTable(result.findings),
   );
 }

@@ -2,7 +2,7 @@
 
 import { changedList } from "@gavrovesk/protocol/lists";
 import { leaveOffWord, rotationSourceWord } from "@gavrovesk/protocol/orderfiles";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type {
   FabRule,
   OrderFilesRequest,
@@ -204,7 +204,7 @@ interface WrittenProps {
 }
 
 function Written({ result, outdated, rules }: WrittenProps) {
-  const { folder, bomLines, placements, boards, files, leftOff, rotated, replaced, bare } = result;
+  const { folder, bomLines, placements, boards, files, leftOff, rotated, shifted = [], replaced, bare } = result;
   const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
     <p key={why} className="left-off" title={refs.join(", ")}>
       <span className="muted" title={why}>
@@ -253,6 +253,28 @@ function Written({ result, outdated, rules }: WrittenProps) {
                   <td className="num">{degrees}°</td>
                   <td className="num">{count}</td>
                   <td title={from}>{rotationSourceWord(from)}</td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        )}
+        {!bare && shifted.length > 0 && (
+          <table className="table dense rotated" title="KiCad’s own placement file has the footprints’ origins">
+            <thead>
+              <tr>
+                <th>Placed at the middle of the pads</th>
+                <th className="num">From origin</th>
+                <th>Parts</th>
+              </tr>
+            </thead>
+            <tbody>
+              {shifted.map(({ footprint, refs, mm }) => (
+                <tr key={`${footprint} ${mm}`}>
+                  <td className="mono cut" title={footprint}>
+                    {footprint}
+                  </td>
+                  <td className="num">{mm} mm</td>
+                  <td title={refs.join(", ")}>{firstFew(refs, 3, ", ")}</td>
                 </tr>
               ))}
             </tbody>
