@@ -1,7 +1,9 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { findingPlace, fullTypes, netIn, partIn } from "@gavrovesk/protocol/kicad/reports";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { troubleAt } from "@gavrovesk/kicad/trouble";
+import { fullTypes, netIn, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { bracketed } from "@gavrovesk/protocol/text";
@@ -21,7 +23,7 @@ export interface DrcEntry {
   type: string;
   severity: string;
   excluded?: boolean;
-  items?: { description: string; pos?: { x: number; y: number } }[];
+  items?: { description: string; uuid?: string; pos?: { x: number; y: number } }[];
 }
 
 const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
@@ -50,13 +52,15 @@ interface Panel {
   /** The references of the fitted parts. */
   fitted: ReadonlySet<string>;
   hasBites: boolean;
+  /** As KiCad checked it. */
+  board: BoardFile;
 }
 
 /** Mouse bites in copper are told of by `checkBites`. */
 export function classifyDrc(
   panel: DrcReport,
   board: DrcReport | null,
-  { copies, fitted, hasBites }: Panel,
+  { copies, fitted, hasBites, board: checked }: Panel,
 ): { drc: PanelDrc; findings: FabFinding[] } {
   const live = liveEntries(panel);
   const own = ownCounts(panel, board, copies);
@@ -81,7 +85,7 @@ export function classifyDrc(
       continue;
     }
     const news = `${type} ×${more}${grave ? "" : mildness(entries, own(kind) === 0)}`;
-    fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""), grave });
+    fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!, checked) : ""), grave });
   }
   fresh.sort((a, b) => Number(b.grave) - Number(a.grave));
 
@@ -185,9 +189,10 @@ function mildness(entries: readonly DrcEntry[], allNew: boolean): string {
   return ` (between neighbouring boards${parts.length > 0 ? `: ${fewOf(parts)}` : ""})`;
 }
 
-function placeOf({ items = [] }: DrcEntry): string {
-  const at = findingPlace(items.map(({ description, pos }) => ({ description, x: null, y: null, ...pos })));
-  return at ? ` at ${figure(at.x, 1)}, ${figure(at.y, 1)}` : "";
+function placeOf({ type, items = [] }: DrcEntry, board: BoardFile): string {
+  const placed = items.map(({ description, uuid = null, pos }) => ({ description, uuid, x: null, y: null, ...pos }));
+  const at = troubleAt(board, { type, items: placed });
+  return at ? ` at ${at.map((mm) => figure(mm, 1)).join(", ")}` : "";
 }
 
 const isError = ({ severity }: DrcEntry) => severity === "error";

@@ -17,7 +17,7 @@ import type { PanelFacts } from "./facts.js";
 import { checkOutline, checkPieces } from "./outline.js";
 import { checkPlanes } from "./planes.js";
 import type { BoardReading } from "./reading.js";
-import { vCutLines, withoutVCuts } from "./vcuts.js";
+import { uncut, vCutLines, withoutVCuts } from "./vcuts.js";
 import { verifyPanel } from "./verify.js";
 
 const PROJECT = "$" + "{KIPRJMOD}/";
@@ -72,7 +72,7 @@ export function judgeEdited(
     findings.unshift(...checkPlanes(panel, readBoard(board)));
     const footprints = panel.footprints();
     const copies = panelCopies(footprints).copies.length || 1;
-    const known = { copies, fitted: new Set(fitted), hasBites: footprints.some(isBite) };
+    const known = { copies, fitted: new Set(fitted), hasBites: footprints.some(isBite), board: panel };
     findings.push(...classifyDrc(report, ofBoard, known).findings);
   }
   return { checked: Boolean(report && ofBoard), errors: findings.filter(({ severity }) => severity === "error") };
@@ -93,7 +93,8 @@ export function inspectPanel(
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
   findings.push(...checkOutline(panel, source.facts, settings, fab), ...checkBites(panel, report ?? null));
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
-  const known = { copies: summary.boards, fitted, hasBites: summary.mouseBites > 0 };
+  const board = settings.cuts.type === "vcut" ? uncut(panel) : panel;
+  const known = { copies: summary.boards, fitted, hasBites: summary.mouseBites > 0, board };
   const classified = report ? classifyDrc(report, ofBoard ?? null, known) : null;
   return { summary, findings, classified };
 }

@@ -1,7 +1,7 @@
 // Whether a fab would mill the boards out of the panel as they were drawn. It mills exactly what Edge.Cuts says, so the
 // closed rings there are compared with the copies' own, turned and placed as planned, on one grid of small squares.
 
-import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { pointIn, type Ring } from "@gavrovesk/kicad/polyclip";
@@ -19,7 +19,7 @@ import { boardNames, Findings, figure, mm } from "./findings.js";
 import { panelSize } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
 import { PIECES, tellPieces, tellTabs } from "./tabs.js";
-import { vCutEnds, withoutVCuts } from "./vcuts.js";
+import { uncut, vCutEnds } from "./vcuts.js";
 
 /** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
 const SIDE = 0.1;
@@ -84,7 +84,7 @@ interface Piece {
 
 export function checkOutline(whole: BoardFile, facts: PanelFacts, settings: PanelSettings, fab: Fab): FabFinding[] {
   const scored = settings.cuts.type === "vcut";
-  const panel = scored ? new BoardFile(whole.file, withoutVCuts(whole.text)) : whole;
+  const panel = scored ? uncut(whole) : whole;
   const out = new Findings(fab, "built");
   const { chords, box } = boardOutline(panel);
   if (!box) {

@@ -5,7 +5,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { itemLayer, xy } from "@gavrovesk/kicad/geometry";
-import { numberOf } from "@gavrovesk/kicad/util";
+import { numberOf, once } from "@gavrovesk/kicad/util";
 import type { Point } from "@gavrovesk/protocol/point";
 
 /** In mm. Nothing else tells a V-cut from the edge of a gap across the panel, and KiKit draws edges 0.1 mm wide. */
@@ -20,6 +20,9 @@ export const vCutLines = (panel: BoardFile): CstList[] =>
 
 export const vCutEnds = (panel: BoardFile): [Point, Point][] =>
   vCutLines(panel).map((line) => [xy(child(line, "start")), xy(child(line, "end"))]);
+
+/** As KiCad checks it. */
+export const uncut = once((panel: BoardFile) => new BoardFile(panel.file, withoutVCuts(panel.text)));
 
 /** The panel's text for whoever draws the board itself. */
 export function withoutVCuts(text: string): string {

@@ -540,7 +540,9 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     ...[0, 1, 2].map(() => ({ ...opening })),
     ...[0, 1].map(() => ({ ...changed })),
   ];
-  const known = { copies: 2, fitted: new Set(["J1"]), hasBites: true };
+  const long = '(segment (start 0 20) (end 40 20) (width 0.2) (layer "F.Cu") (net 0) (uuid "T1"))';
+  const crossing = '(segment (start 30 10) (end 30 19.7) (width 0.2) (layer "F.Cu") (net 0) (uuid "T2"))';
+  const known = { copies: 2, fitted: new Set(["J1"]), hasBites: true, board: boardOf(OUTLINE, long, crossing) };
   const { drc, findings } = classifyDrc({ violations }, { violations: own }, known);
   expect(drc).toMatchObject({ errors: 18, warnings: 0, expected: 4 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
@@ -582,6 +584,14 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   expect(checkBites(panel, { violations }).map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "error Mouse bites are drilled into copper, or too near to it: BUS1, R5, track. Place the tabs elsewhere.",
   ]);
+
+  // A track's own place is its start.
+  const ends = [
+    { description: "Track [A] on F.Cu, length 40 mm", uuid: "T1", pos: { x: 0, y: 20 } },
+    { description: "Track [B] on F.Cu, length 9.7 mm", uuid: "T2", pos: { x: 30, y: 10 } },
+  ];
+  const met = classifyDrc({ violations: [{ ...entry("clearance"), items: ends }] }, { violations: [] }, known);
+  expect(met.findings.map(({ text }) => text)).toEqual(["New in the panel: clearance ×1 at 30, 20."]);
 
   const widths = Array.from({ length: 199 }, () => entry("track_width"));
   const cut = classifyDrc({ violations: widths }, { violations: widths.slice(100) }, { ...known, copies: 4 });
