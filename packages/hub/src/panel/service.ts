@@ -34,7 +34,7 @@ import { planPanel } from "./plan.js";
 import { proposeSettings } from "./proposal.js";
 import type { BoardReading, readBoard } from "./reading.js";
 import { isEdited, panelFolder, type SaveOptions, saveBuild, stillThere, trusted } from "./save.js";
-import { applyPatch, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
+import { changePanel, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sameRules } from "./source/project.js";
 import { asHashedNow, boardPath, exactSha } from "./source.js";
 
@@ -171,11 +171,13 @@ export class PanelService {
     const given = checked(patchSchema, patch ?? {});
     const { board } = await this.#boardIfAny(projectId);
     await settingsWrite(this.#options, projectId, "panel settings", async () => {
-      const { root, basis, fab, settings, saved } = await this.#stored(projectId, board);
-      const base = replace ? proposeSettings(board?.facts ?? null, fab, settings.assembly) : settings;
-      const changed = applyPatch(base, given);
+      const { root, basis, fab, settings, otherCut, saved } = await this.#stored(projectId, board);
+      const base = replace
+        ? { settings: proposeSettings(board?.facts ?? null, fab, settings.assembly) }
+        : { settings, otherCut };
+      const changed = changePanel(base, given);
       if (given.assembly) await changeProfile(root, basis, { assembly: { type: given.assembly } });
-      await writePanelFile(root, { settings: changed, saved });
+      await writePanelFile(root, { ...changed, saved });
     });
     return this.status(projectId);
   }
@@ -274,12 +276,12 @@ export class PanelService {
       throw new Error("In a Staged or Plan chat the panel is a preview: the person saves it from the Fab stage.");
     return settingsWrite(this.#options, projectId, "panel saved", async () => {
       const board = await this.board(projectId);
-      const { root, settings, saved: last } = await this.#stored(projectId, board);
+      const { root, settings, otherCut, saved: last } = await this.#stored(projectId, board);
       const openInKicad = (paths: string[]) => this.#options.openInKicad(root, paths);
       const saving = { ...options, board, by, last, cacheDir: this.cacheDir(projectId), openInKicad };
       const builds = (await this.builds(projectId)).map((build) => asHashedNow(build, board.src));
       const saved = await saveBuild(builds, saving);
-      await writePanelFile(root, { settings, saved });
+      await writePanelFile(root, { settings, otherCut, saved });
       const { buildId, files } = saved;
       this.#options.commit({
         type: "PanelSaved",
@@ -358,7 +360,7 @@ export class PanelService {
   async #stored(projectId: string, board: BoardReading | null) {
     const { root, design } = board ?? (await this.#options.design(projectId));
     const fab = await fabInUse(root, async () => board);
-    const { settings, defaults, saved } = await readPanelFile(root, board?.facts ?? null, fab);
+    const { settings, otherCut, defaults, saved } = await readPanelFile(root, board?.facts ?? null, fab);
     const basis = {
       board: board?.fab ?? null,
       panelAssembly: defaults ? null : settings.assembly,
@@ -374,6 +376,7 @@ export class PanelService {
       basis,
       defaults: isDeepStrictEqual(counting, proposed),
       settings: counting,
+      otherCut,
       saved: own && asHashedNow(own, board?.src),
     };
   }

@@ -18,11 +18,14 @@ export const PANEL_PATH = ".gavrovesk/panel.json";
 
 export interface PanelFile {
   settings: PanelSettings;
+  /** What was last set for the other kind of cut. */
+  otherCut?: CutFit | undefined;
   saved: SavedPanel | null;
   /** None were stored, or none that can be used. */
   defaults: boolean;
 }
 
+type SetPanel = Pick<PanelFile, "settings" | "otherCut">;
 type BoardSize = Pick<PanelFacts, "width" | "height">;
 
 const { layout, cuts, tabs, rails, tooling, fiducials, millRadius, sourceTolerance } = PANEL_BOUNDS;
@@ -97,6 +100,22 @@ export const patchSchema = settingsSchema
   })
   .partial();
 
+/** What each kind of cut has for itself. */
+const cutFitSchema = z.object({
+  cuts: shape.cuts.pick({ type: true }),
+  layout: shape.layout.pick({ spacing: true }),
+  tabs: shape.tabs.pick({ type: true }),
+  rails: shape.rails.pick({ gap: true }),
+});
+
+type CutFit = z.output<typeof cutFitSchema>;
+
+/** V-cut boards touch. */
+const USUAL: Record<CutFit["cuts"]["type"], Omit<CutFit, "cuts">> = {
+  mousebites: { layout: { spacing: 2 }, tabs: { type: "clear-edge" }, rails: { gap: null } },
+  vcut: { layout: { spacing: 0 }, tabs: { type: "full" }, rails: { gap: null } },
+};
+
 const findingSchema = z.object({
   severity: z.enum(["error", "warning", "info"]),
   stage: z.enum(["settings", "plan", "built", "drc", "outputs"]),
@@ -141,16 +160,17 @@ const savedSchema = z.looseObject({
 export async function readPanelFile(root: string, board: BoardSize | null, fab: Fab): Promise<PanelFile> {
   const { json } = await readSettingsFile(root, PANEL_PATH);
   const saved = (savedSchema.safeParse(json.saved).data ?? null) as SavedPanel | null;
+  const otherCut = cutFitSchema.safeParse(json.otherCut).data;
   const whole = settingsSchema.safeParse(json.settings);
-  if (whole.success) return { settings: whole.data, saved, defaults: false };
+  if (whole.success) return { settings: whole.data, otherCut, saved, defaults: false };
   // Older or partial settings keep every field that they give.
   const usable = isRecord(json.settings) && patchSchema.safeParse(json.settings).success;
   const settings = defaultSettings(board, fab);
-  return { settings: usable ? applyPatch(settings, json.settings) : settings, saved, defaults: !usable };
+  return { settings: usable ? applyPatch(settings, json.settings) : settings, otherCut, saved, defaults: !usable };
 }
 
-export const writePanelFile = (root: string, { settings, saved }: Omit<PanelFile, "defaults">): Promise<void> =>
-  writeSettingsFile(root, PANEL_PATH, { settings, saved });
+export const writePanelFile = (root: string, { settings, otherCut, saved }: Omit<PanelFile, "defaults">) =>
+  writeSettingsFile(root, PANEL_PATH, { settings, otherCut, saved });
 
 export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSettings {
   const grid = board ? suggestGrid(board.width, board.height, 2, 14, smallestPanel(fab)) : { rows: 2, cols: 2 };
@@ -177,21 +197,24 @@ export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSetting
   };
 }
 
-/** Another kind of cut brings its own spacing, tabs and rail gap, unless the patch gives them: V-cut boards touch. */
-export function applyPatch(settings: PanelSettings, raw: unknown): PanelSettings {
+export const applyPatch = (settings: PanelSettings, raw: unknown): PanelSettings =>
+  changePanel({ settings }, raw).settings;
+
+/** Another kind of cut comes with its own spacing, tabs and rail gap, as they were last set, unless the patch gives them. */
+export function changePanel({ settings, otherCut }: SetPanel, raw: unknown): SetPanel {
   const patch = checked(patchSchema, raw);
-  const base = structuredClone(settings);
-  const cut = patch.cuts?.type;
-  if (cut !== undefined && cut !== settings.cuts.type) {
-    base.layout.spacing = cut === "vcut" ? 0 : 2;
-    base.tabs.type = cut === "vcut" ? "full" : "clear-edge";
-    base.rails.gap = null;
-  }
+  const { type } = over(settings.cuts, patch.cuts);
+  if (type === settings.cuts.type) return { settings: patched(settings, patch), otherCut };
+  const own = otherCut?.cuts.type === type ? otherCut : USUAL[type];
+  return { settings: patched(patched(settings, own), patch), otherCut: cutFitSchema.parse(settings) };
+}
+
+function patched(settings: PanelSettings, patch: z.output<typeof patchSchema>): PanelSettings {
   const sections = (["layout", "cuts", "tabs", "rails", "tooling", "fiducials"] as const).map((name) => [
     name,
-    over<object>(base[name], patch[name]),
+    over<object>(settings[name], patch[name]),
   ]);
-  return checked(settingsSchema, { ...over(base, patch), ...Object.fromEntries(sections) });
+  return checked(settingsSchema, { ...over(settings, patch), ...Object.fromEntries(sections) });
 }
 
 /** The smallest grid of two boards or more whose panel reaches `least` both ways; `rails` is what they add in height. */

@@ -18,6 +18,7 @@ import { dataPath } from "@gavrovesk/hub/shipped/data";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, FabProfile, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { stage } from "../hub/stage.js";
@@ -372,6 +373,23 @@ describe("the settings files", () => {
     });
     expect(applyPatch(settings, { cuts: { type: "vcut" }, layout: { spacing: 3 } }).layout.spacing).toBe(3);
     expect(() => applyPatch(settings, { name: "a b" })).toThrow("letters, digits and _ . + - only");
+  });
+
+  it("a panel's spacing, tabs and rail gap come back with the kind of cut that they were set for", async () => {
+    const { hub, projectId } = await stage({ watch: false });
+    const panels = await hub.panels();
+    const set = async (patch: PanelPatch, replace = false) => {
+      const { layout, tabs, rails } = (await panels.set(projectId, patch, { replace })).settings;
+      return [layout.spacing, tabs.type, rails.gap];
+    };
+    const chosen = [3, "fixed", 4];
+    expect(await set({ layout: { spacing: 3 }, tabs: { type: "fixed" }, rails: { gap: 4 } })).toEqual(chosen);
+    expect(await set({ cuts: { type: "vcut" } })).toEqual([0, "full", null]);
+    expect(await set({ layout: { rows: 3 }, rails: { gap: 1 } })).toEqual([0, "full", 1]);
+    expect(await set({ cuts: { type: "mousebites" } })).toEqual(chosen);
+    expect(await set({ cuts: { type: "vcut" }, layout: { spacing: 1 } })).toEqual([1, "full", 1]);
+    await set({}, true);
+    expect(await set({ cuts: { type: "vcut" } })).toEqual([0, "full", null]);
   });
 
   it.each([
