@@ -628,6 +628,9 @@ export function offClampedEdge(board: BoardFile, ref: string): number | null {
 /** How far the board's edge may lie inside the line that a part marks for it, in mm: more cuts into the part's place. */
 const INSIDE_MARK = 0.1;
 
+/** How far the middle of a castellated pad's hole may lie from the board's edge, in mm. */
+const IN_HALF = 0.05;
+
 /** The plated holes that the outline cuts, each with the piece that does: castellated pads keep half of theirs. */
 export function halfHoles(board: BoardFile, footprints: readonly FootprintInfo[]): { at: Point; edge: Chord }[] {
   const { chords } = boardOutline(board);
@@ -644,12 +647,14 @@ const isParallel = (one: Chord, other: Chord): boolean => {
 
 /**
  * Tells of a part's pads, by their places, whether one is too near to the board's edge only because it is made for that: the
- * edge cuts its hole in half, or runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
+ * edge cuts a row of holes in half, or runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
+ * One hole alone, or holes cut beside their middles, are those of a part that stands too far out.
  */
 export function padsOfEdge(board: BoardFile, ref: string): (at: Readonly<Point>, clearance: number) => boolean {
   const footprint = board.footprint(ref);
   if (!footprint) return () => false;
-  const halves = halfHoles(board, [footprint]);
+  const cut = halfHoles(board, [footprint]).filter(({ at, edge }) => segmentDistance(at, edge.a, edge.b) < IN_HALF);
+  const halves = cut.length > 1 ? cut : [];
   const inner = insideOwnEdge(board, footprint);
   const lists = childrenOf(glance(footprint.node), "pad");
   return (at, clearance) => {

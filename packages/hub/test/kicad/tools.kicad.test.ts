@@ -305,8 +305,10 @@ it("says which pads are near the board's edge because their part is made for it"
     // Cut by the edge, 0.2 mm inside it, and with one pad near to another edge.
     ...[socket("J2", "147.76 22"), socket("J3", "147.26 34"), socket("J4", "147.46 54.8")],
     placed("Resistor_SMD:R_0603_1608Metric", "R1", "149 45"),
-    // Castellated, the last pad at a corner.
+    // Castellated, the last pad at a corner; and those that only stand too far out.
     placed("Connector_PinHeader_2.54mm:PinHeader_1x03_P2.54mm_Vertical", "J5", "0 54"),
+    placed("Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical", "J6", "0.4 10"),
+    placed("Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal", "R2", "-10.16 30"),
   ];
   const layers =
     '(layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user) (31 "F.CrtYd" user) (35 "F.Fab" user))';
@@ -324,7 +326,9 @@ it("says which pads are near the board's edge because their part is made for it"
     "J4 undefined",
     "J5 J5",
     "J5 undefined",
+    "J6 undefined",
     "R1 undefined",
+    "R2 undefined",
   ]);
   expect(near.find(({ edgePart }) => edgePart === "J1")!.description).toMatch(
     /^Board edge clearance violation by a pad of J1, at the edge by design \(.*actual/,
