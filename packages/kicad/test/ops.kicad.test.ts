@@ -294,6 +294,15 @@ test("a pin joins the net that power symbols give a name, whatever KiCad calls i
     const { ref } = promises.find(({ kind }) => kind === "pin-on-net")!;
     expect(after.pins.get(`${ref}.1`)).toBe("+5V");
   }
+  // but not on a sheet whose own label has the name
+  const edit = (on: Design, ...ops: SheetOp[]) =>
+    editSheet(on.project, on.root, ops, { library: LIBRARY, pinNets: netlistOf(on).pins });
+  const place = (as: string, x: number): SheetOp => ({ op: "place", lib: "Device:R", at: [x, 25.4], as });
+  const labeled = edit(design, place("r", 25.4), { op: "label", name: "VCC", at: [25.4, 21.59] });
+  const own = writeSheets(design, labeled.files);
+  const { files, summary } = edit(own, place("s", 38.1), { op: "connect", net: "VCC", pins: ["s.1"] });
+  expect(summary.at(-1)).toBe("connected s.1 to VCC");
+  expect([...netlistOf(writeSheets(own, files)).pins].filter(([, net]) => net === "/VCC")).toHaveLength(2);
 });
 
 test("a pin joins a net that its sheet draws under another name", () => {

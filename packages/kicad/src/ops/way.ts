@@ -43,7 +43,11 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   }
   const labels = labelsNamed(call, name);
   const isBare = !given.startsWith("/");
-  const called = isBare ? netNamed(call, name) : undefined;
+  const label = isBare ? labels.find(({ kind }) => kind !== "global_label") : undefined;
+  const here = label && netAt(call, path, label.at);
+  const known = isBare ? netNamed(call, name) : undefined;
+  // What a sheet itself calls so comes before what KiCad calls otherwise.
+  const called = known === name || here === undefined || here === known ? known : undefined;
   const isGlobal = called !== undefined;
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
   // the parts of the others are gone, or wait to be connected again
@@ -58,10 +62,9 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const global = op.global ?? (isGlobal || isSupply);
   // KiCad warns of a net that has local and global labels of one text
   const isLocal = labels.length > 0 && labels.every(({ kind }) => kind === "label");
-  const known = { name, path, formerly: called, anyName: called !== name };
-  if (isGlobal && isLocal && op.global === undefined && netAt(call, path, labels[0]!.at) === called)
-    return { ...known, global: false };
-  if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name))) return { ...known, global };
+  const way = { name, path, formerly: called, anyName: called !== name };
+  if (isGlobal && isLocal && op.global === undefined && here === called) return { ...way, global: false };
+  if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name))) return { ...way, global };
 
   const own = op.pins
     .map((text) => lookUpPin(call, text))
