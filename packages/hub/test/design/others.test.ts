@@ -404,24 +404,16 @@ test("an agent is told to take another pin only where another would do", () => {
   const board = boardOf(
     part("U1", "0 0", ["B", "0 0", 1, fn("GPIO4/ADC1")], ["B", "0 2", 1, fn("XTAL_P")], ["B", "0 4"]),
     part("J1", "9 0", ["B", "0 0", 1, fn("Pin_1")], ["B", "0 2", 1, fn("D+")]),
-    part("R1", "5 0", ["B", "0 0"], ["D+", "0 2"], ["D-", "0 4"]),
+    part("R1", "5 0", ["B", "0 0"]),
   );
-  const told = (from: string, to: string, kind: ClassKind | null = null, net = "B") => {
-    const result = {
-      failed: [{ ...failed[0]!, net, from, to }],
-      routed: [],
-      rejoined: [],
-      ripped: 0,
-      states: 0,
-      drawn: [],
-    };
+  const told = (from: string, to: string, kind: ClassKind | null = null) => {
+    const result = { failed: [{ ...failed[0]!, from, to }], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [] };
     const best = { result: { ...result, board }, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
     const note = closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
     return note!.includes("take another pin");
   };
   expect([told("U1.1", "R1.1"), told("U1.2", "J1.1"), told("U1.2", "U1.3")]).toEqual([true, true, false]);
   expect([told("U1.2", "J1.2"), told("R1.1", "J1.2"), told("U1.1", "J1.1", "power")]).toEqual([false, false, false]);
-  expect(told("U1.1", "J1.1", null, "D+")).toBe(false);
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {

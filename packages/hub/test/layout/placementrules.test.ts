@@ -107,6 +107,13 @@ describe("Anchors", () => {
     ]);
     expect([said("29 4", "29.5 10", wide), said("22 4", "40 30", wide)]).toEqual([[], []]);
     expect(said("22 4", "25 10", wide, track("FEED", "30 15.5", "22 4"))).toEqual([]);
+    // A module's pin may lead to its socket directly.
+    const direct = netlistOf({ RF: "U1.1:ANT J1.1", LED: "U1.2 R1.1" }, { J1: { footprint: "Connector_Coaxial:SMA" } });
+    const module = [part("U1", "30 20", ["RF", "0 -2"], ["LED", "0 2"]), part("J1", "20 2", ["RF", "0 0"])];
+    const board = boardOf(OUTLINE, ...module, part("R1", "25 10", ["LED", "0 0"]));
+    expect(
+      check("anchors", { netlist: direct, board }, { classes: [row("rf", "rf", ["RF"], ohms(50))] }).said(401),
+    ).toEqual([expect.stringContaining("U1’s radio pin 1 is 10.0 mm aside of J1’s feed, with R1 between")]);
   });
 
   it("tell of a crystal whose tracks go a long way round", () => {

@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
 import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
-import { isGround, otherHalf } from "@gavrovesk/protocol/kicad/nets";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -66,16 +66,11 @@ export function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">
 export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
   [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
 
-/**
- * Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a pair's line, nor have
- * most pins of chips.
- */
+/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor have most pins of chips. */
 export function hasChoice(board: BoardFile, link: WholeStep["failed"][number], { geometry }: Settings): boolean {
   const { net, from, to } = link;
   const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
-  const half = otherHalf(net);
-  const isBound = isSupply || (half !== null && board.netNames().includes(half));
-  return !isBound && [from, to].some((end) => !end.includes(" ") && isInterchangeable(board, end));
+  return !isSupply && [from, to].some((end) => !end.includes(" ") && isInterchangeable(board, end));
 }
 
 /** Whether a pad does what any other of its part may do: a processor's port, or a connector's pin without a name of its own. */

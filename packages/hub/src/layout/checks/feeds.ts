@@ -1,14 +1,14 @@
 // The lines of radios to their antennas, which run straight where the chip stands in front of its antenna's feed: what the
 // floorplan leaves room for, and what tells of a chip that stands aside of it (LW-401).
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { isRfPart, isRfPin } from "../classify/names.js";
 import { lacksFor } from "../floorplan/arrange.js";
 import { type EdgeSide, FLANKS, fromBox, insetsOf, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
 import type { Feed } from "../floorplan/sections.js";
@@ -16,7 +16,7 @@ import { type LayoutRegion, regionName } from "../model.js";
 import { BEHIND, BESIDE } from "../place/laying.js";
 import { lineRow } from "../place/line.js";
 import { matchParts } from "../roles/match.js";
-import { type NetTopology, netsOf } from "../roles/topology.js";
+import { type NetPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { boxTaken, padBox, sideOfPad } from "../slots.js";
 import { type PlacementFacts, stands } from "./placed.js";
@@ -39,29 +39,46 @@ interface RadioFeed extends Feed {
   end: Point;
 }
 
-/** Of the radios with a match, to the antennas and sockets on the board. */
+/** To the antennas and sockets on the board. */
 export function radioFeeds(board: BoardFile, t: NetTopology): RadioFeed[] {
-  const chips = unique([...matchParts(t).values()].flatMap(({ ref }) => (isIc(ref) ? ref : [])));
-  return chips.flatMap((chip): RadioFeed[] => {
+  return [...t.pinsOf.keys()].filter(isIc).flatMap((chip): RadioFeed[] => {
     const part = partsOf(board).get(chip);
-    const row = lineRow(board, t, chip, () => true, { short: true });
     const own = part && boxTaken(board, part);
-    const to = row && t.on(row.end.net).find(({ ref }) => ref !== chip && !row.parts.has(ref));
-    const at =
-      to &&
-      partsOf(board)
-        .get(to.ref)
-        ?.pads.find(({ number }) => number === to.pin)?.at;
-    if (!own || !at) return [];
-    const pin = row.pins[0]!;
-    const side = sideOfPad(part, part.pads.find(({ number }) => number === pin)!);
-    const length = sizeOf(boxOf([own, row.box].flatMap(boxCorners)))[OUTWARDS[side][0] === 0 ? 1 : 0];
-    const insets = insetsOf(boxOf([row.end.at]), own);
+    const line = own && (matchedLine(board, t, chip) ?? directLine(t, part));
+    const to = line && t.on(line.net).find(({ ref }) => ref !== chip && !line.match.has(ref));
+    const at = to && padNamed(partsOf(board).get(to.ref), to.pin)?.at;
+    if (!at) return [];
+    const { pin, net, end, boxes } = line;
+    const side = sideOfPad(part, padNamed(part, pin)!);
+    const length = sizeOf(boxOf([own, ...boxes].flatMap(boxCorners)))[OUTWARDS[side][0] === 0 ? 1 : 0];
+    const insets = insetsOf(boxOf([end]), own);
     const [left, right] = FLANKS[side];
     const reach = [insets[left] + BESIDE + BEHIND, insets[right] + BESIDE + BEHIND] as const;
-    return [{ chip, pin, net: row.end.net, side, end: row.end.at, to: to.ref, at, length, reach }];
+    return [{ chip, pin, net, side, end, to: to.ref, at, length, reach }];
   });
 }
+
+/** A chip's line up to where it leaves for the antenna. */
+interface ChipsEnd extends Pick<RadioFeed, "pin" | "net" | "end"> {
+  match: { has(ref: string): boolean };
+  boxes: Box[];
+}
+
+function matchedLine(board: BoardFile, t: NetTopology, chip: string): ChipsEnd | null {
+  const row = lineRow(board, t, chip, () => true, { short: true });
+  return row && { pin: row.pins[0]!, net: row.end.net, end: row.end.at, match: row.parts, boxes: [row.box] };
+}
+
+/** A module has its match inside: its pin leads to the antenna or the socket directly. */
+function directLine(t: NetTopology, module: FootprintInfo): ChipsEnd | null {
+  const isFeed = ({ node, net }: NetPin) => isRfPin(node) && t.on(net).some(({ ref }) => isRfPart(t.parts.get(ref)));
+  const [feed, ...others] = pinsOfPart(t, module.reference).filter(isFeed);
+  const end = padNamed(module, feed?.pin)?.at;
+  return feed && end && others.length === 0 ? { pin: feed.pin, net: feed.net, end, match: new Set(), boxes: [] } : null;
+}
+
+const padNamed = (part: FootprintInfo | undefined, pin: string | undefined) =>
+  part?.pads.find(({ number }) => number === pin);
 
 /** The radios that stand aside of their antennas' feeds, with other parts between, while no track leads there. */
 export function radiosAside(
