@@ -96,25 +96,27 @@ export function findNet<Net extends { name: string }>(nets: readonly Net[], name
   return found[0] ?? `No net named “${name}”. Try nets_find.`;
 }
 
-/**
- * The same, by any name that a power symbol or a label gives the net. KiCad's netlist has only one of them, and the sheets are
- * read for the others.
- */
-export async function findDrawnNet(chat: ToolContext, { nets }: Netlist, name: string): Promise<NetlistNet | string> {
-  const found = findNet(nets, name);
-  if (typeof found !== "string" || netsMeant(nets, name).length > 0) return found;
-  const { root, design } = await designOf(chat);
-  const called = design.sch === null ? [] : await netsOnSheets(root, design, nets, name.trim());
-  if (called.length > 1) return severalNets(name, called);
-  return called[0] ?? found;
+/** The same, by any name that a power symbol or a label gives the net. */
+export async function findDrawnNet(chat: ToolContext, netlist: Netlist, name: string): Promise<NetlistNet | string> {
+  const drawn = await netsDrawn(chat, netlist, name);
+  return drawn.length > 1 ? severalNets(name, drawn) : (drawn[0] ?? findNet(netlist.nets, name));
 }
 
-/** What KiCad calls a net that only the sheets call so; null where that can't be told. */
+/** Every net that a name can mean, or that only the sheets call so: of a net's names, KiCad's netlist has one. */
+export async function netsDrawn(chat: ToolContext, { nets }: Netlist, name: string): Promise<NetlistNet[]> {
+  const meant = netsMeant(nets, name);
+  if (meant.length > 0) return meant;
+  const { root, design } = await designOf(chat);
+  return design.sch === null ? [] : netsOnSheets(root, design, nets, name.trim());
+}
+
+/** What KiCad's netlist calls a net; null for none, and where that can't be told. */
 export async function kicadsName(chat: ToolContext, name: string): Promise<string | null> {
   const found = await netlistOrNone(chat)
-    .then((design) => findDrawnNet(chat, design, name))
-    .catch(() => ""); // a board is read without KiCad or a schematic, too
-  return typeof found === "string" ? null : found.name;
+    .then((design) => netsDrawn(chat, design, name))
+    .catch(() => []); // a board is read without KiCad or a schematic, too
+  if (found.length > 1) throw new Error(severalNets(name, found));
+  return found[0]?.name ?? null;
 }
 
 /** Every net that a name can mean. */

@@ -93,4 +93,8 @@ test("a net is found by any name that the sheets give it, and told by KiCad's", 
   );
   expect(await call("board_get", { what: "pads", net: "VCX" })).toBe("✗ No net named “VCX”. Try nets_find.");
   expect(await call("show", { targets: ["VCC", "VCX"] })).toBe("Showing the person net +5V. Not found: VCX.");
+  // Two sheets call different nets so.
+  const several = "✗ “BLUE” names 2 nets: /BLUE_OUT, /RED_OUT. Use the full name.";
+  expect(await call("comment_add", { on: "BLUE", text: "Which?" })).toBe(several);
+  expect(await call("board_get", { what: "pads", net: "BLUE" })).toBe(several);
 });

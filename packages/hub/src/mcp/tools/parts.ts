@@ -3,7 +3,7 @@
 import { lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { plural } from "@gavrovesk/protocol/text";
+import { allOf, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { fail, lines, text } from "../answers.js";
@@ -13,6 +13,7 @@ import {
   isUnconnected,
   netlist,
   netlistOf,
+  netsDrawn,
   netsMeant,
   partLine,
   partsOf,
@@ -151,8 +152,10 @@ export const netsFind = tool(
     const hits = design.nets.filter((net) => net.name.toLowerCase().includes(wanted) && ofKind(net));
     // what KiCad made of a pin's function is no name that somebody gave
     const isNamed = hits.some((net) => !["unnamed", "unconnected"].includes(netKind(net)));
-    const drawn = isNamed || wanted === "" ? "" : await findDrawnNet(chat, design, query);
-    const called = typeof drawn === "string" ? "" : `The sheets also call ${drawn.name} “${query.trim()}”.`;
+    const isKnown = isNamed || wanted === "" || netsMeant(design.nets, query).length > 0;
+    const drawn = isKnown ? [] : (await netsDrawn(chat, design, query)).filter(ofKind);
+    const called =
+      drawn.length > 0 ? `The sheets also call ${allOf(drawn.map(({ name }) => name))} “${query.trim()}”.` : "";
     if (hits.length === 0) return text(called || "No nets match.");
     const found = listing("net", hits, limit, ["Net", "Kind", "Pins", "Parts"], (net) => [
       net.name,

@@ -10,7 +10,7 @@ import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
 import { joined, oneLine } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fail, text } from "../answers.js";
-import { findNet, netlist, netlistOrNone, projectOf, resolveTargets, table } from "../design.js";
+import { findDrawnNet, netlist, netlistOrNone, projectOf, resolveTargets, table } from "../design.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 
 export const show = tool(
@@ -98,7 +98,7 @@ export const commentAdd = tool(
     const { projectId } = projectOf(chat);
     const design = await netlist(chat);
     const [target] = (await resolveTargets(chat, design, [on])).targets;
-    if (!target) return fail(findNet(design.nets, on) as string);
+    if (!target) return fail((await findDrawnNet(chat, design, on)) as string);
     const anchor = anchorOf(target);
     // KiCad may rename a net that has no name of its own: then a pin on it tells where it is.
     if (anchor.net !== undefined && /^(?:Net|unconnected)-\(/.test(lastSegment(anchor.net))) {
