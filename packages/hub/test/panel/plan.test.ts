@@ -498,13 +498,17 @@ it("tells of copper that a copy's plane lacks, but not of the little that tabs t
       filled(net, "B.Cu", "", 0, 40 * index, width, 40 * index + 30),
     ];
   };
-  const board = boardOf(filled("GND", "B.Cu", "", 0, 0, 40, 30));
+  const board = boardOf(part("U1", "0 0", ["GND", "0 0"]), filled("GND", "B.Cu", "", 0, 0, 40, 30));
   const found = (...widths: number[]) =>
     checkPlanes(boardOf(...widths.flatMap((width, i) => copy(i, width))), board).map(({ text }) => text);
   expect([found(40, 39.5), found(40, 30)]).toEqual([
     [],
     [expect.stringContaining("lacks copper that the board itself has: GND B.Cu of board 2 (300 of 1200 mm²).")],
   ]);
+
+  const bites = [0, 10, 20, 30].map((y, i) => part(`KiKit_MB_1_${i}`, `39.5 ${y}`));
+  const bitten = boardOf(...copy(0, 39), ...copy(1, 39), ...bites);
+  expect(checkPlanes(bitten, board).map(({ short }) => short)).toEqual(["Copper missing: GND B.Cu of board 2"]);
 });
 
 it("sorts a panel's DRC into the expected, the board's own and the new", () => {
