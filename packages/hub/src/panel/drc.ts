@@ -84,7 +84,7 @@ export function classifyDrc(
       inherited.push(`${type} ×${entries.length}`);
       continue;
     }
-    const news = `${type} ×${more}${grave ? "" : mildness(entries, own(kind) === 0)}`;
+    const news = `${type} ×${more}${grave ? "" : mildness(entries, own(kind) === 0, hasBites)}`;
     fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!, checked) : ""), grave });
   }
   fresh.sort((a, b) => Number(b.grave) - Number(a.grave));
@@ -182,11 +182,13 @@ const isOfOverhang = ({ type, items = [] }: DrcEntry) =>
   OF_OVERHANGS.includes(type) && !items.some(({ description }) => PANEL_ITEM.test(description));
 
 /** Why a kind is no error here: KiCad may call it one. */
-function mildness(entries: readonly DrcEntry[], allNew: boolean): string {
+function mildness(entries: readonly DrcEntry[], allNew: boolean, hasBites: boolean): string {
   if (!entries.some(isError)) return " (warnings)";
-  if (!allNew) return " (between neighbouring boards)";
+  // KiCad doesn't say what clips a silkscreen: mouse bites have openings in the mask, too.
+  const atTabs = hasBites && entries.some(({ type }) => type === "silk_over_copper");
+  const where = atTabs ? "at tabs or neighbouring boards" : "between neighbouring boards";
   const parts = sortedNames(entries.flatMap(({ items = [] }) => items.flatMap((item) => partIn(item) ?? [])));
-  return ` (between neighbouring boards${parts.length > 0 ? `: ${fewOf(parts)}` : ""})`;
+  return ` (${where}${allNew && parts.length > 0 ? `: ${fewOf(parts)}` : ""})`;
 }
 
 function placeOf({ type, items = [] }: DrcEntry, board: BoardFile): string {

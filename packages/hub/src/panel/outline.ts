@@ -390,7 +390,7 @@ function tellUnscored(
 }
 
 function tellBent(out: Findings, rows: readonly BiteRow[]): void {
-  const bent = rows.filter(({ bent }) => bent).map((row) => placeWords(centreOf(row)));
+  const bent = rows.filter(({ bent }) => bent).map((row) => `(${placeWords(centreOf(row))})`);
   if (bent.length > 0)
     out.add(
       "F-outline",

@@ -597,6 +597,11 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const met = classifyDrc({ violations: [{ ...entry("clearance"), items: ends }] }, { violations: [] }, known);
   expect(met.findings.map(({ text }) => text)).toEqual(["New in the panel: clearance ×1 at 30, 20."]);
 
+  const clipped = { violations: [entry("silk_over_copper", "Reference field of R4")] };
+  expect(classifyDrc(clipped, { violations: [] }, known).findings.map(({ text }) => text)).toEqual([
+    "New in the panel: silk_over_copper ×1 (at tabs or neighbouring boards: R4).",
+  ]);
+
   const widths = Array.from({ length: 199 }, () => entry("track_width"));
   const cut = classifyDrc({ violations: widths }, { violations: widths.slice(100) }, { ...known, copies: 4 });
   expect(cut.findings.at(-1)!.text).toMatch(/^KiCad lists only so many .* missing: track_width\./);
