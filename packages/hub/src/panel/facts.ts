@@ -1,11 +1,13 @@
 // What a panel's plan and its checks need to know of the board: its straight edges, and what lies near them. Lengths are
 // mm on the board; a position along an edge counts from the middle of the outline's box.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { atomsOf, child } from "@gavrovesk/kicad/cst";
+import { type BoardFile, type CopperShape, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
+import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
+import { arcPoints } from "@gavrovesk/kicad/route";
+import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { numberOf } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -38,6 +40,14 @@ export interface NearEdgeItem {
   body?: number;
   /** Not so for a part whose place stays empty. */
   fitted: boolean;
+}
+
+/** Copper, or a fitted part, that the mouse bites of a tab can reach. */
+export interface RimItem extends Pick<NearEdgeItem, "ref" | "what"> {
+  kind: "copper" | "part";
+  box: Box;
+  /** Of a part its courtyard's extent. */
+  shape: CopperShape;
 }
 
 /** Along an edge. */
@@ -85,6 +95,8 @@ export interface PanelFacts {
   /** Of each edge from the outside in, and last where it is round and comes farthest out. */
   levels: Record<Edge, EdgeLevel[]>;
   items: NearEdgeItem[];
+  /** What lies along the outline, wherever that runs. */
+  rim: RimItem[];
   overhang: Record<Edge, EdgeOverhang>;
   /** How far the free space that modules' antennas want reaches past each edge. */
   antennas: Record<Edge, EdgeOverhang>;
@@ -126,6 +138,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     straight: forEdges((edge) => cutRuns(chords, box, middle, edge)),
     levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
+    rim: rimOf(things, chords),
     overhang: forEdges((edge) => overhangAt(items, edge)),
     antennas: antennasPast(things, box),
     origins: originsPast(things, footprints, box),
@@ -243,6 +256,8 @@ interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
   body?: Box | undefined;
   /** What is not fitted takes no room, but its place past the edge does once somebody fits it. */
   fitted: boolean;
+  /** Made only for what lies near the outline: a large board has thousands of pads. */
+  shape(): CopperShape;
 }
 
 function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
@@ -253,6 +268,7 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     box: grow(boxOf(points), width / 2),
     free: null,
     fitted: true,
+    shape: () => lineShape(arcPoints(points), width / 2),
   }));
   const rooms = new Map<string, Box>();
   const spaces = new Map<string, Box>();
@@ -273,8 +289,10 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
     const fitted = isFitted(footprint);
-    for (const { box, copper } of padBoxes(footprint))
-      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, free: null, fitted: true });
+    for (const [i, { box, copper }] of padBoxes(footprint).entries()) {
+      const shape = () => padShape(footprint, childrenOf(glance(footprint.node), "pad")[i]!);
+      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, free: null, fitted: true, shape });
+    }
     const room = rooms.get(ref);
     const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
     if (room && (fitted || !isHole))
@@ -286,10 +304,27 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
         free: spaces.get(ref) ?? null,
         body: bodies.get(ref),
         fitted,
+        shape: () => ({ parts: [{ pts: boxCorners(room), radius: 0 }] }),
       });
   }
   return things;
 }
+
+/** Mouse bites lie at most so far inside the outline, in mm: their offset, radius and clearance. */
+const RIM = 4;
+
+function rimOf(things: readonly Thing[], chords: readonly Chord[]): RimItem[] {
+  const outline = new SpatialIndex<Chord>();
+  for (const chord of chords) outline.add(chord, boxOf([chord.a, chord.b]), [EVERY_LAYER]);
+  return things.flatMap(({ kind, ref, what, box, fitted, shape }) =>
+    fitted && outline.query(grow(box, RIM), null).length > 0 ? [{ kind, ref, what, box, shape: shape() }] : [],
+  );
+}
+
+const lineShape = ([first, ...rest]: readonly Point[], radius: number): CopperShape => ({
+  parts:
+    rest.length > 0 ? rest.map((b, i) => ({ pts: [rest[i - 1] ?? first!, b], radius })) : [{ pts: [first!], radius }],
+});
 
 const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 /** With the body, which reaches past the courtyard where a part lies down over the board's edge. */

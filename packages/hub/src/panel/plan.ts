@@ -10,9 +10,10 @@ import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
-import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";
+import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type RimItem, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
-import { BITTEN, bittenBy, fixedTabs, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
+import { bittenBy, fixedTabs } from "./fixed.js";
+import { BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -330,29 +331,37 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
 
 function fixedTabFindings(out: Findings, facts: PanelFacts, settings: PanelSettings): void {
   const tabs = fixedTabs(facts, settings);
-  const bitten = bittenBy(facts, settings, tabs);
-  const copper = bitten.filter(({ kind }) => kind === "copper");
-  const parts = bitten.filter(({ ref, fitted }) => fitted && ref !== null && !copper.some((item) => item.ref === ref));
-  const named = (items: readonly NearEdgeItem[]) =>
-    sortedNames(new Set(items.map(({ ref, what }) => ref ?? what.split(" ")[0]!)));
-  const at = (items: readonly NearEdgeItem[]) =>
-    `${firstOf(named(items), 8)} (${allOf(EDGES.filter((edge) => items.some((item) => item.edge === edge)))})`;
-  const way = "Give them another number or width, or take tabs “Auto”, which keep off.";
-  const isDrilled = bittenBy(facts, settings, tabs, 0).some(({ kind }) => kind === "copper");
-  if (copper.length > 0)
-    out.add(
-      BITTEN,
-      `Mouse bites in copper: ${fewOf(named(copper))}`,
-      `The fixed tabs have mouse bites in copper, or too near to it: ${at(copper)}. ${way}`,
-      isDrilled ? "error" : "warning",
+  const met = (kind: RimItem["kind"], clearance = 0) =>
+    tabs.flatMap((tab) =>
+      bittenBy(facts, settings, tab, clearance).flatMap((item) =>
+        item.kind === kind ? { name: item.ref ?? item.what.split(" ")[0]!, edge: tab.edge } : [],
+      ),
     );
-  if (parts.length > 0)
-    out.add(
-      "F-parts",
-      `Tabs at parts: ${fewOf(named(parts))}`,
-      `The fixed tabs stand where parts are: ${at(parts)}. ${way}`,
-      "warning",
-    );
+  const told = new Set<string>();
+  const tell = (
+    items: ReturnType<typeof met>,
+    rule: string,
+    short: string,
+    text: string,
+    severity: "error" | "warning",
+  ) => {
+    const fresh = items.filter(({ name }) => !told.has(name));
+    if (fresh.length === 0) return;
+    const names = sortedNames(new Set(fresh.map(({ name }) => name)));
+    for (const name of names) told.add(name);
+    const edges = allOf(EDGES.filter((edge) => fresh.some((item) => item.edge === edge)));
+    const way = "Give them another number or width, or take tabs “Auto”, which keep off.";
+    out.add(rule, `${short}: ${fewOf(names)}`, `${text}: ${firstOf(names, 8)} (${edges}). ${way}`, severity);
+  };
+  tell(met("copper"), BITTEN, "Mouse bites in copper", "The fixed tabs have mouse bites in copper", "error");
+  tell(
+    met("copper", COPPER_CLEARANCE),
+    BITTEN,
+    "Mouse bites near copper",
+    `The fixed tabs have mouse bites less than ${mm(COPPER_CLEARANCE)} from copper`,
+    "warning",
+  );
+  tell(met("part"), "F-parts", "Tabs at parts", "The fixed tabs stand where parts are", "warning");
   tellHeld(out, facts, settings, tabs);
 }
 

@@ -5,7 +5,7 @@ import { capitalize } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { railGap } from "./edges.js";
 import { figure } from "./findings.js";
-import { fixedCount } from "./tabs.js";
+import { fixedCount } from "./fixed.js";
 import { VCUT_WIDTH } from "./vcuts.js";
 
 type Section = Record<string, string | number | boolean>;

@@ -12,7 +12,7 @@ import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type Run, runsAcr
 import { boardNames, type Findings } from "./findings.js";
 
 /** Between a mouse-bite hole and copper. */
-const COPPER_CLEARANCE = 0.3;
+export const COPPER_CLEARANCE = 0.3;
 /** Kept clear at each end of a straight run, where a corner's arc begins. */
 const CORNER = 0.5;
 /** Between two tabs, beyond their widths and run-ons. */
@@ -71,43 +71,8 @@ export function planTabs(
   return { placed, blocked: [...blocks.values()].flat(), edges: role, short };
 }
 
-/** Those that KiKit spreads evenly along each edge, whatever lies there. */
-export function fixedTabs({ width, height }: PanelFacts, settings: PanelSettings): PlacedTab[] {
-  const { role } = edgeLinks(settings);
-  const { width: wide } = settings.tabs;
-  return EDGES.filter((edge) => role[edge] !== "open").flatMap((edge) => {
-    const length = runsAcross(edge) ? width : height;
-    const count = length < wide ? 0 : Math.min(fixedCount(settings), 1 + Math.floor(length / wide));
-    return Array.from({ length: count }, (_, i) => {
-      return { edge, at: round3(length * ((i + 1) / (count + 1) - 0.5)) + 0, width: wide };
-    });
-  });
-}
-
-export const fixedCount = ({ tabs }: PanelSettings): number => tabs.count || 2;
-
 /** The rule by which mouse bites in copper are told of. */
 export const BITTEN = "F-bites";
-
-/** What lies where the mouse bites of some tabs are drilled, or of copper too near to that, too. */
-export function bittenBy(
-  facts: PanelFacts,
-  settings: PanelSettings,
-  tabs: readonly PlacedTab[],
-  clearance = COPPER_CLEARANCE,
-): NearEdgeItem[] {
-  const { width, prolong, holeDepth, holeRadius } = tabOptions(settings);
-  const half = width / 2 + prolong + holeRadius;
-  return unique(
-    tabs.flatMap(({ edge, at }) => {
-      const met = facts.levels[edge].find(({ runs }) => runs.some(([from, to]) => from <= at && at <= to));
-      return (met?.items ?? nearOutermost(facts, edge)).filter(({ kind, from, to, depth }) => {
-        const apart = kind === "copper" ? clearance : 0;
-        return depth < holeDepth + apart && from < at + half + apart && to > at - half - apart;
-      });
-    }),
-  );
-}
 
 /** `places` are those of the tabs of each copy on the panel, from its middle; `obstacles` keep others off. */
 export function tellTabs(

@@ -24,7 +24,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
-import { boardOf, filled, part, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
 const JLC = fabOf("jlcpcb");
 const OUTLINE = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
@@ -106,11 +106,19 @@ it("tells what fixed tabs would be drilled into", () => {
   expect(told({})).toEqual([]);
   // At 13.3 and 26.7 mm, where J1 is.
   expect(told({ tabs: { type: "fixed" } })).toEqual(["warning Tabs at parts: J1"]);
-  expect(told({ tabs: { type: "fixed", count: 1 } })).toEqual(["warning Mouse bites in copper: via"]);
+  expect(told({ tabs: { type: "fixed", count: 1 } })).toEqual(["warning Mouse bites near copper: via"]);
   expect(told({ tabs: { type: "fixed", count: 5 } })).toEqual([
-    "error Mouse bites in copper: R1, via",
+    "error Mouse bites in copper: R1",
+    "warning Mouse bites near copper: via",
     "warning Tabs at parts: J1",
   ]);
+
+  // Their bites follow the outline: here round the left tab's upper end, where R2 is, and clear of a slanting track.
+  const notched = lines("10,0 40,0 40,30 0,30 0,9 10,9");
+  const inside = [part("R2", "2 9.5", ["A", "0 0"]), track("A", "20 0.5", "28 8")];
+  const board = panelFacts(boardOf(notched, ...inside), "amp");
+  const { findings } = planPanel(board, settings({ ...BARE, rails: { type: "frame" }, tabs: { type: "fixed" } }), JLC);
+  expect(findings.map(({ short }) => short)).toEqual(["Mouse bites in copper: R2"]);
 });
 
 it("takes a project that KiCad has only written anew for the same", () => {
