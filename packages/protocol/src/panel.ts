@@ -22,7 +22,8 @@ export const LONGEST_RAIL_TEXT = 200;
 
 const SAVE_ANYWAY = "Save anyway to keep it.";
 const NOT_OURS = " holds KiCad files Vesk did not write: ";
-const OTHER_ORDER = " holds order files Vesk did not write: ";
+/** Of a project that was removed and opened again, or comes from another computer, Vesk doesn’t know what it wrote. */
+const OTHER_ORDER = " holds order files not known to be Vesk’s: ";
 
 export interface Refusal {
   text: string;

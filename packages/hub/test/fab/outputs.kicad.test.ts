@@ -173,7 +173,7 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
   for (const file of [changed, panels, cpl, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
   // Nobody's plots are replaced, nor mixed with others, before the person has said so of that folder.
-  const refused = "fab/ holds order files Vesk did not write: gerber/ecc83-pp-panel-F_Cu.gtl.";
+  const refused = "fab/ holds order files not known to be Vesk’s: gerber/ecc83-pp-panel-F_Cu.gtl.";
   for (const replace of [undefined, "elsewhere"]) await expect(write(made, { replace })).rejects.toThrow(refused);
   const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
   expect(await call("fab_outputs", { target: "board" })).toContain(`${refused} Name another folder;`);

@@ -263,7 +263,7 @@ function orderFiles(form: Form, input: NotesInput): void {
     todo(form, `Order files: not written yet (${where}).`, "Order files not written");
     const [other] = input.otherPlots;
     if (other) {
-      const text = `Vesk did not write the plots that are in the order files’ folder: ${firstOf(input.otherPlots, 6)}.`;
+      const text = `The order files’ folder holds plots not known to be Vesk’s: ${firstOf(input.otherPlots, 6)}.`;
       const way = "Only the person can replace them, and is asked first; or name another folder.";
       todo(form, `${text} ${way}`, `Other plots in ${posix.dirname(other)}/`);
     }
