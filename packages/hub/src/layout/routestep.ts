@@ -366,9 +366,14 @@ export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }
     : null;
 }
 
-/** Where the step has drawn nothing, the same call would only come as far again. */
-const lateNote = (late: RouteStepResult["failed"], hasDrawn: boolean) =>
-  `Left open, as the step’s time was over before all ways were tried for them (call route_step ${hasDrawn ? "again" : "for these nets alone"}): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
+function lateNote(late: RouteStepResult["failed"], nets: readonly string[], hasDrawn: boolean): string {
+  // Where the step has drawn nothing, the same call would only come as far again.
+  const isPart = unique(late.map(({ net }) => net)).length < nets.length;
+  const fewer = isPart ? "for these nets alone" : nets.length > 1 && "with fewer nets";
+  const way = hasDrawn ? "again" : fewer;
+  const links = late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ");
+  return `Left open, as the step’s time was over before all ways were tried for them${way ? ` (call route_step ${way})` : ""}: ${links}.`;
+}
 
 function overBudgetNote(over: readonly RoutedConnection[], budget: number): string {
   const ways = over.map(({ net, from, to, vias, fewer }) => {
@@ -405,7 +410,7 @@ const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
 export function routeNotes(
-  { id, title, viaBudget }: RoutingStep,
+  { id, title, nets, viaBudget }: RoutingStep,
   { routed, failed, ripped }: RouteStepResult,
 ): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
@@ -451,7 +456,7 @@ export function routeNotes(
         ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`
         : [],
     ),
-    ...(late.length > 0 ? [lateNote(late, routed.length > 0)] : []),
+    ...(late.length > 0 ? [lateNote(late, nets, routed.length > 0)] : []),
     ...tried.map((each) => `Not drawn: ${undrawnText(each)}.`),
   ];
 }

@@ -863,8 +863,13 @@ it("tells and draws what the router found", () => {
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   // The same call would come no farther.
-  const [, late] = routeNotes(namedStep(["X", "Y", "Z"], [], null), { ...result, routed: [] });
-  expect(late).toMatch(/\(call route_step for these nets alone\): Y /);
+  const lateOf = (...nets: string[]) => {
+    const failed = result.failed.filter(({ net }) => nets.includes(net));
+    return routeNotes(namedStep(nets, [], null), { ...result, routed: [], failed })[1];
+  };
+  expect(lateOf("X", "Y", "Z")).toMatch(/tried for them \(call route_step for these nets alone\): Y /);
+  expect(lateOf("Y", "Z")).toMatch(/tried for them \(call route_step with fewer nets\): Y /);
+  expect(lateOf("Y")).toMatch(/tried for them: Y /);
   const short: RoutedConnection[] = [
     { ...line, net: "D+", apart: "first", single: 3.2, across: ["U1.1", "J1.1"], closes: ["J1.4 (VBUS)"] },
     { ...line, net: "D-", length: 6.25, apart: "second", single: 4.45 },
