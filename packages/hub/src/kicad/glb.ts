@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { addFile, openFile, renameRetry } from "../files.js";
+import { addFile, openFile, renameRetry, scratchRm } from "../files.js";
 import { placesOf } from "../library/models.js";
 import { kicadVariables } from "../library/tables/read.js";
 import { MB } from "../run.js";
@@ -122,8 +122,11 @@ export class GlbCache {
     ahead?: AbortSignal,
   ): Promise<string | null> {
     const before = await modelKey(kicad, board, variant);
-    await mkdir(this.dir, { recursive: true });
-    const temporary = `${file}.${process.pid}.tmp.glb`;
+    // KiCad first writes "$tempfile$.glb" beside the output, whatever that is called (9.0.2 and 10.0.6): in one folder, two
+    // exports would spoil each other's model, or swap them.
+    const folder = `${file}.${process.pid}.tmp`;
+    await mkdir(folder, { recursive: true });
+    const temporary = join(folder, "board.glb");
     try {
       const args = ["pcb", "export", "glb", ...ARGS[variant], "-o", temporary];
       const options = { timeoutMs: 600_000, maxBuffer: 16 * MB, signal: ahead, lowPriority: ahead !== undefined };
@@ -135,7 +138,7 @@ export class GlbCache {
       if ((await modelKey(kicad, board, variant)) !== before) return null;
       await renameRetry(temporary, file);
     } finally {
-      await rm(temporary, { force: true });
+      await rm(folder, scratchRm());
     }
     await this.prune();
     return file;

@@ -184,10 +184,17 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   await models.get(pcb);
   expect(once.runs()).toBe(4);
 
-  const killed = await kicadThat(`kicad-cli "$@"; truncate -s -1 ${join(home, "half")}/*.tmp.glb; exit 137`);
+  const killed = await kicadThat(`kicad-cli "$@"; truncate -s -1 ${join(home, "half")}/*.tmp/*.glb; exit 137`);
   const half = new GlbCache(join(home, "half"), async () => killed.kicad);
   await expect(half.get(pcb, "shell")).rejects.toThrow("3D export failed");
   expect(readdirSync(half.dir)).toEqual([]);
+
+  // KiCad would write them both through one file, beside what it is told to write.
+  const dirs = join(home, "output-folders");
+  const noted = await kicadThat(`shift $(($# - 2)); dirname "$1" >> ${dirs}; exit 1`);
+  const apart = new GlbCache(join(home, "apart"), async () => noted.kicad);
+  await Promise.allSettled([apart.get(pcb, "shell"), apart.get(pcb, "full")]);
+  expect(new Set(readFileSync(dirs, "utf8").trim().split("\n")).size).toBe(2);
 
   const always = await kicadThat(`echo >> ${pcb}`);
   await expect(new GlbCache(join(home, "glb"), async () => always.kicad).get(pcb, "shell")).rejects.toThrow(
