@@ -1,9 +1,10 @@
-import { Sphere, Vector3 } from "three";
+import { BoxGeometry, Group, Mesh, MeshStandardMaterial, Sphere, Vector3 } from "three";
 import { expect, test } from "vitest";
 import { exaggeratedZ, stackExaggeration } from "../../src/lib/em-stack.js";
 import type { Mark } from "../../src/lib/marks.js";
 import { drawMarks, type Overlay } from "../../src/viewer/draw-marks.js";
 import { ImageCache } from "../../src/viewer/ImageCache.js";
+import { cutAtEdge } from "../../src/viewer/three/edge.js";
 import { Orbit } from "../../src/viewer/three/orbit.js";
 
 test("a picture is fetched once, closed when no mark shows it, and asked for again after a failure", async () => {
@@ -20,6 +21,28 @@ test("a picture is fetched once, closed when no mark shows it, and asked for aga
   expect([cache.get("a") !== null, cache.get("late")]).toEqual([true, null]);
   cache.keep(["bad"]);
   expect(log).toEqual(["load a", "load late", "load bad", "arrived", "close late", "close a", "load bad"]);
+});
+
+test("a castellated board's pads end at its edge in 3D, and its connectors don't", () => {
+  const scene = new Group();
+  for (const name of ["a_PCB", "a_pad", "USB_C"])
+    scene.add(Object.assign(new Mesh(new BoxGeometry(20, 1, 10), new MeshStandardMaterial()), { name }));
+  scene.position.set(100, 0, 50);
+  cutAtEdge(scene, ({ name }) => name);
+  const shows = (x: number, z: number) =>
+    scene.children.map((mesh) =>
+      ((mesh as Mesh<BoxGeometry, MeshStandardMaterial>).material.clippingPlanes ?? []).every(
+        (plane) => plane.distanceToPoint(new Vector3(x, 0, z)) >= 0,
+      ),
+    );
+  expect(shows(109, 46)).toEqual([true, true, true]);
+  for (const [x, z] of [
+    [111, 50],
+    [89, 50],
+    [100, 56],
+    [100, 44],
+  ] as const)
+    expect(shows(x, z)).toEqual([true, false, true]);
 });
 
 test("the 3D camera snaps and turns at its distance, and keeps its place without perspective", () => {

@@ -15,6 +15,7 @@ import {
 } from "three";
 import { RoomEnvironment } from "three/addons/environments/RoomEnvironment.js";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { cutAtEdge } from "./edge.js";
 import { glbJson, tuneMaterials } from "./materials.js";
 import { merged } from "./merge.js";
 import { Orbit, type SceneControls } from "./orbit.js";
@@ -34,7 +35,11 @@ export interface BoardScene {
 export function createBoardScene(container: HTMLElement): BoardScene | null {
   const renderer = createRenderer(container, "Board in 3D");
   if (!renderer) return null;
-  Object.assign(renderer, { toneMapping: ACESFilmicToneMapping, toneMappingExposure: 1.05 });
+  Object.assign(renderer, {
+    toneMapping: ACESFilmicToneMapping,
+    toneMappingExposure: 1.05,
+    localClippingEnabled: true,
+  });
   // The light stands still, so the shadows are made once for each model.
   Object.assign(renderer.shadowMap, { enabled: true, type: PCFShadowMap, autoUpdate: false });
 
@@ -81,6 +86,7 @@ export function createBoardScene(container: HTMLElement): BoardScene | null {
       const { scene: parsed, parser } = await new GLTFLoader().parseAsync(bytes, "");
       if (number !== loads || signal.aborted) return;
       tuneMaterials(json, parsed, (material) => parser.associations.get(material)?.materials);
+      cutAtEdge(parsed, (mesh) => json.meshes?.[parser.associations.get(mesh)?.meshes ?? -1]?.name);
       const first = !model;
       if (model) discard(model);
       scene.add((model = merged(parsed)));

@@ -3,6 +3,7 @@
 import { type Material, Mesh, MeshStandardMaterial, type Object3D, SRGBColorSpace } from "three";
 
 export interface GlbJson {
+  meshes?: { name?: string }[];
   materials?: { pbrMetallicRoughness?: { metallicFactor?: number } }[];
 }
 
