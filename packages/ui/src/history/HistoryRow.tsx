@@ -55,7 +55,7 @@ export function HistoryRow(props: HistoryRowProps) {
                 aria-expanded={unfolded}
                 onClick={() => onUnfolded(!unfolded)}
               >
-                {steps.length}
+                {steps.filter(({ number }) => number > 0).length}
                 <Chevron />
               </button>
             )}

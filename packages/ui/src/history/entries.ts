@@ -121,6 +121,8 @@ export const isAsNow = (project: ProjectState, { commit, tree }: Pick<DesignVers
 
 export interface StepEntry {
   id: string;
+  /** Among the steps that the row counts; 0 for what others did while the chat worked. */
+  number: number;
   title: string;
   tip: string;
   version: DesignVersion;
@@ -296,6 +298,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
   const whole =
     own.length === 0 || steps.some(({ others }) => others?.some(({ path, unsure }) => unsure && own.includes(path)));
+  const counted = own.length > 0 ? steps.filter((step) => ownFiles([step]).length > 0) : steps;
   const id = replyVersion(chat.id, turnId);
   const asked = reply.request ? clipLine(reply.request, TITLE_LENGTH) : plural(paths.length, "file");
   const title = own.length > 0 ? asked : byOthers(steps);
@@ -337,7 +340,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       turn.steps.length > 1
         ? steps.map((step, i) => {
             const uncalled = atWork || i < steps.length - 1 ? changedText(step) : "End of reply";
-            return stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at, uncalled);
+            return stepEntry(step, counted.indexOf(step) + 1, reply, steps[i - 1]?.commit ?? turn.base!, at, uncalled);
           })
         : undefined,
     ...(!atWork && back),
@@ -370,11 +373,12 @@ function stepEntry(
   const what = call ? activityWords(call.name, call.input) : isOwn ? uncalled : byOthers([step]);
   return {
     id,
-    title: `${number} · ${what}`,
+    number,
+    title: number > 0 ? `${number} · ${what}` : what,
     tip: [...(call ? [toolTitle(call.name, call.input)] : []), ...pathsOf(files)].join("\n"),
     version: {
       id,
-      name: clipLine(`Step ${number} · ${what}`, NAME_LENGTH),
+      name: clipLine(number > 0 ? `Step ${number} · ${what}` : what, NAME_LENGTH),
       commit,
       before,
       at,
