@@ -6,7 +6,7 @@ import { countFaults, type Finding, netIn } from "@gavrovesk/protocol/kicad/repo
 import { agentReady } from "@gavrovesk/protocol/setup";
 import { entryOf, type HubState, type ThreadMode } from "@gavrovesk/protocol/state";
 import { endPlaces } from "@gavrovesk/protocol/swap";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { joined, messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -15,7 +15,7 @@ import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
 import type { Work } from "../history/work.js";
 import { useActions, useStable } from "../kit.js";
-import { nextVersionName } from "../lib/history.js";
+import { nextVersionName, shortDate } from "../lib/history.js";
 import { baseName } from "../lib/os.js";
 import { refusalText } from "../lib/text.js";
 import { openInKicad, REDO_LABEL } from "../lib/turns.js";
@@ -177,20 +177,39 @@ export function useHistoryActions(shell: Shell) {
   const client = useClient();
   const send = useSend(shell);
   const projectId = place.projectId ?? "";
-  /** Other rows than the newest may hold the same, too. */
-  const restoreDocument = (name: "brief" | "layout", commit: string | null) =>
+  const restoreDocument = (name: "brief" | "layout", commit: string | null, undo = false) =>
     toasts.runToasted(async () => {
-      const rev = place.project?.[name]?.rev;
-      const restored = await client.request(`${name}.restore`, { projectId, commit });
-      if (commit !== null && restored.rev === rev)
-        toasts.show({ text: `The ${name === "brief" ? "Brief" : name} is as it was then` });
+      const cardIn = ({ projects }: HubState) => entryOf(projects, projectId)?.[name];
+      const known = cardIn(client.snapshot.state)?.rev;
+      const { rev } = await client.request(`${name}.restore`, { projectId, commit });
+      // What can't be read, or is gone, is asked about on the stage itself, and has no way back.
+      if (commit === null) return;
+      // Other rows than the newest may hold the same, too.
+      if (rev === known) return toasts.show({ text: `The ${name === "brief" ? "Brief" : name} is as it was then` });
+      const log = cardIn(client.snapshot.state)?.log ?? [];
+      const to = log.find(({ after }) => after === commit);
+      const before = log.findLast((revision) => revision.rev < rev)?.after;
+      const back = { label: undo ? "Redo" : "Undo", run: () => restoreDocument(name, before!, !undo) };
+      const what = `${name === "brief" ? "Brief" : "Layout"}${to ? ` rev ${to.rev} · ${shortDate(to.at)}` : ""}`;
+      toasts.show({
+        text: `${undo ? "Undone" : "Restored"} · ${what}`,
+        action: before ? back : undefined,
+        inHistory: true,
+        // The hub may note on a layout at once how far the board has come with it.
+        holds: (state) => !cardIn(state)?.log.some((later) => later.rev > rev && later.source !== "board"),
+      });
     });
   const actions = useActions({
     restore: (commit: string, threadId: string | null = null, undo = false, after?: string | null) =>
       restores.runRestore({ projectId, commit, threadId, undo, after }),
     restoreBrief: (commit: string | null) => restoreDocument("brief", commit),
     restoreLayout: (commit: string | null) => restoreDocument("layout", commit),
-    restoreSetup: (id: string) => send("sim.restore", { projectId, id }),
+    restoreSetup: (id: string) =>
+      toasts.runToasted(async () => {
+        const setup = place.project?.sim?.removed?.find((removed) => removed.id === id);
+        await client.request("sim.restore", { projectId, id });
+        toasts.show({ text: `Restored · ${joined([id, setup?.name], " ")}`, inHistory: true });
+      }),
     checkpoint: (name: string, commit?: string | null) => send("history.checkpoint", { projectId, name, commit }),
     removeCheckpoint: (checkpointId: string) => send("history.removeCheckpoint", { projectId, checkpointId }),
     /** A name for a new revision's folder that none beside the project's has, as far as that can be told. */

@@ -215,6 +215,11 @@ test("a past revision and a broken file are read-only, and both can be restored"
   await button(revision, "Restore").click();
   await expect.poll(editable).toBe(true);
   expect(onDisk().summary.text).toBe("First.");
+  const toast = (text: RegExp) => page.locator(".toast", { hasText: text });
+  await button(toast(/^Restored · Brief rev 1 · /), "Undo").click();
+  await button(toast(/^Undone · Brief rev 2 · /), "Redo").click();
+  await toast(/^Restored · Brief rev 3 · /).waitFor();
+  expect(onDisk().summary.text).toBe("First.");
 
   writeFileSync(file, "{");
   await page.getByText("brief.json invalid").waitFor();
