@@ -30,7 +30,7 @@ import { bareLengths, hasFullTabs, kikitPreset, type Preset, unknownKeys } from 
 import type { BoardReading } from "./reading.js";
 import { panelName } from "./settings.js";
 import { exactSha } from "./source.js";
-import { BITTEN, PIECES } from "./tabs.js";
+import { BENT, BITTEN, PIECES } from "./tabs.js";
 
 export const JOBS = import.meta.resolve("./jobs.js");
 
@@ -269,7 +269,7 @@ async function refill(build: Build): Promise<void> {
   build.record.findings.push(veskFinding("F-zones", "built", "warning", text));
 }
 
-const PLANNED: ReadonlySet<string | null> = new Set(["P-40", "F-tabs", BITTEN, PIECES]);
+const PLANNED: ReadonlySet<string | null> = new Set(["P-40", "F-tabs", BENT, BITTEN, PIECES]);
 
 async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;

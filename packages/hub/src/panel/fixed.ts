@@ -40,8 +40,21 @@ export function bittenBy(facts: PanelFacts, settings: PanelSettings, tab: Placed
 /** The quarter turns that bring an edge to the top. */
 const TO_TOP: Record<Edge, number> = { top: 0, right: 90, bottom: 180, left: 270 };
 
+/** Whether a tab's mouse bites, given in their order, turn a corner: it can't be broken off along a line. */
+export function isBent(places: readonly Point[]): boolean {
+  const ways = places.slice(1).map(([x, y], i) => Math.atan2(y - places[i]![1], x - places[i]![0]));
+  return ways.some((way) => Math.cos(way - ways[0]!) < COS_BENT);
+}
+
+/** Bites that turn by more than 75° follow a corner or a step, and no arc or blunt corner. */
+const COS_BENT = Math.cos((75 * Math.PI) / 180);
+
 /** The middles of a tab's mouse bites: evenly spread from end to end, as near to each other as the pitch allows. */
-function bitePlaces({ outline, centre }: PanelFacts, { cuts }: PanelSettings, { edge, at, width }: PlacedTab): Point[] {
+export function bitePlaces(
+  { outline, centre }: PanelFacts,
+  { cuts }: PanelSettings,
+  { edge, at, width }: PlacedTab,
+): Point[] {
   const turn = TO_TOP[edge];
   const ring = outline
     .toSorted((a, b) => Math.abs(signedArea(b)) - Math.abs(signedArea(a)))[0]
@@ -54,8 +67,8 @@ function bitePlaces({ outline, centre }: PanelFacts, { cuts }: PanelSettings, { 
     -Math.sign(signedArea(ring)) * cuts.offset,
   );
   const length = lineLength(line);
-  const apart = length / Math.max(1, Math.floor(length / cuts.pitch));
-  return [...placesOn(line, apart), line.at(-1)!].map((place) => {
+  const gaps = Math.max(1, Math.floor(length / cuts.pitch));
+  return [...placesOn(line, length / gaps).slice(0, gaps), line.at(-1)!].map((place) => {
     const [x, y] = turned(place, (360 - turn) % 360);
     return [x + centre[0], y + centre[1]];
   });

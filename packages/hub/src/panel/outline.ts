@@ -16,9 +16,10 @@ import { bitesByTab } from "./copies.js";
 import { copyAngle, hasRail, railGap, turned } from "./edges.js";
 import type { PanelFacts } from "./facts.js";
 import { boardNames, Findings, figure, mm } from "./findings.js";
+import { isBent } from "./fixed.js";
 import { panelSize } from "./plan.js";
 import { hasFullTabs } from "./preset.js";
-import { PIECES, tellPieces, tellTabs } from "./tabs.js";
+import { BENT, PIECES, tellPieces, tellTabs } from "./tabs.js";
 import { uncut, vCutEnds } from "./vcuts.js";
 
 /** A square's side in mm. A panel that would take more squares than the most gets larger ones. */
@@ -33,9 +34,6 @@ const OFF_SIDE = 0.2;
 
 /** So far inside a corner, in mm both ways, a board with a rounding worth a word is open. */
 const NEAR_CORNER = 0.15;
-
-/** Bites that turn by more than 75° follow a corner or a step, and no arc or blunt corner. */
-const COS_BENT = Math.cos((75 * Math.PI) / 180);
 
 /** So far on either side of the edge it is clear which is the board's, in mm. */
 const PAST_EDGE = 0.3;
@@ -188,8 +186,7 @@ function planSquares(
 function biteRows(footprints: readonly FootprintInfo[]): BiteRow[] {
   return bitesByTab(footprints).map((row) => {
     const holes = row.toSorted((a, b) => naturalOrder(a.reference, b.reference)).map(({ at }) => at);
-    const ways = holes.slice(1).map(([x, y], i) => Math.atan2(y - holes[i]![1], x - holes[i]![0]));
-    return { ...boxOf(holes), bent: ways.some((way) => Math.cos(way - ways[0]!) < COS_BENT) };
+    return { ...boxOf(holes), bent: isBent(holes) };
   });
 }
 
@@ -393,7 +390,7 @@ function tellBent(out: Findings, rows: readonly BiteRow[]): void {
   const bent = rows.filter(({ bent }) => bent).map((row) => `(${placeWords(centreOf(row))})`);
   if (bent.length > 0)
     out.add(
-      "F-outline",
+      BENT,
       `Tabs across corners · ${bent.length}`,
       `A tab lies across a corner of a board’s edge and can’t be broken off along a line, at ${firstOf(bent, 8)}: clear-edge tabs keep to straight edges.`,
     );

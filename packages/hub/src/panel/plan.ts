@@ -12,8 +12,8 @@ import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type RimItem, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
-import { bittenBy, fixedTabs } from "./fixed.js";
-import { BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
+import { bitePlaces, bittenBy, fixedTabs, isBent } from "./fixed.js";
+import { BENT, BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -329,6 +329,8 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
   return { ...plan, boards: tellHeld(out, facts, settings, plan.placed, inTheWay) };
 }
 
+const OTHERWISE = "Give them another number or width, or take tabs “Auto”, which keep off.";
+
 function fixedTabFindings(out: Findings, facts: PanelFacts, settings: PanelSettings): void {
   const tabs = fixedTabs(facts, settings);
   const met = (kind: RimItem["kind"], clearance = 0) =>
@@ -350,9 +352,15 @@ function fixedTabFindings(out: Findings, facts: PanelFacts, settings: PanelSetti
     const names = sortedNames(new Set(fresh.map(({ name }) => name)));
     for (const name of names) told.add(name);
     const edges = allOf(EDGES.filter((edge) => fresh.some((item) => item.edge === edge)));
-    const way = "Give them another number or width, or take tabs “Auto”, which keep off.";
-    out.add(rule, `${short}: ${fewOf(names)}`, `${text}: ${firstOf(names, 8)} (${edges}). ${way}`, severity);
+    out.add(rule, `${short}: ${fewOf(names)}`, `${text}: ${firstOf(names, 8)} (${edges}). ${OTHERWISE}`, severity);
   };
+  const bent = unique(tabs.flatMap((tab) => (isBent(bitePlaces(facts, settings, tab)) ? [tab.edge] : [])));
+  if (bent.length > 0)
+    out.add(
+      BENT,
+      `Tabs across corners (${bent.join(", ")})`,
+      `Fixed tabs lie across corners of the board’s edge (${allOf(bent)}) and can’t be broken off along a line. ${OTHERWISE}`,
+    );
   tell(met("copper"), BITTEN, "Mouse bites in copper", "The fixed tabs have mouse bites in copper", "error");
   tell(
     met("copper", COPPER_CLEARANCE),

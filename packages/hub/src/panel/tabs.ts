@@ -74,6 +74,9 @@ export function planTabs(
 /** The rule by which mouse bites in copper are told of. */
 export const BITTEN = "F-bites";
 
+/** The rule by which tabs are told of that lie across a corner. */
+export const BENT = "F-corners";
+
 /** `places` are those of the tabs of each copy on the panel, from its middle; `obstacles` keep others off. */
 export function tellTabs(
   out: Findings,

@@ -118,7 +118,7 @@ it("tells what fixed tabs would be drilled into", () => {
   const inside = [part("R2", "2 9.5", ["A", "0 0"]), track("A", "20 0.5", "28 8")];
   const board = panelFacts(boardOf(notched, ...inside), "amp");
   const { findings } = planPanel(board, settings({ ...BARE, rails: { type: "frame" }, tabs: { type: "fixed" } }), JLC);
-  expect(findings.map(({ short }) => short)).toEqual(["Mouse bites in copper: R2"]);
+  expect(findings.map(({ short }) => short)).toEqual(["Tabs across corners (left)", "Mouse bites in copper: R2"]);
 });
 
 it("takes a project that KiCad has only written anew for the same", () => {
