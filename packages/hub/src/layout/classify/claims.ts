@@ -40,6 +40,7 @@ import {
   isUnnamed,
   kicadName,
   ownName,
+  PORT,
   pinFn,
   pinType,
   pinWord,
@@ -79,8 +80,6 @@ const LOAD_SUPPLY = /^V(?:M|MM|MOT|BB)[AB]?\d?$/i;
 const LOAD_PIN = /^(?:[AB]?OUT[AB]?\d*[AB]?|O[AB]\d)$/i;
 /** A thermistor or a potentiometer. */
 const VARIES: ReadonlySet<string> = new Set(["TH", "RT", "NTC", "RV"]);
-/** A controller's port, which can read a voltage but need not: P0.31/AIN7, PA3/ADC3. */
-const PORT_PIN = /^(?:P[A-Z]?\d|R[A-G]\d|(?:GP)?IO\d)/i;
 const ANALOG_NAME = /_(?:SENSE|FB)$/i;
 const USB_PIN = /^(?:USB_)?D[-+]$/i;
 
@@ -401,7 +400,8 @@ function asClock({ name, nodes }: NetlistNet): Claim | null {
 
 function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
   const pin = icPin(net, ANALOG_PIN);
-  if (pin && (!fnMatches(pin, PORT_PIN) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
+  // A port can read a voltage but need not: P0.31/AIN7, PA3/ADC3.
+  if (pin && (!fnMatches(pin, PORT) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);
   if (isUnnamed(own)) return null;
   if (isDivided(net, t) && RAIL_NAME.test(own)) return plain("analog", "medium", `${own}, divided by resistors`);

@@ -51,7 +51,7 @@ export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp
     .some((use) => use !== "" && pattern.test(use));
 
 /** A processor's pin that its program may give any task: GPIO4, IO12, PB7, P0.13, RA5. */
-export const PORT = /^(?:GP|GPIO|IO|P[A-K]?|PT[A-E]|R[A-G])_?\d/i;
+export const PORT = /^(?:GP|GPIO|IO|P[A-L]?|PT[A-E]|R[A-G])_?\d/i;
 
 /** A chip's inputs and references that are slow, and tell a voltage. */
 export const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
