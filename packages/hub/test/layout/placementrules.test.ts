@@ -467,17 +467,23 @@ describe("Placement", () => {
       part("C1", "0 3", ["VIN", "-2 0"], ["GND", "0 0"]),
       part("L1", "-7 0", ["SW", "0 0"]),
     ];
-    const corners = ["0 3", "6 3", "6 0", "0 0", "0 1.5"];
-    const round = corners.slice(1).map((to, i) => track("GND", corners[i]!, to));
-    const said = (...more: string[]) => {
+    const said = (far: number, ...more: string[]) => {
+      const corners = ["0 3", `${far} 3`, `${far} 0`, "0 0", "0 1.5"];
+      const round = far > 0 ? corners.slice(1).map((to, i) => track("GND", corners[i]!, to)) : [];
       const board = boardOf(...parts, ...round, via("GND", "0 1.5"), ...more);
       return check("placement", { netlist, board }, { classes }).said(504, 506);
     };
-    expect(said()).toEqual([
+    expect(said(6)).toEqual([
       "info C1: C1's ground pad: the nearest ground via is 16.0 mm away by copper.",
       "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but 14.7 mm by copper: join them directly, or lead each to the plane by a via beside it.",
     ]);
-    expect([said(via("GND", "1 3")), said(track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
+    expect(said(30)).toEqual([
+      "info C1: C1's ground pad: the nearest ground via is 1.5 mm away, but copper leads to none within 20 mm.",
+      "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but no copper joins them within 24 mm: join them directly, or lead each to the plane by a via beside it.",
+    ]);
+    // Nothing is drawn to them yet.
+    expect(said(0)).toEqual([]);
+    expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
   });
 
   it("measures from copper to copper, as the middles of large pads can't come near", () => {

@@ -2,7 +2,7 @@
 // drawn: a track may part a pad from the via that stands next to it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { NetItem } from "@gavrovesk/kicad/connectivity";
+import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
@@ -10,7 +10,7 @@ import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
-import { kindsOf, type PlacementFacts } from "./placed.js";
+import { kindsOf, type PlacementFacts, pinName } from "./placed.js";
 import { copperWays, shortestWay } from "./routing/ways.js";
 import { copperByNet, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
@@ -28,6 +28,7 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
   // A chip's own holes below it lead down as well.
   const holes = [...padsByNet(board)].flatMap(([net, pads]) => (t.isGround(net) ? pads.filter(isDrilled) : []));
   const ways = [...vias.map(({ points }) => points[0]!), ...holes.map((hole) => hole.at)];
+  const isDrawn = drawnPads(board);
   for (const { ref, role } of roles) {
     const isCapacitor =
       role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
@@ -37,14 +38,25 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     const reach = LOOKED_FOR * max;
     const way = shortestWay(copperWays(board, ground.net), at, reach);
     const isReached = Number.isFinite(way);
-    // Where no copper leads to one yet, what counts is whether there is one.
-    const d = isReached
-      ? way
-      : ways.reduce((least, way) => Math.min(least, distance(at, way)), Number.POSITIVE_INFINITY);
-    const how = isReached ? " by copper" : `, and copper leads to none within ${reach} mm`;
-    if (d > max)
+    const isLost = !isReached && isDrawn(ground.net, pinName(ground));
+    // Before a pad's first copper is drawn, what counts is whether there is a via.
+    const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
+    const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
+    if (d > max || isLost)
       out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at });
   }
+}
+
+/** Tells the pads of a net, as REF.PIN, that a track, a via or a pour has reached. */
+function drawnPads(board: BoardFile): (net: string, pad: string) => boolean {
+  const drawn = new Map<string, ReadonlySet<string>>();
+  return (net, pad) => {
+    const islands = drawn.has(net) ? [] : (islandsByNet(board, [net]).get(net) ?? []);
+    const led = islands.filter((items) => items.some(({ kind }) => kind !== "pad")).flat();
+    const own = drawn.get(net) ?? new Set(led.map(({ id }) => id));
+    drawn.set(net, own);
+    return own.has(pad);
+  };
 }
 
 /**
@@ -53,6 +65,7 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
  */
 export function hotLoopReturns(out: Verdicts, board: BoardFile, { rows, roles }: PlacementFacts) {
   const { warn } = rule("LW-505").params;
+  const isDrawn = drawnPads(board);
   const hot = new Set(roles.flatMap(({ ref, role }) => (role === "hot-loop" ? ref : [])));
   for (const { chip, back, cap, ground } of nearestReturns(hotReturns(board, kindsOf(rows)))) {
     if (!hot.has(cap)) continue;
@@ -62,8 +75,11 @@ export function hotLoopReturns(out: Verdicts, board: BoardFile, { rows, roles }:
     const beside = shortestWay(waysFrom, ground.at, LOOKED_FOR * warn, isBack);
     const down = [ground, back].map(({ at }) => shortestWay(waysFrom, at, LOOKED_FOR * warn));
     const way = Math.min(beside, straight + sum(down));
-    if (way <= Math.max(warn, 2 * straight) || !Number.isFinite(way)) continue;
-    const text = `${chip.reference}'s hot loop: its ground and ${cap}'s are ${tenths(straight)} apart, but ${tenths(way)} by copper: join them directly, or lead each to the plane by a via beside it.`;
+    const isReached = Number.isFinite(way);
+    const ends = [`${chip.reference}.${back.number}`, `${cap}.${ground.number}`];
+    if (isReached ? way <= Math.max(warn, 2 * straight) : !ends.every((pad) => isDrawn(ground.net!, pad))) continue;
+    const long = isReached ? `${tenths(way)} by copper` : `no copper joins them within ${LOOKED_FOR * warn} mm`;
+    const text = `${chip.reference}'s hot loop: its ground and ${cap}'s are ${tenths(straight)} apart, but ${long}: join them directly, or lead each to the plane by a via beside it.`;
     out.hit("LW-506", chip.reference, text, { about: `return from ${cap}`, at: ground.at });
   }
 }
