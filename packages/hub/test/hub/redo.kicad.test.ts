@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { readSupplies } from "@gavrovesk/hub/hub/restore/again";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
 import { demo, give, R9, text, withValue, working } from "./undoing.js";
@@ -42,6 +43,17 @@ it("tells no net as undriven again for which KiCad names another of its power sy
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({
     errors: [expect.stringContaining("Symbol R9 Pin 2")],
   });
+});
+
+it("tells supplies apart that have one reference", async () => {
+  const { root } = await demo("pic_programmer");
+  const file = "pic_programmer.kicad_sch";
+  const sheet = join(root, file);
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/#PWR\d+/g, "#PWR?"));
+  const supplies = await readSupplies(root, { pro: "pic_programmer.kicad_pro", sch: file, pcb: null }, [file]);
+  // By the pins that KiCad's ERC names.
+  const pins = ["6d662ca4-8a2e-436c-867e-2ebb486e7418", "83b19043-4b7c-457b-91a8-704712eeac34"];
+  expect(pins.map((pin) => supplies.get(pin))).toEqual(["GND", "VPP"]);
 });
 
 it("tells an error of the person's own that comes back with the Undo of a reply that mended it", async () => {

@@ -1,7 +1,8 @@
 // The errors that come back when the design goes back, to a version or by one change. It had them once before, but nobody may
 // remember, and what it had then is not held against an Undo.
 
-import { instanceRefs, properties } from "@gavrovesk/kicad/schematic";
+import { childrenOf } from "@gavrovesk/kicad/cst";
+import { instanceRefs, properties, uuidOf } from "@gavrovesk/kicad/schematic";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { listsFullOpens, opened } from "../../design/pcbedit/findings.js";
@@ -77,7 +78,7 @@ async function undrivenNets(kicad: Kicad, root: string, design: Design, findings
   const nets = isOfPart ? pinNets(await drawnIn(kicad, root, design)) : new Map<string, string>();
   return findings.map((finding) => {
     const [ref, pin] = pinOf(finding) ?? [];
-    const net = ref && (supplies.get(ref) ?? nets.get(`${ref}.${pin}`));
+    const net = ref && (supplies.get(finding.items[0]!.uuid ?? "") ?? nets.get(`${ref}.${pin}`));
     return net ? { ...finding, items: [{ ...finding.items[0]!, description: `Net ${net}`, uuid: null }] } : finding;
   });
 }
@@ -87,7 +88,7 @@ async function suppliesOf(root: string, design: Design): Promise<ReadonlyMap<str
   return "error" in sheets ? new Map() : inThread(import.meta.url, readSupplies, [root, design, sheets]);
 }
 
-/** The net that each power symbol names. Threads call it. */
+/** The net that each power symbol names, by its pins' uuids: several may have one reference. Threads call it. */
 export async function readSupplies(
   folder: string,
   design: Design,
@@ -95,11 +96,10 @@ export async function readSupplies(
 ): Promise<ReadonlyMap<string, string>> {
   const { project } = await readSheets({ folder, design, sheets });
   const symbols = [...project.sheets.values()].flatMap((sheet) => sheet.symbols());
+  const supplies = symbols.filter((symbol) => instanceRefs(symbol).some(({ reference }) => reference.startsWith("#")));
   return new Map(
-    symbols.flatMap((symbol) =>
-      instanceRefs(symbol).flatMap(({ reference }) =>
-        reference.startsWith("#") ? [[reference, properties(symbol).get("Value") ?? ""] as const] : [],
-      ),
+    supplies.flatMap((symbol) =>
+      childrenOf(symbol, "pin").map((pin) => [uuidOf(pin), properties(symbol).get("Value") ?? ""] as const),
     ),
   );
 }
