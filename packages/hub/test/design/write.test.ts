@@ -353,6 +353,8 @@ describe("a hub that is killed", () => {
       expect(files["b.kicad_pcb"]).toMatch(/^b$/i);
       expect(files["d.kicad_sch"]).toMatch(/^d!?$/i);
       expect(files["new.kicad_sch"] ?? "NEW").toBe("NEW");
+      // Nor is a half-written file kept as one of the project's.
+      expect(Object.values(trash)).not.toContain("");
       expect(files["c.kicad_sch"] ?? trash["c.kicad_sch"]).toBe("c");
       return code === 0;
     };

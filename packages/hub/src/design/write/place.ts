@@ -10,12 +10,12 @@ import { loadExchange } from "./exchange.js";
 
 /**
  * What a hidden file beside a project file holds: "tmp" new bytes, "old" the file that was at the name, "off" a file
- * taken off the name; "lnk" is one of an earlier release. All have three letters, so a name that can be staged can also
- * be set aside.
+ * taken off the name. Until it is whole it is called "new"; "lnk" is one of an earlier release. All have three letters,
+ * so a name that can be staged can also be set aside.
  */
 export type Tag = "tmp" | "old" | "off";
 
-export const HIDDEN = /^\.(.+)\.vesk-(tmp|old|off|lnk)-[0-9a-f]{8}$/s;
+export const HIDDEN = /^\.(.+)\.vesk-(new|tmp|old|off|lnk)-[0-9a-f]{8}$/s;
 
 /** The names that this process made: their files belong to a write that runs, or that told of what it left. */
 export const OURS = new Set<string>();
@@ -76,9 +76,14 @@ function whereKnown(error: unknown): void {
   if (!UNKNOWN.has(codeOf(error) ?? "")) throw error;
 }
 
-/** Writes a new file and waits until it is on the disk. A file already at the path is an error. */
+/**
+ * Writes a new file and waits until it is on the disk. A file already at the path is an error. A hidden one gets its name
+ * last: whoever tidies up after a hub that was killed could not tell half a file from a whole one.
+ */
 export async function writeNew(path: string, data: string | Uint8Array, mode: number): Promise<void> {
-  const file = await open(path, "wx", mode);
+  const part = path.replace(/(?<=\.vesk-)(?:tmp|old|off)(?=-[0-9a-f]{8}$)/, "new");
+  OURS.add(basename(part));
+  const file = await open(part, "wx", mode);
   try {
     try {
       await file.writeFile(data);
@@ -88,8 +93,9 @@ export async function writeNew(path: string, data: string | Uint8Array, mode: nu
     } finally {
       await file.close();
     }
+    if (part !== path) await renameRetry(part, path);
   } catch (error) {
-    await rm(path, { force: true }).catch(() => {});
+    await rm(part, { force: true }).catch(() => {});
     throw error;
   }
 }

@@ -18,14 +18,15 @@ const SKIPPED = /(^|\/)(\.git|node_modules|\.gavrovesk\/(trash|history\.git))$/;
 
 /**
  * Call it before a project is watched. A file that was set aside returns to its name when the name is free and the write
- * was still under way, which its staged or taken-off file shows. A second name of a file that
- * is in its place goes, and all other hidden files go to the trash: left where they are, one could later bring back a file that the person has deleted. Writes of this process may run meanwhile, such as
- * those of another project in a folder of this one.
+ * was still under way, which its staged or taken-off file shows. A second name of a file that is in its place goes, and
+ * so does what was only half written. All other hidden files go to the trash: left where they are, one could later bring
+ * back a file that the person has deleted. Writes of this process may run meanwhile, such as those of another project in a
+ * folder of this one.
  */
 export async function recoverWrites(root: string): Promise<{ restored: string[]; trash: string | null }> {
   const trash = new Trash(trashOf(root));
   const restored: string[] = [];
-  const others: { file: string; path: string }[] = [];
+  const others: (Left & { path: string })[] = [];
   const folders = [""];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const left = new Map<string, Left[]>();
@@ -45,13 +46,13 @@ export async function recoverWrites(root: string): Promise<{ restored: string[];
         const old = await newest(files.filter(({ tag }) => tag === "old").map(({ file }) => file));
         if (old && (await placeAt(old, join(root, path)))) restored.push(path);
       }
-      others.push(...files.map(({ file }) => ({ file, path })));
+      others.push(...files.map((left) => ({ ...left, path })));
     }
   }
   // only now: on a full disk there may be no room for the trash
-  for (const { file, path } of others) {
+  for (const { file, tag, path } of others) {
     const id = await idAt(file);
-    if (same(id, await idAt(join(root, path)))) await rm(file);
+    if (id && (tag === "new" || same(id, await idAt(join(root, path))))) await rm(file);
     else if (id) await trash.keep(file, path);
   }
   return { restored: restored.sort(), trash: trash.folder };
