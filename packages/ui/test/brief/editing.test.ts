@@ -138,6 +138,24 @@ test("a second conflict answers the first one's caller, and Keep mine can confli
   expect([await second, sent.map(({ base }) => base)]).toEqual([{ saved: true, rev: 5 }, [1, 1, 3, 4]]);
 });
 
+test("Keep mine saves what the form shows by then, and nothing while that can't be saved", async () => {
+  const { doc, sent, answer } = openNote();
+  let text = "Mine";
+  doc.showForm("REQ-1", () => (text ? { op: "requirement", id: "REQ-1", text } : null));
+  const keep = async (typed: string) => {
+    const saved = doc.edit([{ op: "requirement", id: "REQ-1", text: "Mine", base: 1 }], undefined, true);
+    await answer(conflict("REQ-1", 2));
+    text = typed;
+    doc.keepMine();
+    return saved;
+  };
+  expect([await keep(""), sent.length]).toEqual([{ saved: false, theirs: false }, 1]);
+  const kept = keep("Mine, too");
+  await vi.runAllTimersAsync();
+  await answer({ ok: true, rev: 3 });
+  expect([await kept, sent.at(-1)]).toMatchObject([{ saved: true }, { text: "Mine, too", base: 2 }]);
+});
+
 test("an edit that meets no hub is told from a refused one, and its error goes when the hub is back", async () => {
   let failure: Error | null = null;
   const request = async () => {

@@ -150,9 +150,14 @@ export class BriefDocument {
   keepMine(): void {
     const { held } = this.state;
     if (!held) return;
-    const shown = held.ops.map((op) => (held.form && this.#forms.get(itemOf(op) ?? "")?.()) || op);
+    const shown = held.ops.flatMap((op) => {
+      const form = held.form ? this.#forms.get(itemOf(op) ?? "") : undefined;
+      return form ? (form() ?? []) : op;
+    });
     this.#set({ held: null });
-    held.answer(this.edit(onTopOf(held.conflicts, shown), held.was, held.form));
+    // What can't be saved as the form shows it stays there.
+    const isWhole = shown.length === held.ops.length;
+    held.answer(isWhole ? this.edit(onTopOf(held.conflicts, shown), held.was, held.form) : NOT_SAVED);
   }
 
   takeTheirs(): void {
