@@ -5,7 +5,6 @@ import {
   type Change,
   foundNothing,
   type Held,
-  isIdleRedo,
   overKicad,
   restoresInEffect,
   SOME,
@@ -472,6 +471,7 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
   if (!before || !after) return false;
   if (overKicad(project, after)?.gone) return true;
   if (project.tree !== null && project.tree === beforeTree) return true;
+  if (isIdle(project, restore)) return true;
   if (undid || files.every(({ path }) => TOLD_APART.test(path))) {
     const left = origins.tales().flatMap((tale) => tale.isLeft(restore) ?? []);
     if (left.length > 0) return !left.includes(true);
@@ -547,16 +547,11 @@ function redoOf(project: ProjectState, out: readonly TakenOut[], change: Change,
   return null;
 }
 
-function redoOfOne(
-  { restores, tree }: ProjectState,
-  restore: RestoreRecord,
-  change: Change,
-  mixed: boolean,
-): Redo | null {
+function redoOfOne(project: ProjectState, restore: RestoreRecord, change: Change, mixed: boolean): Redo | null {
+  const { restores } = project;
   const { to, before, after, undid, beforeTree, afterTree } = restore;
   if (!before || !after) return null;
-  // It had nothing to do, and would have nothing again.
-  if (restores.some((redo) => isIdleRedo(redo) && redo.undid === after && redo.afterTree === tree)) return null;
+  if (isIdle(project, restore)) return null;
   if (foundNothing(restore)) {
     const isThere = ({ files }: RestoreRecord) => change.inFiles(files.map(({ path }) => path)) !== 0n;
     const since = restores.slice(restores.indexOf(restore) + 1);
@@ -567,6 +562,10 @@ function redoOfOne(
   const more = !undid && (mixed || !fromEnd || !toStart);
   return { commit: before, after, ...(more && { more }) };
 }
+
+/** Whether to take a restore back had nothing to do in the design as it is, and would have nothing again. */
+const isIdle = ({ restores, tree }: ProjectState, { before, after }: RestoreRecord): boolean =>
+  restores.some((back) => foundNothing(back) && back.to === before && back.undid === after && back.afterTree === tree);
 
 /**
  * The restores since an Undo that found nothing to do, after which there may be something: others had changed the same

@@ -61,6 +61,8 @@ class Sheet {
   restore = (version: string) => this.#restore(version, {});
   takeBack = ({ before, after }: Change, partly = false) =>
     this.#restore(before!, { undo: true, partly, ...(after && { after }) });
+  /** As History brings back what an Undo took out. */
+  redo = ({ before, after }: Change) => this.#restore(before!, { after: after! });
 
   async #restore(to: string, request: RestoreRequest): Promise<Change> {
     this.#later();
@@ -189,4 +191,19 @@ it("takes no change for gone that others have gone on with, after an older versi
   await sheet.takeBack(other);
   await expect(sheet.takeBack(change)).rejects.toMatchObject({ code: "changed-since" });
   expect([sheet.values, sheet.placeOf(change)]).toEqual(["c00", "in"]);
+});
+
+it("offers no way back any more that has found nothing to do, until the design changes", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  await sheet.apply("b00");
+  const whole = await sheet.restore(first.after!);
+  const undo = await sheet.takeBack(first);
+  await sheet.takeBack(whole);
+  expect([sheet.values, sheet.offers(undo)]).toEqual(["b00", true]);
+  await sheet.redo(undo);
+  expect([sheet.values, sheet.offers(undo)]).toEqual(["b00", false]);
+  await sheet.apply("b0c");
+  expect(sheet.offers(undo)).toBe(true);
 });

@@ -262,7 +262,7 @@ export const restoresInEffect = (
 ): readonly RestoreRecord[] =>
   restores.filter((restore) => !overKicad(project, restore.after)?.gone && !isIdleRedo(restore));
 
-export const isIdleRedo = (restore: RestoreRecord): boolean =>
+const isIdleRedo = (restore: RestoreRecord): boolean =>
   restore.undid !== undefined && !restore.undo && foundNothing(restore);
 
 /** The files in which several changes can be told apart, and one be taken out alone. */
