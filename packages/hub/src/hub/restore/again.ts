@@ -104,7 +104,10 @@ export async function readSupplies(
   );
 }
 
-/** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
+/**
+ * To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. That it has
+ * open connections is no reason, as most boards do that somebody works on.
+ */
 async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
   const { root, design } = await hub.design(projectId);
   const errors = (await knownEither(root, design, kicad))?.findings.filter(isError) ?? [];
@@ -114,9 +117,10 @@ async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: stri
     projectId,
     before,
     [],
-    async (folder) => (await knownEither(folder, design, kicad)) ?? boardDrc(folder, design, kicad),
+    async (folder) =>
+      (await knownEither(folder, design, kicad)) ?? (errors.some(isDrcError) ? boardDrc(folder, design, kicad) : null),
   );
-  if (drcProblems(was).length > 0) return [];
+  if (!was || drcProblems(was).length > 0) return [];
   const isOpen = ({ source }: Finding) => source === "unconnected";
   const { fresh } = pipelines.compareFindings(was.findings, errors);
   return [
