@@ -8,9 +8,12 @@ import {
   edgePadErrors,
   type Finding,
   isLive,
+  netWithoutPad,
+  partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
@@ -28,6 +31,8 @@ export interface DesignFindings {
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
+  /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
+  noPads: { count: number; refs: readonly string[] };
   /** Open connections are among the DRC's errors. */
   open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
@@ -54,13 +59,15 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     sim.unrun(projectId),
     hub.em().then((em) => em.installStatus()),
   ]);
-  const conflicts = drc.filter(
-    (one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one),
-  ).length;
+  const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
+  const conflicts = unlike.filter((one) => netWithoutPad(one) === undefined).length;
+  const unpadded = unlike.filter(netWithoutPad);
+  const refs = sortedNames(unpadded.flatMap(({ items }) => items.flatMap((item) => partIn(item) ?? [])));
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
   const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
-  return { errors, conflicts, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
+  const noPads = { count: unpadded.length, refs };
+  return { errors, conflicts, noPads, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {

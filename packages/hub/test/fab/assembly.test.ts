@@ -383,6 +383,7 @@ describe("the order notes", () => {
     design: {
       errors: new Map(),
       conflicts: 0,
+      noPads: { count: 0, refs: [] },
       open: false,
       atEdge: null,
       analyses: [],
@@ -453,6 +454,7 @@ Before ordering
     const design = {
       errors,
       conflicts: 2,
+      noPads: { count: 0, refs: [] },
       open: true,
       atEdge,
       analyses,
@@ -518,6 +520,12 @@ Before ordering
     expect(orderNotes({ ...told, design: barred }).missing[9]).toEqual({
       text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
       short: "Needs EMerge: RF-2",
+    });
+    // No update of the board gives a footprint a pad.
+    const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };
+    expect(orderNotes({ ...told, design: unpadded }).missing[1]).toEqual({
+      text: "No pad for 1 pin of J701, though connected in the schematic: the footprint lacks it (Review). Choose another footprint, unless other pads of the part have the net.",
+      short: "No pad for 1 pin of J701 · Review",
     });
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     // The DRC's errors hold the open connections of the order files, too.

@@ -85,6 +85,15 @@ export const fullListsText = (types: readonly string[]): string =>
   `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;
 
 /**
+ * The net of a pin for which its part's footprint has no pad, empty for a pin without a net; undefined for all else that
+ * was found. KiCad writes "No pad found for pin M1 (GND) in schematic".
+ */
+export const netWithoutPad = ({ description }: Pick<Finding, "description">): string | undefined => {
+  const [found, net = ""] = /^No pad found for pin \S+(?: \((.+)\))? in schematic/.exec(description) ?? [];
+  return found === undefined ? undefined : net;
+};
+
+/**
  * The part that an item of the DRC belongs to, none for a panel's own holes and marks. KiCad writes "Footprint C1" and "Pad 2
  * [GND] of BDM_PORT101 on F.Cu".
  */

@@ -49,7 +49,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, atEdge, analyses, emerge } = input.design;
+  const { errors, conflicts, noPads, atEdge, analyses, emerge } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -78,6 +78,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
     const advice = `Update the board from the schematic ${IN_KICAD}.`;
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
+  }
+  if (noPads.count > 0) {
+    const pins = `${plural(noPads.count, "pin")} of ${fewOf(noPads.refs)}`;
+    const text = `No pad for ${pins}, though connected in the schematic: the footprint lacks it`;
+    const advice = "Choose another footprint, unless other pads of the part have the net.";
+    todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, `No pad for ${pins} · Review`);
   }
   for (const analysis of analyses) {
     const { setupId, name, failed, failedWith, uncounted, last } = analysis;

@@ -4,7 +4,7 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, netWithoutPad, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
@@ -103,8 +103,6 @@ const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
 const BLANK = /differs \(PCB: '~?', Schematic: '~?'\)/;
 const MISMATCH = /^(.+) doesn't match footprint given by symbol \((.+)\)/;
 const REMARK = /\bfield '(?:Description|Datasheet)'/i;
-/** KiCad adds the net of a pin that has one. */
-const NO_PAD = /^No pad found for pin \S+(?: \((.+)\))? in schematic/;
 
 function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { pcb, sch } = facts.design;
@@ -161,11 +159,11 @@ function slightOf(board: BoardFile | null, finding: Finding): { cause: string; w
  * a pad, unless its net does not reach the part at all.
  */
 function paritySeverity(board: BoardFile | null, finding: Finding): RuleSeverity {
-  const { type, description } = finding;
+  const { type } = finding;
   const nets = new Set(partOf(board, finding)?.pads.flatMap(({ net }) => (net ? unescapeNet(net) : [])));
   const isDrawing = type === "extra_footprint" && nets.size === 0;
-  const [noPad, net] = NO_PAD.exec(description) ?? [];
-  const isSpare = noPad !== undefined && (net === undefined || nets.has(unescapeNet(net)));
+  const unpadded = netWithoutPad(finding);
+  const isSpare = unpadded !== undefined && (unpadded === "" || nets.has(unescapeNet(unpadded)));
   return isDrawing || isSpare || type.endsWith("mismatch") ? severityOf(finding) : "error";
 }
 
