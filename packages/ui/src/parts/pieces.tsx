@@ -21,7 +21,7 @@ export function HealthMark({ mark: { tone, title } }: { mark: Mark }) {
 
 /** The cells of `count` columns, which stay empty without marks. */
 export function HealthCells({ marks, count }: { marks: readonly Mark[] | null | undefined; count: number }) {
-  if (!marks) return <td colSpan={count} />;
+  if (!marks) return <td className="mark" colSpan={count} />;
   return marks.map((mark, at) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: the columns are fixed
     <td key={at} className="mark">

@@ -78,7 +78,7 @@ function PartNumber({ mpn, suppliers }: Pick<BomRow, "mpn" | "suppliers">) {
   const orders = Object.entries(suppliers).map((supplier) => supplier.join(" "));
   const number = mpn || orders.join(" · ");
   return (
-    <td className={number ? "mono" : "faint"} title={orders.join("\n") || undefined}>
+    <td className={number ? "cut mono" : "faint"} title={[mpn, ...orders].filter(Boolean).join("\n") || undefined}>
       {number || "—"}
     </td>
   );

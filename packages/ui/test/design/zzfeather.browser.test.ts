@@ -1,0 +1,20 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { test } from "vitest";
+import { copyOf } from "../../../../testing/kicad.js";
+import { openDesign } from "./page.js";
+test("feather", async () => {
+  const { page } = await openDesign("layout", { root: copyOf("royalblue54L_feather") });
+  await page.getByRole("tab", { name: "3D" }).click();
+  await page.getByRole("img", { name: "Board in 3D" }).waitFor();
+  await page.locator(".viewer").getByRole("status").waitFor({ state: "detached" });
+  await page.screenshot({ path: "/tmp/page2-glb/iso.png" });
+  await page.getByLabel("View", { exact: true }).selectOption({ label: "Top" });
+  await page.waitForTimeout(1000);
+  await page.screenshot({ path: "/tmp/page2-glb/top.png" });
+  const box = (await page.getByRole("img", { name: "Board in 3D" }).boundingBox())!;
+  await page.getByLabel("View", { exact: true }).selectOption({ label: "Iso" });
+  await page.mouse.move(box.x + box.width / 2, box.y + box.height * 0.6);
+  for (let i = 0; i < 12; i++) await page.mouse.wheel(0, -200);
+  await page.waitForTimeout(1500);
+  await page.screenshot({ path: "/tmp/page2-glb/near.png" });
+}, 400000);
