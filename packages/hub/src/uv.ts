@@ -43,6 +43,8 @@ export interface EnsureUvOptions {
   onProgress?: ((words: string) => void) | undefined;
   /** What is installed with it, for the sentence on a failure: the person has not asked for a uv. */
   what?: string;
+  /** The sentence that then tells what does without a download, where a uv alone does not. */
+  wayOut?: string;
   /** In place of the pinned address. */
   baseUrl?: string | undefined;
   /** In place of the pinned builds, by platform key. */
@@ -63,10 +65,10 @@ export async function ensureUv(home: string, options: EnsureUvOptions = {}): Pro
       home,
       downloadUv(home, build, options).finally(() => downloads.delete(home)),
     );
-  const { what, signal } = options;
+  const { what, wayOut = OWN_UV, signal } = options;
   return downloads.get(home)!.catch((error) => {
     throw what && !signal?.aborted
-      ? new Error(`${what} was not installed: ${messageOf(error).replace(/\.?$/, ".")} ${OWN_UV}`, { cause: error })
+      ? new Error(`${what} was not installed: ${messageOf(error).replace(/\.?$/, ".")} ${wayOut}`, { cause: error })
       : error;
   });
 }

@@ -94,7 +94,7 @@ export async function installEm(dataDir: string, options: InstallOptions = {}, l
       `Vesk's folder is deep (${dir.length} characters); Windows may refuse the longest package paths. A shorter data folder avoids this.`,
     );
 
-  const uv = await ensureUv(dataDir, { ...options, what: "EMerge" });
+  const uv = await ensureUv(dataDir, { ...options, what: "EMerge", wayOut: ownPython(lock) });
   const [record, venv] = [join(dir, "installed.json"), join(dir, "venv")];
   const isFirst = !(await exists(record));
   const partial = join(dir, isWindows ? `v${process.pid}` : `venv.partial-${process.pid}`);
@@ -135,14 +135,16 @@ export async function installEm(dataDir: string, options: InstallOptions = {}, l
 
 type Uv = (minutes: number, ...args: string[]) => Promise<QuietResult>;
 
+/** Of no use is a uv of the person's own where uv can't be fetched: the Python comes from the same host. */
+const ownPython = ({ emerge }: EmLock): string =>
+  `A Python of your own that has EMerge ${emerge} does as well: start Vesk with GAVROVESK_EM_PYTHON set to its path.`;
+
 /** Answers its path. */
-async function installPython(uv: Uv, { python }: EmLock, { onProgress }: InstallOptions): Promise<string> {
-  const { version, builds } = python;
+async function installPython(uv: Uv, lock: EmLock, { onProgress }: InstallOptions): Promise<string> {
+  const { version, builds } = lock.python;
   onProgress?.(`Downloading Python ${version} (${Math.round(builds[platformKey()]!.size / 1e6)} MB)`);
-  succeed(
-    await uv(10, "python", "install", version, "--no-bin", "--no-registry"),
-    `Installing EMerge’s Python ${version}`,
-  );
+  const installed = await uv(10, "python", "install", version, "--no-bin", "--no-registry");
+  succeed(installed, `Installing EMerge’s Python ${version}`, ownPython(lock));
   const found = await uv(1, "python", "find", "--managed-python", "--no-python-downloads", version);
   const path = lastLine(found.stdout);
   if (found.code === 0 && path !== "" && (await exists(path))) return path;
@@ -183,8 +185,10 @@ async function checkSolver(python: string, cwd: string, lock: EmLock): Promise<v
   throw new Error(`The solver was installed but does not start: ${said.slice(0, 400)}`);
 }
 
-function succeed(result: QuietResult, what: string): void {
-  if (result.code !== 0) throw new Error(`${what} failed: ${lastWords(result) || `uv exited with ${result.code}`}`);
+function succeed(result: QuietResult, what: string, wayOut = ""): void {
+  if (result.code === 0) return;
+  const why = lastWords(result) || `uv exited with ${result.code}`;
+  throw new Error(`${what} failed: ${wayOut ? `${why.replace(/\.?$/, ".")} ${wayOut}` : why}`);
 }
 
 async function needRoom(dir: string): Promise<void> {

@@ -22,14 +22,14 @@ const LOCK: EmLock = {
 };
 
 /** Answers the file in which it notes its calls. */
-function standInUv(pip = "true"): string {
+function standInUv(pip = "true", fetch = "true"): string {
   const uv = join(scratch("uv"), "uv");
   const script = `#!/bin/sh
 echo "$*" >> "$0.calls"
 for last; do :; done
 case "$1 $2" in
   "--version ") echo "uv 9.9.9" ;;
-  "python install") mkdir -p "$UV_PYTHON_INSTALL_DIR" && touch "$UV_PYTHON_INSTALL_DIR/python" ;;
+  "python install") ${fetch}; mkdir -p "$UV_PYTHON_INSTALL_DIR" && touch "$UV_PYTHON_INSTALL_DIR/python" ;;
   "python find") echo "$UV_PYTHON_INSTALL_DIR/python" ;;
   "venv --python") python3 "${STAND_IN}" "$last" ;;
   "pip install") cat "$last" >> "$0.calls"; ${pip} ;;
@@ -68,6 +68,17 @@ test("a first install that does not start leaves nothing, and one without room d
   disk.bavail = 4.9;
   await expect(installEm(home, {}, LOCK)).rejects.toThrow("(4.9 GB free where Vesk keeps its files)");
   disk.bavail = 100;
+});
+
+test("offline, with a uv or without, the person hears what does in place of the download", async () => {
+  const wayOut = "A Python of your own that has EMerge 2.8.9 does as well: start Vesk with GAVROVESK_EM_PYTHON set to";
+  vi.stubEnv("GAVROVESK_UV", "");
+  vi.stubEnv("PATH", "");
+  const without = installEm(scratch("home"), { baseUrl: "http://127.0.0.1:1/" }, LOCK);
+  await expect(without).rejects.toThrow(`install again. ${wayOut}`);
+  vi.unstubAllEnvs();
+  standInUv("true", "echo 'error: No route to host' >&2; exit 1");
+  await expect(installEm(scratch("home"), {}, LOCK)).rejects.toThrow(`failed: error: No route to host. ${wayOut}`);
 });
 
 test("a machine without a build is told so", async () => {
