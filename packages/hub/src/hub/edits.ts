@@ -72,6 +72,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const at = draft?.root ?? root;
   // Looked up while the edit is checked, but before it is written.
   const before = threadId === null ? null : knownCounts(hub, projectId, at);
+  const since = threadId === null ? 0 : requireThread(hub, threadId).steps.length;
   const afterLookup =
     (heldNow: HeldNow): HeldNow =>
     async (files) => {
@@ -85,7 +86,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   };
   const count = async (written: readonly string[]) => {
     if (threadId !== null && isCounted(written))
-      await within(countBoard(hub, projectId, threadId, await before, at), COUNT_MS);
+      await within(countBoard(hub, projectId, threadId, { before: await before, since, root: at }), COUNT_MS);
   };
   if (draft && threadId !== null) {
     const heldNow = afterLookup(async () => []);

@@ -654,7 +654,8 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   await followTargets(hub, { projectId, to: target, undid: last, before: result.before }, step?.commit ?? null);
   await followModels(hub, { projectId, before: result.before }, step?.commit ?? null);
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
-  const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
+  const since = thread.steps.length;
+  const counts = isBoardBack ? await countBoard(hub, projectId, threadId, { before, since }) : before;
   if (isBoardBack) await followFor(hub, projectId, threadId);
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
   const apart = await partsLeftApart(hub, projectId, result).catch((error) => {

@@ -29,6 +29,7 @@ import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
 import { commitOrKeep, logFailure, quiet, requireProject, requireThread } from "./core.js";
+import { versionDrc } from "./edits/faults.js";
 import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/noted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
@@ -413,27 +414,55 @@ export async function goneSince(hub: Hub, projectId: string, root: string, versi
   return files.filter((file) => /\.kicad_(pcb|sch)$/.test(file) && !existsSync(join(root, file)));
 }
 
+/** The board that a change of a chat's is made on. */
+interface BoardBefore {
+  /** What KiCad had found on it when the change began, where that is known. */
+  before: BoardCheckCounts | null;
+  /** How many versions the chat had by then. */
+  since: number;
+  /** Where the board is, if not in the project's folder. */
+  root?: string;
+}
+
 /**
- * Counts for a chat's reply what its change has left to do on the board; `before` is what there was. Last of all, as KiCad's
- * checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
+ * Counts for a chat's reply what its change has left to do on the board. Last of all, as KiCad's checks take seconds, and a
+ * hub that ended meanwhile would leave the change with nobody's name. What others saved just before the change was written,
+ * or since, is in versions of its own: the change is then judged by those that it led from and to.
  */
 export async function countBoard(
   hub: Hub,
   projectId: string,
   threadId: string,
-  before: BoardCheckCounts | null,
-  root?: string,
+  { before, since, root }: BoardBefore,
 ): Promise<BoardCheckCounts | null> {
   // The reply's last figure is an earlier board's, and may stay its last.
   hub.commit({ type: "BoardChecked", threadId, counts: null });
   const turn = countedTurn(hub, threadId);
-  const now = await boardChecks(hub, projectId, root);
+  const steps = requireThread(hub, threadId).steps.slice(since);
+  const made = steps.pop();
+  const isOthers = steps.some(({ others = [] }) => others.some(({ path }) => path.endsWith(".kicad_pcb")));
+  const [was, found] = await Promise.all([
+    made && isOthers ? versionCounts(hub, projectId, made.parent) : before,
+    boardChecks(hub, projectId, root),
+  ]);
+  const now =
+    found && made && (await savedOver(hub, projectId, threadId))
+      ? await versionCounts(hub, projectId, made.commit)
+      : found;
   // Where nobody waited for it, the board may have changed since, and the reply have ended.
   if (!now || hub.closed || countedTurn(hub, threadId) !== turn) return null;
-  const since = before ?? now;
-  const counts: BoardCheckCounts = { drc: [since.drc[1], now.drc[1]], open: [since.open[1], now.open[1]] };
+  const start = was ?? now;
+  const counts: BoardCheckCounts = { drc: [start.drc[1], now.drc[1]], open: [start.open[1], now.open[1]] };
   hub.commit({ type: "BoardChecked", threadId, counts });
   return counts;
+}
+
+/** Whether somebody has saved the project's board since a chat wrote it. */
+async function savedOver(hub: Hub, projectId: string, threadId: string): Promise<boolean> {
+  const found = await hub.designOrNull(projectId);
+  if (!found?.design.pcb) return false;
+  const by = await hub.writers.lastOf(found.root, found.design.pcb);
+  return by !== undefined && by !== threadId;
 }
 
 /**
@@ -470,6 +499,11 @@ export async function knownCounts(hub: Hub, projectId: string, root?: string): P
   const found = await hub.designOrNull(projectId).catch(() => null);
   const findings = found && (await knownDrc(hub, projectId, { ...found, ...(root && { root }) }).catch(() => null));
   return findings && boardCounts(findings, findings);
+}
+
+async function versionCounts(hub: Hub, projectId: string, version: string | null): Promise<BoardCheckCounts | null> {
+  const checks = await versionDrc(hub, projectId, version).catch(logFailure("Checking the board of a version"));
+  return checks && drcProblems(checks).length === 0 ? boardCounts(checks.findings, checks.findings) : null;
 }
 
 /** The counts with which the chat's latest design change left the board, if they still tell of the design. */

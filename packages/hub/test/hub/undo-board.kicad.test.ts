@@ -3,6 +3,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { boardChecks, knownCounts } from "@gavrovesk/hub/hub/steps";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
@@ -251,4 +252,41 @@ it("counts as a reply's nothing that another chat had mended before its end", as
   await two.draw(move(3));
   const { turnId } = await one.stop();
   expect(counted(turnId)).toMatchObject({ drc: [0, 0], others: { drc: -left, since: false }, stale: false });
+});
+
+it("counts as a reply's nothing that somebody saved while its tools were at work", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const board = "ecc83-pp.kicad_pcb";
+  const spoil = (x: number) => {
+    const tooSmall = `(via (at ${x} 5) (size 0.3) (drill 0.1) (layers "F.Cu" "B.Cu") (net 1) (uuid "${x}"))`;
+    writeFileSync(join(scene.root, board), text(scene, board).replace(/\)\s*$/, `\t${tooSmall}\n)\n`));
+  };
+  const { drc: start } = (await boardChecks(hub, projectId))!;
+  const one = await working(scene, "One");
+  const buy = (MPN: string) => one.edit(null, { op: "set_fields", target: "R1", fields: { MPN } });
+  const counted = (turnId: string) => scene.thread(one.threadId).designTurns![turnId]!;
+
+  // Once the change is written, and before KiCad checks it.
+  const stopListening = hub.subscribe((message) => {
+    if (message.kind !== "event" || message.event.type !== "DesignEdited") return;
+    stopListening();
+    spoil(5);
+  });
+  await buy("M1");
+  expect(counted(scene.thread(one.threadId).runningTurn!).drc).toEqual(start);
+
+  // Once it has looked up what is known of the board, and before it reads that.
+  const { writers } = hub;
+  const noting = writers.noting.bind(writers);
+  vi.spyOn(writers, "noting").mockImplementationOnce(async (by, project, change) => {
+    await knownCounts(hub, projectId);
+    spoil(7);
+    return noting(by, project, change);
+  });
+  await buy("M2");
+  const { drc, others, stale } = counted((await one.stop()).turnId);
+  expect(stale).toBe(false);
+  expect(drc![1]).toBeGreaterThan(start[1]);
+  expect(others!.drc).toBe(drc![1] - start[1]);
 });
