@@ -70,12 +70,14 @@ export class DatasheetStore {
     return index && sheetOf(index);
   }
 
-  async pageText(id: string): Promise<readonly string[]> {
-    return (await this.index(id))?.pageText ?? [];
+  /** Null where no datasheet has the id. */
+  async pageText(id: string): Promise<readonly string[] | null> {
+    return (await this.index(id))?.pageText ?? null;
   }
 
-  async find(id: string, query: string): Promise<DatasheetHit[]> {
-    return findPages(await this.pageText(id), query);
+  async find(id: string, query: string): Promise<DatasheetHit[] | null> {
+    const pages = await this.pageText(id);
+    return pages && findPages(pages, query);
   }
 
   /** The path of a page's PNG; null when it can't be drawn. */

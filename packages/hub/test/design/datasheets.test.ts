@@ -24,7 +24,7 @@ it("keeps a PDF once, reads its tables as lines, and draws its pages", async () 
   ]);
   expect(await store.add(pathToFileURL(join(folder, "b.pdf")).href)).toEqual(sheet);
 
-  const [first, empty] = await store.pageText(id);
+  const [first, empty] = (await store.pageText(id))!;
   const rows = first!.split("\n").slice(2, 5);
   expect(rows.map((row) => row.split(/ {2,}/))).toEqual([
     ["No.", "Name", "Function"],

@@ -158,6 +158,9 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
   expect(await call("datasheet_find", { id, query: "enable low" })).toMatch(/^Page 1 \(2 hits\):\n/);
   expect(await call("datasheet_page", { id, page: 2 })).toMatch(/^\(this page has no text/);
   expect(await call("datasheet_page", { id, page: 4 })).toBe(`✗ Datasheet ${id} has 3 pages.`);
+  const unknown = "✗ No datasheet has the id TS100: datasheet_get gives it, also by part or mpn.";
+  expect(await call("datasheet_find", { id: "TS100", query: "enable" })).toBe(unknown);
+  expect(await call("datasheet_page", { id: "TS100", page: 1 })).toBe(unknown);
 
   await call("project_create");
   expect(await call("sch_edit", { ops: [{ op: "place", lib: symbol, at: [101.6, 76.2] }] })).toContain("New parts: U1");

@@ -62,6 +62,7 @@ export const datasheetFind = tool(
   },
   async ({ hub }, { id, query }) => {
     const found = await (await hub.datasheets()).find(id, query);
+    if (!found) return fail(noneKept(id));
     const pages = found.map(({ page, hits, snippet }) => `Page ${page} (${hits} hits):\n${snippet}`);
     return text(pages.join("\n\n") || `No page of ${id} mentions all of: ${query}.`);
   },
@@ -78,8 +79,12 @@ export const datasheetPage = tool(
   },
   async ({ hub }, { id, page }) => {
     const pages = await (await hub.datasheets()).pageText(id);
+    if (!pages) return fail(noneKept(id));
     if (pages.length === 0) return fail(`No page text for ${id}; read the PDF itself.`);
     if (page > pages.length) return fail(`Datasheet ${id} has ${pages.length} pages.`);
     return text(pages[page - 1]!.trimEnd() || "(this page has no text: it is probably a drawing; read the PDF page)");
   },
 );
+
+/** Agents also try the part number that `datasheet_get` takes. */
+const noneKept = (id: string) => `No datasheet has the id ${id}: datasheet_get gives it, also by part or mpn.`;
