@@ -2,8 +2,11 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { writeFiles } from "@gavrovesk/hub/design/write";
+import { threadChain } from "@gavrovesk/hub/history";
 import { recordTold } from "@gavrovesk/hub/hub/outside";
 import { recordForPerson } from "@gavrovesk/hub/hub/parts/record";
+import { beforeWrite, ownStep, snapshot } from "@gavrovesk/hub/hub/steps";
 import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
@@ -55,6 +58,41 @@ class Sheet {
     const change = { label: values, files: ["amp.kicad_sch"], summary: [], source: { kind: "tuning" } as never };
     hub.commit({ type: "DesignApplied", projectId, ...change, before, after: after! });
     return this.project.applies!.at(-1)!;
+  }
+
+  /**
+   * Two chats at work at one time, each of which gives some parts a value in its turn.
+   * @param turns a letter for each part, or "." for one that stays as it is
+   */
+  async reply(...turns: [chat: 0 | 1, values: string][]): Promise<[Change, Change]> {
+    const { hub, projectId, root } = this.scene;
+    const chats = [hub.createThread(projectId), hub.createThread(projectId)] as const;
+    const turnId = "turn";
+    for (const threadId of chats) {
+      this.#later();
+      hub.commit({ type: "TurnStarted", threadId, turnId });
+      await snapshot(hub, threadId, null);
+      const commit = await hub.history(projectId).begin(threadChain(threadId));
+      hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree: null });
+    }
+    for (const [chat, values] of turns) {
+      this.#later();
+      const threadId = chats[chat];
+      await beforeWrite(hub, threadId);
+      const data = sheet([...this.values].map((value, i) => (values[i] === "." ? value : values[i]!)));
+      await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_sch", data }]));
+      await ownStep(hub, threadId);
+    }
+    this.#later();
+    for (const threadId of chats) {
+      await snapshot(hub, threadId, null);
+      hub.commit({ type: "TurnEnded", threadId, turnId, status: "completed" });
+    }
+    const made = chats.map((threadId): Change => {
+      const { base, steps } = this.scene.thread(threadId).turns[turnId]!;
+      return { before: base!, after: steps.at(-1)! };
+    });
+    return [made[0]!, made[1]!];
   }
 
   /** Puts the whole design back to a version. Answers the way back, as `takeBack` does. */
@@ -206,4 +244,16 @@ it("offers no way back any more that has found nothing to do, until the design c
   expect([sheet.values, sheet.offers(undo)]).toEqual(["b00", false]);
   await sheet.apply("b0c");
   expect(sheet.offers(undo)).toBe(true);
+});
+
+it("takes out what an older version has brought back of a reply, though others went on while that ended", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const [one, two] = await sheet.reply([0, "a.a"], [1, "b.."]);
+  await sheet.takeBack(one, true);
+  expect(sheet.values).toBe("b00");
+  await sheet.restore(two.after!);
+  expect(sheet.values).toBe("b0a");
+  await sheet.takeBack(one, true);
+  expect(sheet.values).toBe("b00");
 });

@@ -22,7 +22,8 @@ export async function takenOutBefore(hub: Hub, projectId: string, asked: Change)
   const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
   const change = originOf(asked, undos);
   const whole = wholeOf(change);
-  const start = restores[whole]?.at ?? (await timing(hub, projectId)(change.after));
+  const madeAt = timing(hub, projectId);
+  const start = restores[whole]?.at ?? (await madeAt(change.after));
   const later = restores.slice(whole + 1).filter(({ at }) => at >= start);
   const about = new Map(undos.map((undo) => [undo, originOf(undoneIn(undo), undos)]));
   const isOwn = (restore: RestoreRecord) => about.has(restore) && isSame(about.get(restore)!, change);
@@ -34,6 +35,13 @@ export async function takenOutBefore(hub: Hub, projectId: string, asked: Change)
     (await itemsChanged(hub, projectId, steps)).ids as Items;
   const movedBy = ({ before, after, files }: RestoreRecord) =>
     before && after ? itemsOf([{ from: before, to: after, files: files.map(({ path }) => path) }]) : NONE;
+  /** What the design lacked of the change at a time before its end. */
+  const lackedAt = async (at: number): Promise<Items> => {
+    const steps = changeBetween(hub, projectId, change.to, change.after)?.steps ?? [];
+    const times = await Promise.all(steps.map(({ to }) => madeAt(to)));
+    const made = await itemsOf(steps.filter((_, place) => times[place]! <= at));
+    return without(await itemsOf(steps.filter((_, place) => times[place]! > at)), made);
+  };
   /** What the change was no longer in after each of them. */
   const gone: Items[] = [];
   const goneAfter = async (restore: RestoreRecord, place: number): Promise<Items> => {
@@ -43,7 +51,7 @@ export async function takenOutBefore(hub: Hub, projectId: string, asked: Change)
       const then = later.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt));
       if (then >= 0) return gone[then]!;
       if (toAt >= start || to === change.after) return NONE;
-      return whole < 0 ? itemsOf(changeBetween(hub, projectId, change.to, change.after)?.steps ?? []) : last;
+      return whole < 0 ? lackedAt(toAt) : last;
     }
     if (isOwn(restore)) {
       const moved = await movedBy(restore);
