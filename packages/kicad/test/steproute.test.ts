@@ -1265,6 +1265,14 @@ test("a pad's via to its plane stands where it leaves the lines beside it their 
   expect(lines(beside, ["N", "P"], [["way", "via"]])).toEqual(expect.arrayContaining(straight));
 });
 
+test("a crystal's line goes far round the other one only where that can't give way", () => {
+  const chip = part("U1", 0, 0, ["OUT", -0.5, 0, "2", 0.3], ["IN", 0, 0, "1", 0.3]);
+  const crystal = part("Y1", 7, 0, ["OUT", 0, -1, "2", 1], ["IN", 0, 3, "1", 1]);
+  const file = board(EDGE, chip, crystal, wall(1, -2, -0.5), wall(-1, -1, 4));
+  const { routed } = routeStep(file, step(["IN", "OUT"], { viaBudget: 0 }), rules);
+  expect(routed.map(({ net, length }) => `${net} ${length.toFixed(0)}`)).toEqual(["OUT 10", "IN 8"]);
+});
+
 test("a large current that has no room for all its vias goes on one layer, a plane's too", () => {
   const through = (ref: string, x: number) =>
     `(footprint "L:P" (layer "F.Cu") (at ${x} 0) (property "Reference" "${ref}")

@@ -1,5 +1,6 @@
 // Draws short connections past the vias by which pads drop to their planes. These come first, where they are shortest, and
-// one of them can cost a line two vias for 2 mm: a via finds another place more easily than a line another layer.
+// one of them can cost a line two vias for 2 mm: a via finds another place more easily than a line another layer. Where no way
+// may change layer, other tracks bar one as well, such as a crystal's two lines each other: it had to go round their far end.
 
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { boxOf } from "../geometry.js";
@@ -29,13 +30,15 @@ import {
 
 /** A longer connection seldom lies with a single via, in mm. */
 const SHORT = 10;
-/** How far beside its straight way such a via may bar it, in mm. */
+/** How far beside its straight way something may bar it, in mm. */
 const BESIDE = 1;
 
 /** `made` are joined by ways that lead past them. */
 export function passDrops(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
   const standing = standingDrops(work);
+  /** Whether no way may hop over another. */
+  const isFlat = spec.viaBudget === 0 || spec.layers.length === 1;
   for (const [i] of routes.inOrder()) {
     const { net, a, b, meant, wider, orDrop, length } = connections[i]!;
     if (i < firstMissing || !b || meant || wider || orDrop || length > SHORT) continue;
@@ -45,7 +48,7 @@ export function passDrops(work: Work, made: readonly number[]): void {
     const room = grow(boxOf([a.at, b.at]), BESIDE);
     const isNear = (copper: readonly Placed[]) => copper.some(({ obstacle }) => boxesMeet(obstacle.box, room));
     const own = routes.inOrder().flatMap(([j, route]) => {
-      const isOther = j >= firstMissing && route.drop && route.net !== net;
+      const isOther = j >= firstMissing && (route.drop || isFlat) && route.net !== net;
       return isOther && isNear(routes.copperOf(route)) ? j : [];
     });
     const others = standing.filter((drop) => drop.net !== net && isNear(drop.copper));
@@ -54,7 +57,7 @@ export function passDrops(work: Work, made: readonly number[]): void {
   }
 }
 
-/** Draws a connection anew as if some drops were not there, then those again that it meets. It has to save more than a via. */
+/** Draws a connection anew as if some ways and drops were not there, then those again that it meets. It has to save more than a via. */
 function goPast(work: Work, i: number, own: readonly number[], others: readonly Standing[]): boolean {
   const { spec, rules, connections, routes } = work;
   const connection = connections[i]!;

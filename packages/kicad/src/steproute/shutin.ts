@@ -18,6 +18,8 @@ const SHUT = 100;
 const BETWEEN = 0.25;
 /** How long the links of a pin's net are that keep their ways, in mm. A pin with a longer one keeps a way to a via. */
 const NEAR = 6;
+/** How much longer a way may be for them that takes no via, in mm: a crystal's line is to be short. */
+const WITHOUT_VIAS = 10;
 
 /** Draws the ways that shut pins in anew, round those that the pins need. `made` are joined by ways that lead past them. */
 export function openPins(work: Work, made: readonly number[]): void {
@@ -27,6 +29,7 @@ export function openPins(work: Work, made: readonly number[]): void {
     const { b, meant, wider, orDrop } = connections[i]!;
     return i >= firstMissing && b && !meant && !wider && !orDrop;
   };
+  const farthest = spec.viaBudget === 0 ? WITHOUT_VIAS : ROUND;
   const crossing = () =>
     routes.inOrder().flatMap(([i, route]) => {
       const waysOut = mayMove(i) ? waysOutAt(route, spec) : [];
@@ -53,7 +56,7 @@ export function openPins(work: Work, made: readonly number[]): void {
           connection: whole,
           found: search(work, whole, CORRIDORS, { areas, budget: LEVEL_BUDGET }),
         };
-        if (!found.ok || found.length > length + ROUND) return false;
+        if (!found.ok || found.length > length + farthest) return false;
         place(work, i, connection, found);
         return true;
       });
