@@ -1321,6 +1321,15 @@ test("a supply pin runs to its capacitor also where the way round by others take
   expect(ends()).toContain("C1.1 U1.1 0");
 });
 
+test("a supply comes to a pin's capacitor before the pin", () => {
+  const items = [TWO[0]!, part("C1", 0, 3, ["A", 0, 0]), part("J1", 8, 0, ["A", 0, 0])];
+  const spec = step(["A"]);
+  const ends = () => drawn(board(EDGE, ...items), spec, rules).routed;
+  expect(ends()).toEqual(["C1.1 U1.1 0", "U1.1 J1.1 0"]);
+  spec.geometry.get("A")!.decoupled = true;
+  expect(ends()).toEqual(["C1.1 U1.1 0", "C1.1 J1.1 0"]);
+});
+
 test("a supply pin runs to its capacitor as narrow as need be rather than over vias, and the pin beside it to that pin", () => {
   const pins = part("U1", 0, 0, ["A", 0, 0, "1", 0.4], ["A", 0, -0.6, "2", 0.4]);
   const others = Object.entries({ C1: 2.5, L1: 6, R1: 12 }).map(([ref, x]) => part(ref, x, 0, ["A", 0, 0]));

@@ -182,7 +182,10 @@ function lengthRound(box: Box, a: Point, b: Point): number {
 /** How far off an area a way round it runs, in mm. */
 const CLEAR = 0.2;
 
-/** Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. */
+/**
+ * Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. What
+ * comes from other parts meets the capacitor first, unless it would go much farther for that.
+ */
 function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {
   if (!sizeOf(spec, net).decoupled) return apart;
   const others = withoutTaps(spec, pieces);
@@ -197,8 +200,15 @@ function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem
       return isNext && Math.max(distance(other.at, at), distance(other.at, capacitor)) < distance(at, capacitor);
     });
   const beside = new Map(served.flatMap((pin) => (isBehind(pin) ? [] : [[pin.at, pin.capacitor]])));
-  return (a, b) => (beside.get(a) === b || beside.get(b) === a ? 0 : apart(a, b));
+  const partOf = new Map(served.map(({ at, part }) => [at, part]));
+  return (a, b) => {
+    if (beside.get(a) === b || beside.get(b) === a) return 0;
+    return apart(a, b) + (partOf.get(a) === partOf.get(b) ? 0 : PAST_CAPACITOR);
+  };
 }
+
+/** How much farther off than it is a pin counts that has a capacitor, in mm. */
+const PAST_CAPACITOR = 2;
 
 const withoutTaps = ({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): NetItem[][] =>
   taps ? pieces.map((items) => items.filter(({ id }) => !taps.has(id))) : [...pieces];
