@@ -51,16 +51,22 @@ export async function errorsAgain(
 
 async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [string, string]): Promise<Finding[]> {
   const { design } = await hub.design(projectId);
-  const runs = versions.map((version) =>
-    inVersion(hub, projectId, version, [], async (root) => {
-      const { findings, problems } = await runChecks(root, { ...design, pcb: null }, kicad);
-      return { findings: await undrivenNets(kicad, root, design, findings), problems };
-    }),
+  const check = (root: string) => runChecks(root, { ...design, pcb: null }, kicad);
+  const runs = await Promise.all(versions.map((version) => inVersion(hub, projectId, version, [], check)));
+  if (runs.some(({ problems }) => problems.length > 0)) return [];
+  const newErrors = ([was, is]: Finding[][]) =>
+    pipelines.compareFindings(was!, is!).fresh.filter(({ severity }) => severity === "error");
+  const found = runs.map(({ findings }) => findings);
+  const errors = newErrors(found);
+  // To tell their nets, KiCad has to read both versions once more.
+  if (!errors.some(({ type }) => type === UNDRIVEN)) return errors;
+  const byNet = found.map((findings, i) =>
+    inVersion(hub, projectId, versions[i]!, [], (root) => undrivenNets(kicad, root, design, findings)),
   );
-  const [was, is] = await Promise.all(runs);
-  if (was!.problems.length + is!.problems.length > 0) return [];
-  return pipelines.compareFindings(was!.findings, is!.findings).fresh.filter(({ severity }) => severity === "error");
+  return newErrors(await Promise.all(byNet));
 }
+
+const UNDRIVEN = "power_pin_not_driven";
 
 /**
  * KiCad tells once of each net that nothing drives, at any one of its power pins: another symbol on the net, and the same fault
@@ -68,9 +74,7 @@ async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [s
  */
 async function undrivenNets(kicad: Kicad, root: string, design: Design, findings: Finding[]): Promise<Finding[]> {
   const pinOf = ({ type, items }: Finding) =>
-    type === "power_pin_not_driven"
-      ? /^Symbol (\S+) (?:hidden )?pin (\S+)/i.exec(items[0]?.description ?? "")?.slice(1)
-      : undefined;
+    type === UNDRIVEN ? /^Symbol (\S+) (?:hidden )?pin (\S+)/i.exec(items[0]?.description ?? "")?.slice(1) : undefined;
   const pins = findings.flatMap((finding) => pinOf(finding)?.[0] ?? []);
   if (pins.length === 0) return findings;
   const supplies = pins.some((ref) => ref.startsWith("#")) ? await suppliesOf(root, design) : new Map<string, string>();
