@@ -57,7 +57,7 @@ export function passDrops(work: Work, made: readonly number[]): void {
   }
 }
 
-/** Draws a connection anew as if some ways and drops were not there, then those again that it meets. It has to save more than a via. */
+/** Draws a connection anew as if some others were not there, then those that it meets. It has to save more than a via. */
 function goPast(work: Work, i: number, own: readonly number[], others: readonly Standing[]): boolean {
   const { spec, rules, connections, routes } = work;
   const connection = connections[i]!;
