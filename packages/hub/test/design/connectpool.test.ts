@@ -2,6 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
+import { bypassVias, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
@@ -766,6 +767,26 @@ it("stands a via beside each part to ground of an RF line's match, once", () => 
   const lacking = (board: BoardFile) => matchVias(board, { geometry }, ["RF"], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["C1.2"]);
   expect(lacking(copperOps(board, lacking(board), { ...own, geometry }, {}).board)).toEqual([]);
+});
+
+it("leads capacitors to the plane that only a pour on their own side joins, where no via is near by copper", () => {
+  const capacitor = (ref: string, at: string) => part(ref, at, ["VCC", "0 0"], ["GND", "0 2"]);
+  const parts = [capacitor("C1", "5 5"), capacitor("C2", "20 5"), capacitor("C3", "60 5")];
+  // The cut through the pour parts C2 from the via beside it.
+  const pours = [
+    ...[filled("GND", "F.Cu", "left", -5, -10, 21.5, 30), filled("GND", "F.Cu", "right", 22, -10, 45, 30)],
+    filled("GND", "B.Cu", "plane", -5, -10, 45, 30),
+  ];
+  const board = boardOf(edge, ...parts, ...pours, via("GND", "8 7"), via("GND", "22.5 7"));
+  const step = { id: "RS-1", nets: ["VCC"], viaBudget: null };
+  const lacking = (board: BoardFile, more = {}) =>
+    bypassVias(board, { ...step, ...more }, isCapacitor).map(({ near }) => near);
+  expect([lacking(board), lacking(board, { viaBudget: 0 }), lacking(board, { nets: ["A"] })]).toEqual([
+    ["C2.2"],
+    [],
+    [],
+  ]);
+  expect(lacking(copperOps(board, bypassVias(board, step, isCapacitor), settings(), {}).board)).toEqual([]);
 });
 
 it("stands vias where a load's current comes back to ground, as many as that needs, once", () => {

@@ -473,12 +473,13 @@ describe("Placement", () => {
       const board = boardOf(...parts, ...round, via("GND", "0 1.5"), ...more);
       return check("placement", { netlist, board }, { classes }).said(504, 506);
     };
+    const call = 'Call pcb_edit with via {net: "GND", near: "C1.2"}.';
     expect(said(6)).toEqual([
-      "info C1: C1's ground pad: the nearest ground via is 16.0 mm away by copper.",
+      `info C1: C1's ground pad: the nearest ground via is 16.0 mm away by copper. ${call}`,
       "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but 14.7 mm by copper: join them directly, or lead each to the plane by a via beside it.",
     ]);
     expect(said(30)).toEqual([
-      "info C1: C1's ground pad: the nearest ground via is 1.5 mm away, but copper leads to none within 20 mm.",
+      `info C1: C1's ground pad: the nearest ground via is 1.5 mm away, but copper leads to none within 20 mm. ${call}`,
       "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but no copper joins them within 24 mm: join them directly, or lead each to the plane by a via beside it.",
     ]);
     // Nothing is drawn to them yet.

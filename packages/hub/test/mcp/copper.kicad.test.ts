@@ -165,6 +165,21 @@ test.each([
   expect(await open()).toEqual([]);
 });
 
+test("a step of decoupling is done once its capacitors have vias to ground, though a pour joined them before", async () => {
+  const { call, edit, open } = await ownBoard(
+    { J1: ["GND", "5 15", THROUGH] },
+    part("C2", "30 5", ["A", "0 0"], ["GND", "0 2"]),
+  );
+  await edit(area("GND", ["F.Cu", "B.Cu"], [0, 0], [40, 20]));
+  const step = { op: "step", title: "C", kind: "decoupling", nets: ["GND"], layers: ["F.Cu"], reason: "for the test" };
+  expect(await call("layout_edit", { ops: [step] })).not.toContain("Done already");
+  const drawn = await edit({ op: "route_step" });
+  expect(drawn).toContain("beside them: C2.2 (GND).");
+  expect(drawn).toContain("RS-1 done.");
+  expect(await edit({ op: "route_step", step: "RS-1" })).toContain("has nothing to draw");
+  expect(await open()).toEqual([]);
+});
+
 test("a step says that a net is joined already where its chip’s exposed pad has room for more vias", async () => {
   const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 3`, 0.3]);
   const { edit } = await ownBoard({}, part("U1", "20 10", ["GND", "0 0", 3.7], ...pins));

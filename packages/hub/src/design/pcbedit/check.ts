@@ -266,6 +266,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
       mask: maskOfFacts(job),
       start: edited.start,
       board,
+      project: edited.project,
       before: wholeOpens(delta?.before ?? null, edited.project),
       after: wholeOpens(delta?.after ?? null, edited.project),
       written: edited,
@@ -283,5 +284,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
 function moveSteps({ job, edited, step }: Checking, board: BoardFile, after: readonly Finding[] | null): void {
   const told = new Set([step.routing ?? [], step.also ?? []].flat().map(({ id }) => id));
   const found = wholeOpens(after, edited.project);
-  step.moves = stepsOnBoard(job.layout, board, found, maskOfFacts(job)).filter(({ id }) => !told.has(id));
+  step.moves = stepsOnBoard(job.layout, board, found, maskOfFacts(job), edited.project).filter(
+    ({ id }) => !told.has(id),
+  );
 }

@@ -1,9 +1,8 @@
 // Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that it
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity, hasPad, islandsByNet } from "@gavrovesk/kicad/connectivity";
-import { EditError } from "@gavrovesk/kicad/errors";
 import { type CopperItem, copperItems, looseCopper, padsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
@@ -12,6 +11,7 @@ import {
   planes,
   type RoutedConnection,
   type RouteStepSpec,
+  refOf,
   type StarvedPad,
   spokes,
   spokesIn,
@@ -20,10 +20,12 @@ import {
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { bypassNote, bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
@@ -56,6 +58,7 @@ import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { anewFor, closedNote, roomFor, swapFor } from "./closed.js";
+import { fitting } from "./fitting.js";
 import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
@@ -64,7 +67,7 @@ import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
-import { goneNets } from "./steps.js";
+import { goneNets, lacksVia } from "./steps.js";
 import { looseOn, rejoinedNote, routeAgain, routeWhole, spokesNote, type Tools, type WholeStep } from "./whole.js";
 import { stoodWider, widthNotes } from "./widths.js";
 
@@ -134,7 +137,7 @@ async function draw(
   { fill, starved, tellMade }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
-  const step = stepOf(call, layout, start);
+  const step = stepOf(call, layout, start, project);
   if (step.kind === "planes" && arePlanesAlone(step, start))
     return nothing(
       `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
@@ -222,7 +225,8 @@ async function draw(
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(returnVias(result.board, settings, step.nets, step.id), draws(result.board, feet), draws);
-  const more = [...routedOps({ routed: added }, step.id), ...feet, ...back];
+  const bypass = bypassOn(draws(result.board, [...feet, ...back]), step, spec, routed, draws);
+  const more = [...routedOps({ routed: added }, step.id), ...feet, ...back, ...bypass];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
@@ -231,7 +235,8 @@ async function draw(
     }).catch(refuseFor);
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const drawnNets = unique(routed.map(({ net }) => net));
-  const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
+  const isJoined =
+    own.some((each) => heat.includes(each)) || (stray.length + bypass.length > 0 && result.failed.length === 0);
   const isNothing = routed.length + added.length === 0 && !isJoined;
   const nets = unique([...step.nets, ...drawn.map(({ net }) => net)]);
   const left = isNothing ? [] : leftLoose(start, result.board, nets, isLeft);
@@ -247,6 +252,7 @@ async function draw(
       `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
     feet.length > 0 && matchNote(feet),
     back.length > 0 && returnNote(back),
+    bypass.length > 0 && bypassNote(bypass),
   ];
   const told = [
     ...widthNotes(routed, settings),
@@ -298,6 +304,7 @@ async function draw(
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
     ...back,
+    ...bypass,
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
     ...tidying("overlaid", others),
     ...tidying("overlong", joined),
@@ -353,22 +360,30 @@ function madeWords({ cutOff, moved = [] }: RouteStepSpec, made: number, of: numb
   return `${made} of ${plural(of, "connection")} made${others}`;
 }
 
-/** Those operations that find room, each after the ones before it. */
-function fitting<Op extends PcbOp>(
-  ops: readonly Op[],
+/**
+ * Vias beside the ground of what a step serves. One that decouples, or draws only grounds, is for all its parts; any other for
+ * those that it has joined to a supply.
+ */
+function bypassOn(
   board: BoardFile,
+  step: RoutingStep,
+  { refs, geometry }: RouteStepSpec,
+  routed: readonly RoutedConnection[],
   draw: (board: BoardFile, ops: readonly PcbOp[]) => BoardFile,
-): Op[] {
-  let drawn = board;
-  return ops.filter((op) => {
-    try {
-      drawn = draw(drawn, [op]);
-      return true;
-    } catch (error) {
-      if (error instanceof EditError) return false;
-      throw error;
-    }
-  });
+) {
+  const supplied = routed.filter(({ net }) => geometry.get(net)?.decoupled);
+  const joined = new Set(supplied.flatMap(({ from, to }) => [refOf(from), refOf(to)]));
+  const isForAll = step.kind === "decoupling" || step.nets.every((net) => isGround(net));
+  const serves = (ref: string) => (isForAll ? refs.length === 0 || refs.includes(ref) : joined.has(ref));
+  const caps = fitting(
+    bypassVias(board, step, (part) => isCapacitor(part) && serves(part.reference)),
+    board,
+    draw,
+  );
+  // Most chips have their capacitors' beside them.
+  const isServed = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
+  const served = caps.length > 0 ? draw(board, caps) : board;
+  return [...caps, ...fitting(bypassVias(served, step, isServed), served, draw)];
 }
 
 /** A step of the other grounds of the chips that a step leads to: its tracks would take the room for the vias below them. */
@@ -464,6 +479,7 @@ function stepOf(
   { step, nets: asked, layers, viaBudget }: RouteStepOp,
   layout: LayoutRecord,
   board: BoardFile,
+  project: string | null,
 ): RoutingStep {
   if (asked) {
     const names = board.netNames();
@@ -475,14 +491,16 @@ function stepOf(
   }
   if (step !== undefined)
     return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);
-  return stepToDraw(layout, board) ?? activeStep(layout) ?? refuse("Not done: no active routing step.");
+  return stepToDraw(layout, board, project) ?? activeStep(layout) ?? refuse("Not done: no active routing step.");
 }
 
 /** The plan's next step that this board lacks: the plan's states are those of the project's board, and this may be a draft. */
-function stepToDraw(layout: LayoutRecord, board: BoardFile): RoutingStep | undefined {
+function stepToDraw(layout: LayoutRecord, board: BoardFile, project: string | null): RoutingStep | undefined {
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const known = connectivity(board, new Set(steps.flatMap(({ nets }) => nets)));
   return steps.find((step) =>
-    step.kind === "planes" ? !planesDone(board, step) : stepProgress(board, step, known, layout).drawable > 0,
+    step.kind === "planes"
+      ? !planesDone(board, step)
+      : stepProgress(board, step, known, layout).drawable > 0 || lacksVia(layout, board, step, project) !== undefined,
   );
 }

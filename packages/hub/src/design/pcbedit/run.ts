@@ -150,7 +150,10 @@ async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: 
     }
   }
   const routing = routingFacts(
-    { layout, mask: maskOfFacts(job), start: null, board: checked, before: null, after: null, written: edited },
+    {
+      ...{ layout, mask: maskOfFacts(job), start: null, board: checked, project: edited.project },
+      ...{ before: null, after: null, written: edited },
+    },
     nets,
   );
   if (routing.refuse !== null) refuse(routing.refuse);

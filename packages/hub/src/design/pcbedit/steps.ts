@@ -1,7 +1,7 @@
 // Judges the steps of the routing plan on a board: whether a copper edit finished those that it touched, and which others
 // the board tells otherwise than the plan.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
 import { once } from "@gavrovesk/kicad/util";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
@@ -12,12 +12,17 @@ import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
+import { bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { ownLinks, planesDone, stepProgress } from "../connectpool.js";
+import { ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
+import { copperOps } from "../copper.js";
+import type { ViaOp } from "../pcbops/types.js";
 import type { StepMove } from "../types.js";
 import { openCounts } from "./findings.js";
+import { fitting } from "./fitting.js";
+import { copperSettings } from "./settings.js";
 
 /** How much copper an edit wrote, and where. */
 export interface WrittenCopper {
@@ -51,6 +56,8 @@ export interface EditedBoard {
   /** As the edit began; null when nobody asks for the earlier counts. */
   start: BoardFile | null;
   board: BoardFile;
+  /** The project file's text. */
+  project?: string | null;
   /** What KiCad found before and after the edit, where it was asked. */
   before: readonly Finding[] | null;
   after: readonly Finding[] | null;
@@ -79,7 +86,7 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
 
 /** @param told what was said of earlier steps' nets: steps may share some, and each thing is said once */
 function stepFacts(
-  { layout, mask, start, board, before, after, written }: EditedBoard,
+  { layout, mask, start, board, project, before, after, written }: EditedBoard,
   step: RoutingStep,
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
@@ -87,7 +94,7 @@ function stepFacts(
   const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
   const has = openCounter(layout, board, step.nets)(step, after);
 
-  const { done, hits, measured, missing, short } = judge(layout, board, step, has, mask);
+  const { done, hits, measured, missing, short, unled } = judge(layout, board, step, has, mask, project);
   const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   const broken = hits
@@ -116,7 +123,12 @@ function stepFacts(
   }
 
   const opens = `${plural(has, "connection")} open`;
-  if (!done) tell("outcome", `${id} active: ${opens}.`);
+  if (unled)
+    tell(
+      "outcome",
+      `${id} active: its connections are made, but ground pads of its capacitors, such as ${unled}, have no via near. route_step {step: "${id}"} sets them.`,
+    );
+  else if (!done) tell("outcome", `${id} active: ${opens}.`);
   else tell("outcome", has === 0 ? `${id} done.` : `${id} done, as its zones are filled, with ${opens}.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
@@ -162,7 +174,14 @@ function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<stri
 }
 
 /** Whether a step that has so many open connections is done, and what the rules say of its copper. */
-function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: number, mask?: MaskCoat) {
+function judge(
+  layout: LayoutRecord,
+  board: BoardFile,
+  step: RoutingStep,
+  open: number,
+  mask?: MaskCoat,
+  project: string | null = null,
+) {
   const { kind, nets } = step;
   const { hits, facts } = copperRules(layout, board, new Set(nets), mask);
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
@@ -179,8 +198,28 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   // A controlled line is done only once it was measured.
   const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
   const isClean = open === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
-  const done = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
-  return { done, hits, measured, missing, short };
+  const isDrawn = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
+  const unled = isDrawn ? lacksVia(layout, board, step, project) : undefined;
+  return { done: isDrawn && unled === undefined, hits, measured, missing, short, unled };
+}
+
+/**
+ * A capacitor's ground pad that a step of decoupling has yet to lead to its plane, as far as there is room: where ground is
+ * poured first, that joins all of them, and nothing was done for them. Once done, the step stays so as later tracks cut the pour.
+ */
+export function lacksVia(
+  layout: LayoutRecord,
+  board: BoardFile,
+  step: RoutingStep,
+  project: string | null,
+): string | undefined {
+  if (step.kind !== "decoupling" || step.state === "done") return undefined;
+  const parts = stepParts(board, layout, step);
+  const isServed = ({ reference }: FootprintInfo) => parts?.has(reference) ?? true;
+  const settings = copperSettings(layout, project);
+  const draw = (board: BoardFile, ops: readonly ViaOp[]) => copperOps(board, ops, settings).board;
+  const lacking = bypassVias(board, step, (part) => isCapacitor(part) && isServed(part));
+  return lacking.find((via) => fitting([via], board, draw).length > 0)?.near;
 }
 
 const netsOf = once((board: BoardFile) => new Set(board.netNames()));
@@ -221,6 +260,7 @@ export function stepsOnBoard(
   board: BoardFile,
   found: readonly Finding[] | null = null,
   mask?: MaskCoat,
+  project: string | null = null,
 ): StepMove[] {
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const routed = steps.filter(({ kind }) => kind !== "planes");
@@ -235,7 +275,7 @@ export function stepsOnBoard(
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
-      if (!isThere || open > 0 || !judge(layout, board, step, open, mask).done) return [];
+      if (!isThere || open > 0 || !judge(layout, board, step, open, mask, project).done) return [];
       const left = kind === "planes" ? openByNet(layout, board, step, found) : [];
       return { id, state: "done", ...(left.length > 0 && { open: left }) };
     }

@@ -30,8 +30,10 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const plan = (await layout.peek(projectId)).layout;
   if (plan.steps.every(({ state }) => state === "deferred")) return [];
   const opens = await knownOpens(hub, projectId, found);
+  const project = await readTextOrNull(join(found.root, found.design.pro));
   const place = { root: found.root, file: pcb };
-  const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, await fabOf(hub, projectId)]);
+  const fab = await fabOf(hub, projectId);
+  const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, project, fab]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
   return moves;
 }
@@ -70,9 +72,10 @@ export async function movesOn(
   board: BoardFile,
   plan: LayoutRecord,
   opens: readonly Finding[] | null,
+  project: string | null,
   fab: Fab | undefined,
 ): Promise<StepMove[]> {
   const { maskOfFacts } = await import("../../layout/context.js");
   const { stepsOnBoard } = await import("../../design/pcbedit/steps.js");
-  return stepsOnBoard(plan, board, opens, maskOfFacts({ ...(fab && { fab }) }));
+  return stepsOnBoard(plan, board, opens, maskOfFacts({ ...(fab && { fab }) }), project);
 }

@@ -2,7 +2,7 @@
 // drawn: a track may part a pad from the via that stands next to it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import type { NetItem } from "@gavrovesk/kicad/connectivity";
 import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
@@ -11,7 +11,7 @@ import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
 import { kindsOf, type PlacementFacts, pinName } from "./placed.js";
-import { copperWays, shortestWay } from "./routing/ways.js";
+import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -42,21 +42,10 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     // Before a pad's first copper is drawn, what counts is whether there is a via.
     const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
     const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
-    if (d > max || isLost)
-      out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at });
+    if (d <= max && !isLost) continue;
+    const call = `pcb_edit with via {net: "${ground.net}", near: "${pinName(ground)}"}`;
+    out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at, call });
   }
-}
-
-/** Tells the pads of a net, as REF.PIN, that a track, a via or a pour has reached. */
-function drawnPads(board: BoardFile): (net: string, pad: string) => boolean {
-  const drawn = new Map<string, ReadonlySet<string>>();
-  return (net, pad) => {
-    const islands = drawn.has(net) ? [] : (islandsByNet(board, [net]).get(net) ?? []);
-    const led = islands.filter((items) => items.some(({ kind }) => kind !== "pad")).flat();
-    const own = drawn.get(net) ?? new Set(led.map(({ id }) => id));
-    drawn.set(net, own);
-    return own.has(pad);
-  };
 }
 
 /**

@@ -1,7 +1,7 @@
 // How far it is by a net's copper on one layer: what stands beside a pad may be parted from it by a track of another net.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { islandsByNet, itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { Heap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
@@ -60,6 +60,18 @@ export function shortestWay(ways: CopperWays, ...[from, within, isEnd]: Paramete
     for (const way of ways(from, Math.min(reach, within), isEnd)) return way;
     if (reach >= within) return Number.POSITIVE_INFINITY;
   }
+}
+
+/** Tells the pads of a net, as REF.PIN, that a track, a via or a pour has reached. */
+export function drawnPads(board: BoardFile): (net: string, pad: string) => boolean {
+  const drawn = new Map<string, ReadonlySet<string>>();
+  return (net, pad) => {
+    const islands = drawn.has(net) ? [] : (islandsByNet(board, [net]).get(net) ?? []);
+    const led = islands.filter((items) => items.some(({ kind }) => kind !== "pad")).flat();
+    const own = drawn.get(net) ?? new Set(led.map(({ id }) => id));
+    drawn.set(net, own);
+    return own.has(pad);
+  };
 }
 
 /** The ways over a grid's cells of copper from one of them to those that hold ends, one for each end. */

@@ -1,0 +1,42 @@
+// Vias to the plane beside the ground of capacitors and of the chips that these serve. A pour on the pads' own layer may join
+// them all before anything is drawn, but a capacitor works through the shortest way to the plane below.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { wholePads } from "@gavrovesk/kicad/route";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import type { ViaOp } from "../design/pcbops/types.js";
+import { copperWays, drawnPads, shortestWay } from "./checks/routing/ways.js";
+import { isOverPlane } from "./matchvias.js";
+import type { RoutingStep } from "./model.js";
+import { toldOf } from "./padvias.js";
+import { isCap } from "./roles/parts.js";
+import { rule } from "./rules.js";
+
+export const isCapacitor = (part: FootprintInfo): boolean => part.pads.length === 2 && isCap(toldOf(part));
+
+/**
+ * Those that some parts on a step's nets still lack, by the measure of the rule that tells of them. What no copper has reached
+ * yet, the router joins.
+ */
+export function bypassVias(
+  board: BoardFile,
+  { id, nets, viaBudget }: Pick<RoutingStep, "id" | "nets" | "viaBudget">,
+  isMeant: (part: FootprintInfo) => boolean,
+): (ViaOp & { near: string })[] {
+  if (viaBudget === 0) return [];
+  const { max } = rule("LW-504").params;
+  const isDrawn = drawnPads(board);
+  return board.footprints().flatMap((part) => {
+    if (!part.pads.some(({ net }) => net !== undefined && nets.includes(net)) || !isMeant(part)) return [];
+    return wholePads(part).flatMap((pad) => {
+      const { net = "", number, type, at } = pad;
+      const near = `${part.reference}.${number}`;
+      if (!isGround(net) || type === "thru_hole" || !isOverPlane(board, pad)) return [];
+      const isLed = Number.isFinite(shortestWay(copperWays(board, net), at, max));
+      return isLed || !isDrawn(net, near) ? [] : { op: "via" as const, net, near, stub: true, group: id };
+    });
+  });
+}
+
+export const bypassNote = (vias: readonly { net: string; near: string }[]): string =>
+  `Vias lead the ground of capacitors and chips to its plane beside them: ${vias.map(({ near, net }) => `${near} (${net})`).join(", ")}.`;
