@@ -509,6 +509,16 @@ test.each([
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...(isWay ? [] : uuids), "5 5>5 9"].sort());
 });
 
+test("a track that runs over a pad and ends beyond it serves that, and goes unless it joins others on its way", () => {
+  const pads = [pad("C1", "A", "0 0"), pad("U1", "A", "5 0")];
+  const way = [track("A", "0 0", "2 0"), track("A", "2 0", "9 0")];
+  const gone = (others: string[], options: Parameters<typeof ripUpSet>[2]) =>
+    ripUpSet(board(...pads, ...others, ...way), ["A"], options).map(({ uuid }) => uuid);
+  for (const options of [{ near: "U1" }, { between: ["C1.1", "U1.1"] as const }])
+    expect(gone([], options)).toEqual(["0 0>2 0", "2 0>9 0"]);
+  expect(gone([pad("C2", "A", "7 0")], { near: "U1" })).toEqual([]);
+});
+
 test("what led to a part's former pads goes with it where it leads nowhere else", () => {
   const part = [pad("J3", "B", "5 5"), pad("J3", "A", "5 9")];
   const others = [pad("U1", "A", "0 5"), pad("U2", "C", "4.8 0"), pad("U4", "C", "4.8 12")];

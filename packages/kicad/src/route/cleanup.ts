@@ -11,7 +11,7 @@ import { fillHolds, someEdge } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import { type CopperItem, toItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
-import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode, TOUCH } from "./graph.js";
+import { adjacency, type CopperNode, copperOf, endMet, nodesOf, type PadNode, TOUCH } from "./graph.js";
 import { fmt, intersect, mmOf, octant, roundPoint } from "./points.js";
 
 export interface CleanupPlan {
@@ -212,8 +212,10 @@ function joinsOthers(net: Net, pad: Node, own: readonly Node[]): boolean {
 function hangsOn(net: Net, node: Copper, gone: Node): boolean {
   if (node.item.kind === "via") return isIdle(net, node);
   const near = neighbours(net, node);
-  return node.at.some((at, end) => {
-    const round = disc(at, node.width / 2);
+  const rounds = node.at.map((at) => disc(at, node.width / 2));
+  // It lay under the track's middle.
+  if (gone.kind === "pad" && !rounds.some((round) => overlap(round, gone.copper))) return leadsNowhere(net, node);
+  return rounds.some((round, end) => {
     if (!overlap(round, gone.copper)) return false;
     const there = near.filter(({ copper }) => overlap(copper, round));
     // What the track itself only grazes may graze the rest, too.
@@ -295,13 +297,6 @@ function readNets(board: BoardFile, nets: readonly string[]): Net {
     adj: adjacency(nodes, (a, b) => overlap(a.copper, b.copper)),
     plan: { remove: [], extend: [], notes: [] },
   };
-}
-
-function copperOf(node: PadNode | CopperNode): CopperShape {
-  if (node.kind === "pad") return node.shape;
-  const line = lineOf(node.item);
-  if (line.length === 1) return disc(line[0]!, node.width / 2);
-  return { parts: line.slice(1).map((b, i) => ({ pts: [line[i]!, b], radius: node.width / 2 })) };
 }
 
 const overlap = (a: CopperShape, b: CopperShape) => shapeGap(a, b) <= MEETS;

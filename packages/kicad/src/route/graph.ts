@@ -6,7 +6,7 @@ import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { arcPoints, type CopperItem, copperItems, toItem } from "./copper.js";
-import { boxOfShape } from "./distance.js";
+import { boxOfShape, disc, shapeGap } from "./distance.js";
 import { padsOf } from "./pads.js";
 
 export interface PadNode {
@@ -48,8 +48,8 @@ export const TOUCH = 0.001;
 const SAME = 1e-9;
 
 /**
- * A track counts where it ends, not where it passes. Tracks that meet on a pad touch the pad, not each other: else every
- * walk would pass through it.
+ * Among tracks one counts where it ends, not where it passes; pads it also joins on its way, as in KiCad. Tracks that meet on
+ * a pad touch the pad, not each other: else every walk would pass through it.
  */
 export function copperGraph(board: BoardFile, nets: ReadonlySet<string>): CopperGraph {
   const nodes = nodesOf(board, nets);
@@ -111,6 +111,13 @@ export function adjacency<T extends PadNode | CopperNode>(
 const boxOfNode = (node: PadNode | CopperNode): Box =>
   node.kind === "pad" ? boxOfShape(node.shape) : grow(boxOf(lineOf(node.item)), node.width / 2);
 
+export function copperOf(node: PadNode | CopperNode): CopperShape {
+  if (node.kind === "pad") return node.shape;
+  const line = lineOf(node.item);
+  if (line.length === 1) return disc(line[0]!, node.width / 2);
+  return { parts: line.slice(1).map((b, i) => ({ pts: [line[i]!, b], radius: node.width / 2 })) };
+}
+
 /** An item's centre line; an arc's is flattened. */
 export const lineOf = ({ points }: CopperItem): Point[] => arcPoints(points);
 
@@ -131,7 +138,8 @@ export function endMet([first, last]: readonly Point[], other: readonly Point[])
 export const touchesPad = (end: Point, width: number, pad: CopperShape): boolean =>
   shapeDistance(pad, end) <= width / 2 + TOUCH;
 
-const meetsPad = ({ at, width }: CopperNode, { shape }: PadNode) => at.some((point) => touchesPad(point, width, shape));
+const meetsPad = (node: CopperNode, { shape }: PadNode) =>
+  node.at.some((point) => touchesPad(point, node.width, shape)) || shapeGap(shape, copperOf(node)) === 0;
 
 /** The ends of a track, or a via's centre, that lie on another item. */
 const endsOn = ({ at, width }: CopperNode, other: CopperNode): Point[] =>
