@@ -24,6 +24,7 @@ import {
   isEmptyBox,
   isWithin,
   itemLayer,
+  type PadHole,
   type RuleArea,
   ruleAreas,
   xy,
@@ -35,7 +36,7 @@ import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -631,14 +632,27 @@ const INSIDE_MARK = 0.1;
 /** How far the middle of a castellated pad's hole may lie from the board's edge, in mm. */
 const IN_HALF = 0.05;
 
-/** The plated holes that the outline cuts, each with the piece that does: castellated pads keep half of theirs. */
-export function halfHoles(board: BoardFile, footprints: readonly FootprintInfo[]): { at: Point; edge: Chord }[] {
+/** The holes that the outline cuts, each with the piece that does. */
+function cutHoles(board: BoardFile, footprints: readonly FootprintInfo[]): (PadHole & { edge: Chord })[] {
   const { chords } = boardOutline(board);
-  return holes(footprints).flatMap(({ at, drill, plated }) => {
-    const edge = plated && chords.find(({ a, b }) => segmentDistance(at, a, b) < drill / 2);
-    return edge ? { at, edge } : [];
+  return holes(footprints).flatMap((hole) => {
+    const edge = chords.find(({ a, b }) => segmentDistance(hole.at, a, b) < hole.drill / 2);
+    return edge ? { ...hole, edge } : [];
   });
 }
+
+const isMount = (footprint: FootprintInfo): boolean => edgeKind(footprint, 0)?.kind === "mount";
+
+/** Those of them that are plated, but for screws: castellated pads keep half of theirs. */
+export const halfHoles = (board: BoardFile, footprints: readonly FootprintInfo[]) =>
+  cutHoles(
+    board,
+    footprints.filter((one) => !isMount(one)),
+  ).filter(({ plated }) => plated);
+
+/** The mounting holes that the outline cuts, by their references. */
+export const cutMounts = (board: BoardFile, footprints: readonly FootprintInfo[]): string[] =>
+  unique(cutHoles(board, footprints.filter(isMount)).map(({ ref }) => ref));
 
 const isParallel = (one: Chord, other: Chord): boolean => {
   const [[u, v], [x, y]] = [one, other].map(({ a, b }): Point => [b[0] - a[0], b[1] - a[1]]) as [Point, Point];

@@ -29,6 +29,7 @@ it("asks nothing about placements of boards that are ordered bare", () => {
   const order = {
     outlined: true,
     undrilled: { vias: 0, refs: [], sizes: [] },
+    cut: [],
     open: [],
     outside: ["C1"],
     panel: true,

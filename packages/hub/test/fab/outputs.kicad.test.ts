@@ -262,11 +262,14 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   const via = '(via (at 2 2) (size 0.4) (drill 0.00001) (layers "F.Cu" "B.Cu") (net 0))';
   const labelled = (layer: string, face: string) =>
     `(gr_text "A" (at 2 2) (layer "${layer}") (effects (font (face "${face}") (size 1 1))))`;
+  const hole = '(pad "" np_thru_hole circle (at 0 0) (size 3.2 3.2) (drill 3.2) (layers "*.Cu" "*.Mask"))';
+  const mount = `(footprint "MountingHole:M3" (layer "F.Cu") (at 5 2) (property "Reference" "H9" (at 0 0)) ${hole})`;
   const texts = labelled("F.SilkS", "No Such Font") + labelled("F.Fab", "Nor This");
-  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small}${via}${texts})`));
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small}${via}${mount}${texts})`));
   expect((await write(made)).findings).toEqual(
     expect.arrayContaining([
       expect.objectContaining({ short: "Off the board: R1" }),
+      expect.objectContaining({ short: "Cut by the board’s edge: H9" }),
       expect.objectContaining({
         text: expect.stringMatching(/^1 hole is only 0\.00001 mm wide \(1 via\): no fab drills under 0\.05 mm/),
       }),

@@ -154,6 +154,10 @@ export function* orderFindings(
     const text = `${plural(count, "hole is", "holes are")} only ${wide} mm wide (${joined(whose, ", ")}): no fab drills under 0.05 mm. Set their sizes, and write the files again.`;
     yield veskFinding("F-outputs", "outputs", "error", text, `${plural(count, "hole")} too fine to drill: ${wide} mm`);
   }
+  if (order.cut.length > 0) {
+    const text = `The board’s edge cuts through ${order.cut.length === 1 ? "a mounting hole" : "mounting holes"}: ${firstOf(order.cut)}. Move them, or the edge, and write the files again.`;
+    yield veskFinding("F-outputs", "outputs", "warning", text, `Cut by the board’s edge: ${fewOf(order.cut)}`);
+  }
   if (!bare && order.outside.length > 0) {
     const text = `Assembled outside the board’s outline: ${firstOf(order.outside)}. Place them on the board, or put them on the leave-off list.`;
     yield veskFinding("F-outputs", "outputs", "error", text, `Off the board: ${fewOf(order.outside)}`);

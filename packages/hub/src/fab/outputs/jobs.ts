@@ -14,6 +14,7 @@ import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { readFile } from "../../files.js";
+import { cutMounts } from "../../layout/edges.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { BOARD_NET, isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
@@ -62,6 +63,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   outside: string[];
   /** Its holes that are so fine that the drill file has none of their size; also of a panel. `sizes` are their mm. */
   undrilled: { vias: number; refs: string[]; sizes: number[] };
+  /** Its mounting holes that the board's edge cuts. */
+  cut: string[];
   /** Its pads and vias without the teardrops that they ask for. */
   withoutTeardrops: string[];
   /** Whether the table of the fab's plugin was found. */
@@ -108,6 +111,7 @@ export async function readOrder(
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
     undrilled: tooFine(board, own),
+    cut: target === "panel" ? [] : cutMounts(board, own),
     withoutTeardrops: lackingTeardrops(board),
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
