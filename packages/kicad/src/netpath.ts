@@ -5,10 +5,17 @@
 import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { sum, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
+import {
+  type BoardFile,
+  type CopperShape,
+  type FootprintInfo,
+  padShape,
+  segmentDistance,
+  shapeDistance,
+} from "./board.js";
 import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems, type OpenEnd } from "./route/copper.js";
@@ -40,7 +47,7 @@ export interface NetPad {
   /** How narrow its copper is: of a drawn pad the size is only that of its anchor. */
   across: number;
   angle: number;
-  /** Whether its part is an IC, or a connector or antenna, by its reference. */
+  /** Whether its part is an IC where a line may end, or a connector or antenna, by its reference. */
   ic: boolean;
   connector: boolean;
   /** Whether its part leads from the net to ground alone, as a match's or a protecting one does. */
@@ -140,7 +147,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   for (const footprint of board.footprintsWith([net])) {
     const ref = footprint.reference;
     const lists = childrenOf(glance(footprint.node), "pad");
-    const kind = { ic: isIc(ref), connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref) };
+    const kind = { ic: isIc(ref) && !isPassed(footprint), connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref) };
     const others = unique(footprint.pads.flatMap((pad) => (pad.net && pad.net !== net ? pad.net : [])));
     const shunt = !kind.ic && !kind.connector && others.length === 1 && isGround(others[0]!);
     for (const [i, pad] of footprint.pads.entries()) {
@@ -165,6 +172,14 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   }
   const vias = own.filter(({ kind }) => kind === "via");
   return { pieces: splitAtVias(splitAtPads(splitAtTees(pieces), pads), vias), vias, pads };
+}
+
+/** A protecting array has two pads for each line, which goes on past it. One pad more has the supply, or is not connected. */
+function isPassed({ pads }: FootprintInfo): boolean {
+  const lines = groupBy(pads, ({ net }) => net);
+  const counts = [...lines].flatMap(([net, { length }]) => (net && !isGround(net) ? length : []));
+  const pairs = counts.filter((count) => count === 2).length;
+  return pairs > 1 && counts.length - pairs <= 1;
 }
 
 const endsOf = ({ pts }: NetPiece): [Point, Point] => [pts[0]!, pts[pts.length - 1]!];

@@ -33,6 +33,22 @@ test.each([
     ["3 C1.1"],
   ],
   ["one that leads to a supply is", to("0V9"), undefined, "J1.1 C1.1", 7, ["1 R1.1"]],
+  [
+    "a line goes on past an array that protects it",
+    [
+      part("U2", "3 0", ["A", "0 0"], ["B", "0 2"], ["GND", "1 1"], ["B", "2 2"], ["A", "2 0"], ["VBUS", "1 3"]),
+      ...[pad("J1", "0 0"), pad("J2", "20 0"), track("A", "0 0", "20 0")],
+    ],
+    ...[undefined, "J1.1 J2.1", 20, []],
+  ],
+  [
+    "a module is an end like any chip",
+    [...star, pad("Module1", "4 9"), track("A", "4 5", "4 9")],
+    undefined,
+    "J1.1 Module1.1",
+    15,
+    ["4 R1.1"],
+  ],
   ["named ends stand", star, ["R1.1", "U3.1"] as [string, string], "R1.1 U3.1", 9, ["6 J1.1"]],
   [
     "one pad as both ends has no path",
