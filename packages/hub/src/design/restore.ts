@@ -42,6 +42,9 @@ export interface RestoreOptions {
 /** A change whose old path may differ from the new one in letter case. */
 export type CasedChange = RawChange & { oldPath?: string };
 
+/** Why a restore gave up: another program has saved a file while it was at work. */
+export const CHANGED_MEANWHILE = "Changed on disk during restore (nothing was restored; try again)";
+
 const SUBMODULE = "160000";
 const LINK = "120000";
 const NOT_A_FILE = "not-a-file";
@@ -171,9 +174,7 @@ async function learn(
   if (changed.size > 0)
     throw new ConflictError(
       learnt.filter((file) => changed.has(file)).map(({ change }) => change.oldPath ?? change.path),
-      approval
-        ? "Changed on disk during approval (nothing was written; try again)"
-        : "Changed on disk during restore (nothing was restored; try again)",
+      approval ? "Changed on disk during approval (nothing was written; try again)" : CHANGED_MEANWHILE,
     );
   return new Map(learnt.map((file) => [file.change, file.hash]));
 }

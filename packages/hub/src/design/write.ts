@@ -46,14 +46,19 @@ export interface WriteOptions extends WriteHooks {
   trashRoot?: string;
 }
 
+const CHANGED = "Changed on disk since last read";
+
 /** Files were not what the caller expected. Nothing is changed. */
 export class ConflictError extends Error {
   override name = "ConflictError";
   readonly paths: string[];
+  /** Whether another program has saved them meanwhile. */
+  readonly changed: boolean;
 
-  constructor(paths: string[], reason = "Changed on disk since last read") {
+  constructor(paths: string[], reason = CHANGED) {
     super(`${reason}: ${paths.join(", ")}`);
     this.paths = paths;
+    this.changed = reason === CHANGED;
   }
 }
 

@@ -10,7 +10,7 @@ import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protoco
 import { firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
-import { planRestore, type RestorePlan } from "../design/restore.js";
+import { CHANGED_MEANWHILE, planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
@@ -328,8 +328,7 @@ async function planLeaving(
   const mixed = change?.mixed.map(({ path }) => path) ?? [];
   const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
   const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
-  if (late.length > 0)
-    throw new ConflictError(late, "Changed on disk during restore (nothing was restored; try again)");
+  if (late.length > 0) throw new ConflictError(late, CHANGED_MEANWHILE);
   const base = before ?? (await history.emptyTree());
   const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
   for (const write of change?.mixed ?? []) {
@@ -556,6 +555,7 @@ async function writeAndTell(
         throw new Untold(error);
       });
     }
+    if (error instanceof ConflictError && error.changed) throw new ConflictError(error.paths, CHANGED_MEANWHILE);
     throw error;
   }
   await removeLibraries(root, plan.writes);

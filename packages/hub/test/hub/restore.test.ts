@@ -702,6 +702,19 @@ it("refuses a restore that would run into others, and says which files KiCad hol
   });
   expect(await hub.restore(projectId, second)).toEqual({ ok: false, openInKicad: ["amp.kicad_pcb"] });
   expect(design(root)).toEqual(before);
+  rmSync(join(root, "~amp.kicad_pcb.lck"));
+  const history = hub.history(projectId);
+  // It is asked for before the restore is planned, and once more after.
+  vi.spyOn(history, "treeOf")
+    .mockImplementationOnce((version) => Object.getPrototypeOf(history).treeOf.call(history, version))
+    .mockImplementationOnce(async () => {
+      put(scene, { "amp.kicad_pcb": "saved meanwhile" });
+      return null;
+    });
+  await expect(hub.restore(projectId, second)).rejects.toThrow(
+    "Changed on disk during restore (nothing was restored; try again): amp.kicad_pcb",
+  );
+  expect(design(root)).toEqual({ ...before, "amp.kicad_pcb": "saved meanwhile" });
 
   await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
   await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
