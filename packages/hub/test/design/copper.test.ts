@@ -208,6 +208,7 @@ describe("Copper operations", () => {
       "extend C: the net has 4 open track ends (5, 10; 0, 10; 12, 10; 8, 10); give end.",
     ],
     [{ op: "remove_copper", net: "E" }, "amp.kicad_pcb has no net E; give its full name (/io/E)."],
+    [{ op: "remove_copper", near: "R99" }, "No footprint R99 on amp.kicad_pcb."],
     [{ op: "extend", net: "A", by: 1 }, "extend A: the net has no open track end."],
     [
       { op: "extend", net: "D", by: 16 },
@@ -325,6 +326,7 @@ describe("Copper operations", () => {
       ["stitch GND: area at pitch 2 mm: 0 vias (no spot at that pitch lies there: take a smaller one)"],
     ],
     [{ op: "remove_copper", near: "U1" }, ["remove_copper copper: no copper to remove serving U1"]],
+    [{ op: "remove_copper", net: "X" }, ["remove_copper X: no copper to remove: amp.kicad_pcb has no net X"]],
     [{ op: "remove_copper", net: "C" }, ["remove_copper C: 2 track segments and 0 vias removed"]],
     [
       { op: "extend", net: "D", by: -0.5 },

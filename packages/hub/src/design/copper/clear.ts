@@ -29,6 +29,8 @@ const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? 
 export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   const { net, group, between, near, at, r, box, uuids } = op;
   const name = group ?? net ?? "copper";
+  if (near !== undefined && !uuids && !run.board.footprint(near))
+    throw new EditError(`No footprint ${near} on ${run.board.file}.`);
   const found = uuids
     ? copperItems(run.board).filter(({ uuid }) => uuids.includes(uuid))
     : ripUpSet(run.board, netsOf(op), {
@@ -55,7 +57,9 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   }
   checkName(run, op);
   const passed = between ? padsOnWay(run.board, between) : [];
-  const hint = passed.length > 0 ? `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad` : "";
+  const isUnknown = net !== undefined && !op.groupNets && !run.board.netNames().includes(net);
+  let hint = isUnknown ? `: ${run.board.file} has no net ${net}` : "";
+  if (passed.length > 0) hint = `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad`;
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}${hint}`);
 }
 
