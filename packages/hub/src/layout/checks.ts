@@ -4,7 +4,7 @@
 export { fixedHits, waitingForEdge } from "./checks/edges.js";
 export { floorplanFor, modelFrom, pinnedParts, plannedPins, withBlocksNow } from "./checks/floor.js";
 export { limitOf, overlays } from "./checks/overlays.js";
-export { isServed, suppliesAt, supplyPins } from "./checks/passives.js";
+export { asPlaced, isServed, suppliesAt, supplyPins } from "./checks/passives.js";
 export { checkPhase, phaseCheck } from "./checks/phases.js";
 export { type PlacementFacts, pinName, placementFacts } from "./checks/placed.js";
 export { edgesOf, partsOf, yardsOf } from "./checks/survey.js";

@@ -1,4 +1,4 @@
-import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
+import { asPlaced, floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
@@ -294,6 +294,30 @@ describe("Placement", () => {
     expect(check("placement", facts(1), { classes, passives }).said(503)).toEqual([]);
     expect(check("placement", facts(11), { classes, passives }).said(503)).toEqual([
       "warning +3V3: U3 VCC: C5 is 11.0 mm from the pin, and C4, which is meant for it, 20.0 mm (6 mm at most).",
+    ]);
+  });
+
+  it("gives a pin the capacitor that stands by it, also where the schematic means that for another pin", () => {
+    const netlist = netlistOf({
+      "+3V3": "U1.1:VDD:power_in U1.2:VDD:power_in C1.1 C2.1 C3.1",
+      GND: "C1.2 C2.2 C3.2 U1.3:VSS:power_in",
+    });
+    const chip = part("U1", "20 20", ["+3V3", "0 0"], ["+3V3", "10 0"], ["GND", "5 5"]);
+    const capsAt = (places: Record<string, string>, passives: PassiveOverride[] = []) => {
+      const caps = Object.entries(places).map(([ref, at]) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 1"]));
+      const board = boardOf(OUTLINE, chip, ...caps);
+      const placed = placementFacts(factsOf({ netlist, board }), planOf({ classes, passives }), []);
+      const drawn = placed.decoupling.map((each, i) => ({ ...each, caps: [`C${i + 1}`] }));
+      return asPlaced({ ...placed, decoupling: drawn }, board).decoupling.map(({ caps }) => caps.join());
+    };
+    const swapped = { C1: "31 20", C2: "19 20", C3: "19 30" };
+    expect(capsAt(swapped)).toEqual(["C2", "C1"]);
+    expect(capsAt({ C1: "19 20", C2: "5 5", C3: "32 20" })).toEqual(["C1", "C3"]);
+    // one that waits beside the board, and one that the plan gives to its pin
+    expect(capsAt({ C1: "19 20", C2: "5 5", C3: "90 20" })).toEqual(["C1", "C2"]);
+    expect(capsAt(swapped, [item<PassiveOverride>({ ref: "C1", role: "decoupling", anchor: "U1.1" })])).toEqual([
+      "C1",
+      "C2",
     ]);
   });
 

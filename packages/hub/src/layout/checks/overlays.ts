@@ -13,7 +13,7 @@ import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { rule } from "../rules.js";
-import { isServed, loadOf, supplyPins } from "./passives.js";
+import { asPlaced, isServed, loadOf, supplyPins } from "./passives.js";
 import { nearest, type PlacementFacts, pinName, placementFacts, relationWeights } from "./placed.js";
 import { checkPlacement } from "./placement.js";
 import { partsOf } from "./survey.js";
@@ -57,7 +57,7 @@ export function overlays(facts: LayoutFacts, layout: LayoutRecord, proposal: rea
   const { hits } = judged((out) => checkPlacement(out, facts, layout, proposal));
   const flagged = new Set(hits.flatMap(({ severity, target, on }) => (severity === "info" ? [] : (on ?? target))));
   for (const pin of supplyPins(placed)) if (!isServed(pin)) flagged.add(pin.name);
-  return { relations, power, roles: overlayRoles(placed, flagged), routing };
+  return { relations, power, roles: overlayRoles(asPlaced(placed, board), flagged), routing };
 }
 
 function overlayRoles(placed: PlacementFacts, flagged: ReadonlySet<string>): OverlayRole[] {

@@ -19,7 +19,7 @@ import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
-import { nearest, type PlacementFacts, pinName, stands } from "./placed.js";
+import { isDealt, nearest, type PlacementFacts, pinName, stands } from "./placed.js";
 import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -106,6 +106,39 @@ export function supplyPins(scene: PlacementFacts): Served[] {
     const planned = own && measured.find(({ cap, d }) => cap === own.ref && Number.isFinite(d));
     return Number.isFinite(near.d) ? { ...served, ...near, ...(planned && { planned }) } : [];
   });
+}
+
+/**
+ * What the capacitors serve as they stand. The circuit tells which is meant for which supply pin, while on the board another
+ * may be at a pin: then that is the pin's, unless the plan has one for it.
+ */
+export function asPlaced(placed: PlacementFacts, board: BoardFile | null): PlacementFacts {
+  if (!board) return placed;
+  const { t, gap, roles, decoupling } = placed;
+  const planned = new Set(roles.flatMap(({ ref, planned }) => (planned ? ref : [])));
+  const free = new Set(roles.flatMap((role) => (isDealt(role) && !role.planned ? role.ref : [])));
+  // What waits beside the board for its place stands by nothing yet.
+  const onBoard = decoupling.filter(({ pin }) => stands(board, pin.ref));
+  const standing = [...groupBy(onBoard, ({ net }) => net)].flatMap(([net, pins]) =>
+    capsOn(placed, net).flatMap((cap) => {
+      const near = greatest(
+        pins.map(({ pin }) => ({ cap, pin, d: placedApart(t, gap, pin, cap) })),
+        ({ d }) => -d,
+      )!;
+      return isServed(near) && free.has(cap) && stands(board, cap) ? near : [];
+    }),
+  );
+  const atPin = groupBy(standing, ({ pin }) => pinName(pin));
+  const taken = new Map<string, PinRef>();
+  const own = decoupling.map((each) => {
+    const there = atPin.get(pinName(each.pin)) ?? [];
+    const near = greatest(there, ({ d }) => -d);
+    if (!near || each.caps.some((ref) => planned.has(ref) || there.some(({ cap }) => cap === ref))) return each;
+    taken.set(near.cap, each.pin);
+    return { ...each, caps: [near.cap] };
+  });
+  const served = roles.map((role) => (role.anchor ? { ...role, anchor: taken.get(role.ref) ?? role.anchor } : role));
+  return { ...placed, roles: served, decoupling: own };
 }
 
 /** The chips on a rail that has capacitors, but none for them: they all stand where the rail is made, or at a converter's input. */

@@ -134,7 +134,7 @@ const withGiven = (inferred: readonly PassiveRole[], given: ReadonlyMap<string, 
   });
 
 /** Whether any of a rail's pins may have a part. */
-const isDealt = ({ role }: Pick<PassiveRole, "role">): boolean => role === "decoupling" || role === "bulk";
+export const isDealt = ({ role }: Pick<PassiveRole, "role">): boolean => role === "decoupling" || role === "bulk";
 
 function withOverrides(inferred: readonly PassiveRole[], overrides: readonly PassiveOverride[], t: NetTopology) {
   const roles = new Map(inferred.map((role) => [role.ref, role]));

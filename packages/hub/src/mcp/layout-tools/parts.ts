@@ -4,6 +4,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import { tenths } from "../../layout/checks/words.js";
 import {
+  asPlaced,
   edgesOf,
   floorplanFor,
   modelFrom,
@@ -121,7 +122,7 @@ const MOST_ROLES = 120;
 
 export const placement: Reading = (facts, layout, proposal) => {
   if (!facts.board || !facts.netlist) return null;
-  const placed = placementFacts(facts, layout, proposal);
+  const placed = asPlaced(placementFacts(facts, layout, proposal), facts.board);
   const { t, roles, decoupling, gap } = placed;
   const nearest = new Map(supplyPins(placed).map(({ name, cap }) => [name, cap]));
   const serving = roles.filter(({ role }) => role !== "other");
@@ -156,7 +157,7 @@ export const placement: Reading = (facts, layout, proposal) => {
 export const part: Study<[string], Line[] | null> = (facts, layout, proposal, ref) => {
   const footprint = facts.board && partsOf(facts.board).get(ref);
   if (!footprint && !facts.netlist?.parts.some((each) => each.ref === ref)) return null;
-  const { roles, decoupling } = placementFacts(facts, layout, proposal);
+  const { roles, decoupling } = asPlaced(placementFacts(facts, layout, proposal), facts.board);
   const role = roles.find((each) => each.ref === ref);
   const pins = decoupling.flatMap(({ pin, caps }) => (caps.includes(ref) ? pinCell(pin) : []));
   const block = modelFrom(facts, layout, proposal)?.blocks.find(({ refs }) => refs.includes(ref));
