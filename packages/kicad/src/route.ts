@@ -8,6 +8,7 @@ export {
   overlaidSet,
   overlongSet,
   viaInZone,
+  withHanging,
 } from "./route/cleanup.js";
 export { type ConnectResult, type ConnectSpec, connectPath } from "./route/connect.js";
 export {

@@ -463,6 +463,16 @@ describe("Copper operations", () => {
     expect(copperOps(shorted, [{ op: "remove_copper", near: "R1" }], settings).removed.segments).toBe(2);
   });
 
+  it("take off a track of a part's own net that another footprint's pads have come too near to", () => {
+    const others = [part("U1", "0 0", ["VCC", "0 0"]), part("U2", "20 0", ["VCC", "0 0"])];
+    const way = [track("VCC", "0 0", "8 0"), track("VCC", "8 0", "12 0"), track("VCC", "12 0", "20 0")];
+    const removed = (y: number) => {
+      const regulator = part("U3", `10 ${y}`, ["A", "0 0"], ["VCC", "0 8"]);
+      return copperOps(boardOf(...others, ...way, regulator), [{ op: "remove_copper", near: "U3" }], settings).removed;
+    };
+    expect([removed(0.7), removed(2)].map(({ segments }) => segments)).toEqual([3, 0]);
+  });
+
   it("leave the rail on which a part hangs", () => {
     const rail = [part("J1", "0 0", ["VCC", "0 0"]), part("U1", "20 0", ["VCC", "0 0"]), track("VCC", "0 0", "20 0")];
     const hung = boardOf(...rail, part("C1", "10 5", ["VCC", "0 0"]), track("VCC", "10 0", "10 5"));

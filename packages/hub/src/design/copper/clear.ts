@@ -12,11 +12,13 @@ import {
   overlongSet,
   padsOnWay,
   ripUpSet,
+  withHanging,
 } from "@gavrovesk/kicad/route";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { armsOn } from "../../em/arms.js";
+import { itemsUnder } from "../pcbops/items.js";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
 import { isRouted } from "./routed.js";
@@ -40,7 +42,8 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
         ...(r !== undefined && { r }),
         ...(box && { box }),
       });
-  const items = near === undefined ? found : withoutArms(run, near, found);
+  const serving = near === undefined || uuids ? found : withCrowding(run, near, netsOf(op), found);
+  const items = near === undefined ? found : withoutArms(run, near, serving);
   let scope = "";
   if (between) scope = ` between ${between.join(" and ")}`;
   else if (near !== undefined) scope = ` serving ${near}`;
@@ -61,6 +64,25 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   let hint = isUnknown ? `: ${run.board.file} has no net ${net}` : "";
   if (passed.length > 0) hint = `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad`;
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}${hint}`);
+}
+
+/**
+ * The copper that serves a part, with tracks of its own nets that its pads lie on or too near to, and what only these join: they
+ * led to the pads of another footprint, and stay in the new one's way though others hang on them by now.
+ */
+function withCrowding(
+  { board, rules }: CopperRun,
+  ref: string,
+  nets: readonly string[] | null,
+  serving: CopperItem[],
+): CopperItem[] {
+  const own = new Set(board.footprint(ref)?.pads.map(({ net }) => net));
+  const others = copperItems(board).filter(({ net }) => net !== null && own.has(net) && (!nets || nets.includes(net)));
+  const left = others.filter((item) => !serving.includes(item));
+  const crowding = itemsUnder(board, ref, new Set(left.map(({ uuid }) => uuid)), rules);
+  if (crowding.length === 0) return serving;
+  const gone = withHanging(board, [...serving, ...left.filter(({ uuid }) => crowding.includes(uuid))], false);
+  return copperItems(board).filter((item) => gone.includes(item));
 }
 
 /** Of the copper that serves a part, all but the antennas' arms, of which it tells. */
