@@ -257,3 +257,46 @@ it("takes out what an older version has brought back of a reply, though others w
   await sheet.takeBack(one, true);
   expect(sheet.values).toBe("b00");
 });
+
+it("brings back no value of a reply that is undone in just that part", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const [one, two] = await sheet.reply([0, "a.."], [1, "b.."], [0, "cc."]);
+  const undo = await sheet.takeBack(one);
+  const later = await sheet.apply("d00");
+  await sheet.takeBack(undo, true);
+  await sheet.takeBack(later);
+  expect(sheet.values).toBe("bc0");
+  await sheet.takeBack(two);
+  expect(sheet.values).toBe("0c0");
+});
+
+it("brings back no value of a change that is undone when what is left of a later one goes", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a0b");
+  await sheet.apply("c0b");
+  const change = await sheet.apply("def");
+  const undo = await sheet.takeBack(change);
+  await sheet.restore(first.after!);
+  await sheet.takeBack(first);
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("0ef");
+  await sheet.takeBack(change, true);
+  expect([sheet.values, sheet.placeOf(first), sheet.placeOf(change)]).toEqual(["000", "out", "out"]);
+});
+
+it("undoes the latest change of a part, whatever came back of an older one since, and went again", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const older = await sheet.apply("a0b");
+  const whole = await sheet.restore(start.after!);
+  await sheet.apply("c00");
+  const latest = await sheet.apply("d00");
+  await sheet.redo(await sheet.takeBack(latest));
+  await sheet.takeBack(whole, true);
+  expect(sheet.values).toBe("d0b");
+  await sheet.takeBack(older, true);
+  await sheet.takeBack(latest);
+  expect([sheet.values, sheet.placeOf(older), sheet.placeOf(latest)]).toEqual(["c00", "out", "out"]);
+});

@@ -15,8 +15,14 @@ const NONE: Items = new Set();
 /**
  * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is no
  * part of it. The change may be an Undo or a restore itself.
+ * @param from the first restore that counts, if not the first since the change
  */
-export async function takenOutBefore(hub: Hub, projectId: string, asked: Change): Promise<string[]> {
+export async function takenOutBefore(
+  hub: Hub,
+  projectId: string,
+  asked: Change,
+  from?: RestoreRecord,
+): Promise<string[]> {
   const restores = restoresInEffect(requireProject(hub, projectId));
   const undos = restores.filter(({ undid }) => undid);
   const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
@@ -64,7 +70,8 @@ export async function takenOutBefore(hub: Hub, projectId: string, asked: Change)
     return new Set([...without(last, moved), ...[...then].filter((id) => moved.has(id))]);
   };
   for (const [place, restore] of later.entries()) gone.push(await goneAfter(restore, place));
-  const then = gone[later.findLastIndex((made) => madeBy(made, asked))] ?? NONE;
+  const first = from ? later.indexOf(from) : later.findLastIndex((made) => madeBy(made, asked)) + 1;
+  const then = gone[first - 1] ?? NONE;
   const now = gone.at(-1)!;
   return [...without(now, then), ...without(then, now)];
 }

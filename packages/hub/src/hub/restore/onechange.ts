@@ -20,7 +20,7 @@ import { changesInTheWay } from "./clash.js";
 import type { Redrawing, Redrawn } from "./fault.js";
 import { readAlike } from "./format.js";
 import { takenOutBefore } from "./gone.js";
-import { type Reordered, reordered } from "./order.js";
+import { type Reordered, reordered } from "./reordered.js";
 import { namesOf } from "./since.js";
 import { type Blocked, blockedIn, fileWithout, isStuck, type Staying, spansOf, staysWith } from "./without.js";
 

@@ -20,22 +20,24 @@ import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
-import type { Reordered } from "./order.js";
+import type { Reordered } from "./reordered.js";
 
 /** A part of a change: from one version to another. */
 export interface Span {
   from: string | null;
   to: string;
+  /** The items, by their uuids, in which it stays. */
+  kept?: readonly string[];
 }
 
 /** The steps that wrote some of the files, as one where they follow each other. */
-export function spansOf(steps: Extent["steps"], some: RegExp | string): Span[] {
+export function spansOf(steps: Reordered["with"], some: RegExp | string): Span[] {
   const spans: Span[] = [];
-  for (const { from, to, files } of steps) {
+  for (const { from, to, files, kept } of steps) {
     if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
     const last = spans.at(-1);
-    if (last?.to === from) last.to = to;
-    else spans.push({ from, to });
+    if (last?.to === from && last.kept === kept) last.to = to;
+    else spans.push({ from, to, ...(kept && { kept }) });
   }
   return spans;
 }
@@ -107,9 +109,9 @@ export async function fileWithout(
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
   const kind = kindOf(path);
-  const butKept = async (before: string | null, after: string | null) =>
-    kept.length > 0 && kind !== "pro" && before !== null && after !== null
-      ? beforeAllBut(kind, before, after, kept)
+  const butKept = async (before: string | null, after: string | null, some = kept) =>
+    some.length > 0 && kind !== "pro" && before !== null && after !== null
+      ? beforeAllBut(kind, before, after, some)
       : before;
   const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
   const without = async (
@@ -130,12 +132,12 @@ export async function fileWithout(
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
-  const takenOut = async (text: string | null, steps: Extent["steps"]): Promise<Left | Stuck | null> => {
+  const takenOut = async (text: string | null, steps: Reordered["with"]): Promise<Left | Stuck | null> => {
     if (text === null) return null;
     let left: Left = { text, isNew: false };
-    for (const { from, to } of spansOf(steps, path).toReversed()) {
+    for (const { from, to, kept: more = [] } of spansOf(steps, path).toReversed()) {
       const after = await at(to);
-      const before = await butKept(from === null ? null : await at(from), after);
+      const before = await butKept(from === null ? null : await at(from), after, [...kept, ...more]);
       if (before === null || after === null) return null;
       const rest = await without(left.text, before, after, !order, text);
       if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
