@@ -229,6 +229,37 @@ it("leaves the tracks to a part that others gave a value with it, and the refere
   expect(drawn()).toEqual(start);
 });
 
+it("takes the track to a part that goes off one that stays, and leaves the track to another's", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const tracksOf = (net: string) => {
+    const board = text(scene, "ecc83-pp.kicad_pcb");
+    const code = new RegExp(`\\(net (\\d+) "${net}"\\)`).exec(board)?.[1];
+    return board.match(new RegExp(`\\n\\t\\(segment(?:(?!\\n\\t\\)).)*\\(net (?:${code}|"${net}")\\)`, "gs")) ?? [];
+  };
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await one.edit(
+    null,
+    R9,
+    { ...R9, ref: "R8", at: [76.2, 50.8] },
+    { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
+    { op: "connect", net: "SPARE", pins: ["R9.2", "R8.2"] },
+  );
+  await one.draw(
+    { op: "sync" },
+    { op: "place", ref: "R9", at: [156.85, 121.92] },
+    { op: "place", ref: "R8", at: [156.85, 128] },
+    { op: "route_step", nets: ["/MID", "/SPARE"] },
+  );
+  await two.edit(null, give("R9"));
+  const [{ to, after }, made] = [await one.stop(), tracksOf("/MID")];
+  await two.stop();
+  expect([made.length, tracksOf("/SPARE").length]).not.toContain(0);
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  expect(undone).toMatchObject({ ok: true, items: ["R9"] });
+  expect([tracksOf("/MID"), tracksOf("/SPARE")]).toEqual([made, []]);
+});
+
 it("tells which connections of another's part are open without the tracks that a reply had led there", async () => {
   const scene = await demo("ecc83");
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];

@@ -1,9 +1,13 @@
 // What a change drew to connect parts of a sheet or board. Where such a part stays while the rest of the change goes, it
 // stays connected.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
-import type { BoardFile } from "../board.js";
-import { atomsOf, type CstList, childrenOf } from "../cst.js";
+import { BoardFile } from "../board.js";
+import { atomsOf, type CstList, childrenOf, firstOf, glance } from "../cst.js";
+import { TextEdit } from "../edit.js";
+import { looseCopper } from "../route/cleanup.js";
+import { copperItems } from "../route/copper.js";
 import { pointAt, properties, type SheetFile, type SheetPoint, symbolPins, uuidOf, wirePoints } from "../schematic.js";
 import { LABELS, onSegment } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
@@ -60,6 +64,27 @@ export function tracksFrom(board: BoardFile, parts: ReadonlySet<string>, added: 
         )
           found.add(next.uuid);
   return [...found];
+}
+
+/**
+ * Of these tracks and vias, those that still lead somewhere without some other things on the board, as where a part goes to
+ * which they lead.
+ */
+export function leadingOn(
+  board: BoardFile,
+  tracks: readonly string[],
+  isGoing: (uuid: string) => boolean,
+): readonly string[] {
+  if (tracks.length === 0) return tracks;
+  const edit = new TextEdit(board.text);
+  for (const item of board.root.items)
+    if (item.kind === "list" && isGoing(firstOf(glance(item), "uuid") ?? "")) edit.remove(item);
+  const left = new BoardFile(board.file, edit.apply());
+  const own = new Set(tracks);
+  const nets = copperItems(left).flatMap(({ uuid, net }) => (own.has(uuid) && net) || []);
+  const loose = looseCopper(left, unique(nets), { has: (uuid) => !own.has(uuid) });
+  for (const { uuid } of loose) own.delete(uuid);
+  return [...own];
 }
 
 const namesIn = (joints: readonly Joint[]): string[] => joints.flatMap(({ name }) => name ?? []);

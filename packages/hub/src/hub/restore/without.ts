@@ -2,7 +2,7 @@
 
 import { rm } from "node:fs/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { connectionsOf, tracksFrom } from "@gavrovesk/kicad/pcbsync";
+import { connectionsOf, leadingOn, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
 import { isNumbered } from "@gavrovesk/kicad/util";
 import { changesMovedBy } from "@gavrovesk/protocol/documents";
@@ -231,7 +231,8 @@ export interface Staying {
 /**
  * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
  * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
- * where only the board was changed. What the change drew to connect the part stays, too.
+ * where only the board was changed. What the change drew to connect the part stays, too, but for
+ * tracks that lead to what goes. A label stays without them: the part's pads have its net on the board.
  * @param undone for a Redo, the version that has what it would bring back: that stays away with its part
  */
 export async function staysWith(
@@ -246,16 +247,16 @@ export async function staysWith(
   if (!found) return stays;
   const { root, design } = found;
   const { removed, ...touched } = await itemsChanged(hub, projectId, steps);
-  const staysIn = async (folder: string, stays: Staying, touched: Touched): Promise<Staying> => {
+  const staysIn = async (folder: string, stays: Staying, touched: Touched, isAway = false): Promise<Staying> => {
     const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
     const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-    return inThread(import.meta.url, withWholeParts, [copy, stays, touched]);
+    return inThread(import.meta.url, withWholeParts, [copy, stays, touched, isAway]);
   };
   let { keys, names } = await staysIn(root, stays, touched);
   if (undone !== null) {
     const version = await hub.history(projectId).checkout(undone);
     try {
-      ({ keys, names } = await staysIn(version.root, { keys, names }, { ...touched, added: removed }));
+      ({ keys, names } = await staysIn(version.root, { keys, names }, { ...touched, added: removed }, true));
     } finally {
       await rm(version.dir, { recursive: true, force: true });
     }
@@ -364,11 +365,15 @@ const statesOf = (change: DesignChange): ChangedItem[] => [
   ...(change.type === "removed" ? [] : [change.after]),
 ];
 
-/** Threads call it. */
+/**
+ * Threads call it.
+ * @param isAway what stays is what a Redo does not bring back
+ */
 export async function withWholeParts(
   copy: DesignCopy,
   { keys, names }: Staying,
   { ids: touched, added }: Touched,
+  isAway: boolean,
 ): Promise<Staying> {
   const project = (await readSheets(copy).catch(() => null))?.project; // KiCad may read what we can't
   const { folder, design } = copy;
@@ -387,7 +392,10 @@ export async function withWholeParts(
   }
   const wired = [...(project?.sheets.values() ?? [])].flatMap((sheet) => connectionsOf(sheet, ids, added));
   const tracks = board ? tracksFrom(board, ids, added) : [];
-  return { keys: [...ids, ...wired, ...tracks], names: unique([...names, ...refs]) };
+  const staying = new Set([...ids, ...tracks]);
+  const isGoing = (id: string) => added.has(id) && !staying.has(id);
+  const useful = board && !isAway ? leadingOn(board, tracks, isGoing) : tracks;
+  return { keys: [...ids, ...wired, ...useful], names: unique([...names, ...refs]) };
 }
 
 /**
