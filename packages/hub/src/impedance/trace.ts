@@ -83,14 +83,25 @@ export interface LineChoice {
   uncontrolled?: boolean;
 }
 
-/** A study of the walk: the lines of the plan's classes or, while none has a target, of the proposed ones. Null without a board. */
+/**
+ * A study of the walk: the lines of the plan's classes or, while none has a target, of the proposed ones. A net that is in
+ * one of the plan's is left without. Null without a board.
+ */
 export function traceDesign(
   { board }: LayoutFacts,
   { classes }: LayoutRecord,
   proposal: readonly LineClass[],
   choice: LineChoice,
 ) {
-  const rows = classes.some(({ target }) => target) ? classes : proposal;
+  const planned = new Set(classes.flatMap(({ nets }) => nets));
+  const isFree = (net: string) => !planned.has(net);
+  const rows = classes.some(({ target }) => target)
+    ? classes
+    : proposal.map((row) => ({
+        ...row,
+        nets: row.nets.filter(isFree),
+        pairs: row.pairs.filter((pair) => pair.every(isFree)),
+      }));
   const from = controlledLines(rows).length === 0 ? "none" : rows === classes ? "layout" : "proposal";
   return board && ({ from, traced: traceLines(board, rows, choice) } as const);
 }

@@ -451,12 +451,18 @@ describe("the check of routed lines", () => {
     ]);
   });
 
-  it("takes a single line's target for each net of a pair, and proposed rows while none is recorded with a target", () => {
+  it("takes a single line's target for each net of a pair, and proposed rows of other nets while none is recorded with a target", () => {
     const board = boardOf(...ENDS);
     const proposal = [{ ...RF, nets: ["A", "B"], pairs: USB.pairs }];
-    const layout = planOf({ classes: [row("io", "signal", ["A"])] });
-    const { from, traced } = traceDesign(factsOf({ board }), layout, proposal, {})!;
-    expect([from, traced.lines.map(({ report }) => report.line.label)]).toEqual(["proposal", ["A", "B"]]);
+    const lines = (net: string) => {
+      const layout = planOf({ classes: [row("io", "signal", [net])] });
+      const { from, traced } = traceDesign(factsOf({ board }), layout, proposal, {})!;
+      return [from, ...traced.lines.map(({ report }) => report.line.label)];
+    };
+    expect([lines("C"), lines("A")]).toEqual([
+      ["proposal", "A", "B"],
+      ["proposal", "B"],
+    ]);
   });
 
   it("says what it could not measure", async () => {
