@@ -313,6 +313,8 @@ describe("Placement", () => {
     const swapped = { C1: "31 20", C2: "19 20", C3: "19 30" };
     expect(capsAt(swapped)).toEqual(["C2", "C1"]);
     expect(capsAt({ C1: "19 20", C2: "5 5", C3: "32 20" })).toEqual(["C1", "C3"]);
+    // one that another pin has taken is no longer its own pin's
+    expect(capsAt({ C1: "31 20", C2: "5 5" })).toEqual(["C2", "C1"]);
     // one that waits beside the board, and one that the plan gives to its pin
     expect(capsAt({ C1: "19 20", C2: "5 5", C3: "90 20" })).toEqual(["C1", "C2"]);
     expect(capsAt(swapped, [item<PassiveOverride>({ ref: "C1", role: "decoupling", anchor: "U1.1" })])).toEqual([

@@ -137,8 +137,19 @@ export function asPlaced(placed: PlacementFacts, board: BoardFile | null): Place
     taken.set(near.cap, each.pin);
     return { ...each, caps: [near.cap] };
   });
-  const served = roles.map((role) => (role.anchor ? { ...role, anchor: taken.get(role.ref) ?? role.anchor } : role));
-  return { ...placed, roles: served, decoupling: own };
+  // A pin whose capacitor is another's now gets one that such a pin had in its place, if any.
+  const spare = decoupling.flatMap((each, i) => (own[i] === each ? [] : each.caps.filter((ref) => !taken.has(ref))));
+  const anchors = new Map(taken);
+  const dealt = own.map((each, i) => {
+    if (each !== decoupling[i] || !each.caps.some((ref) => taken.has(ref))) return each;
+    const caps = each.caps.filter((ref) => !taken.has(ref));
+    const next = caps.length === 0 && spare.find((ref) => !anchors.has(ref) && capsOn(placed, each.net).includes(ref));
+    if (!next) return { ...each, caps };
+    anchors.set(next, each.pin);
+    return { ...each, caps: [next] };
+  });
+  const served = roles.map((role) => (role.anchor ? { ...role, anchor: anchors.get(role.ref) ?? role.anchor } : role));
+  return { ...placed, roles: served, decoupling: dealt };
 }
 
 /** The chips on a rail that has capacitors, but none for them: they all stand where the rail is made, or at a converter's input. */
