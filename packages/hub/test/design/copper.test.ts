@@ -468,9 +468,11 @@ describe("Copper operations", () => {
     const way = [track("VCC", "0 0", "8 0"), track("VCC", "8 0", "12 0"), track("VCC", "12 0", "20 0")];
     const removed = (y: number) => {
       const regulator = part("U3", `10 ${y}`, ["A", "0 0"], ["VCC", "0 8"]);
-      return copperOps(boardOf(...others, ...way, regulator), [{ op: "remove_copper", near: "U3" }], settings).removed;
+      return copperOps(boardOf(...others, ...way, regulator), [{ op: "remove_copper", near: "U3" }], settings);
     };
-    expect([removed(0.7), removed(2)].map(({ segments }) => segments)).toEqual([3, 0]);
+    const [near, off] = [removed(0.7), removed(2)];
+    expect([near, off].map(({ removed }) => removed.segments)).toEqual([3, 0]);
+    expect(near!.summary.join("\n")).toContain("copper of VCC went, too, as pads of U3 lie on it");
   });
 
   it("leave the rail on which a part hangs", () => {

@@ -51,7 +51,13 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (box) scope = ` in the box ${box.join(", ")}`;
   else if (uuids) scope = " that the new tracks replace";
   const former = near === undefined ? [] : formerNets(run, near, items);
+  const asked = new Set(found);
+  const crowding = unique(items.flatMap((item) => (asked.has(item) ? [] : (item.net ?? []))));
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
+    if (crowding.length > 0)
+      run.summary.push(
+        `copper of ${crowding.join(", ")} went, too, as pads of ${near} lie on it or too near to it: other parts may have to be joined again`,
+      );
     if (former.length > 0)
       run.summary.push(
         `copper of ${former.join(", ")} went, too: it ended on pads of ${near}, which are on other nets`,
