@@ -92,7 +92,7 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
       ? `Rotation corrections:\n${table(["Footprint", "Degrees", "From", "Placements"], turned)}`
       : "Rotation corrections: none.",
     shifted.length > 0 &&
-      `Placed at the middle of their pads, not at the footprint’s origin as in KiCad’s own placement file:\n${table(["Footprint", "Parts", "mm from the origin"], shifted)}`,
+      `Placed at the middle of their pads and holes, not at the footprint’s origin as in KiCad’s own placement file:\n${table(["Footprint", "Parts", "mm from the origin"], shifted)}`,
     findingsTable(result.findings),
   );
 }

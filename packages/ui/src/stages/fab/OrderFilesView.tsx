@@ -262,7 +262,7 @@ function Written({ result, outdated, rules }: WrittenProps) {
           <table className="table dense rotated" title="KiCad’s own placement file has the footprints’ origins">
             <thead>
               <tr>
-                <th>Placed at the middle of the pads</th>
+                <th>Placed at the middle of the pads and holes</th>
                 <th className="num">From origin</th>
                 <th>Parts</th>
               </tr>
