@@ -161,20 +161,24 @@ export function servingOnly(
   const own = pads.filter(isOwn);
   const gone: Node[] = own.filter((pad) => !throughPads || !joinsOthers(net, pad, own));
   for (const { id } of gone) net.byId.delete(id);
-  const touches = (node: Node, last: Node) => net.byId.has(node.id) && net.adj.get(last.id)!.has(node.id);
+  const places = new Map(there.map(({ id }, place) => [id, place]));
   let seen = 0;
   const takeHanging = () => {
-    for (; seen < gone.length; seen++)
-      for (const node of there) {
-        const last = gone[seen]!;
-        if (!touches(node, last) || !hangsOn(net, node, last)) continue;
+    for (; seen < gone.length; seen++) {
+      const last = gone[seen]!;
+      const touching = [...net.adj.get(last.id)!].flatMap((id) => places.get(id) ?? []).sort((a, b) => a - b);
+      for (const place of touching) {
+        const node = there[place]!;
+        if (!net.byId.has(node.id) || !hangsOn(net, node, last)) continue;
         remove(net, node);
         gone.push(node);
       }
+    }
   };
   takeHanging();
   for (const node of there) {
-    if (!gone.some((last) => touches(node, last))) continue;
+    // All that is no longer in the net is gone.
+    if (!net.byId.has(node.id) || [...net.adj.get(node.id)!].every((id) => net.byId.has(id))) continue;
     const loop = thinLoop(net, node);
     if (!loop.every((piece) => there.includes(piece))) continue;
     for (const piece of loop) remove(net, piece);
