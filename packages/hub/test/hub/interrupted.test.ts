@@ -40,7 +40,9 @@ const killedIn = (change: string) => `
   let calls = 0;
   const step = (name) => {
     calls++;
-    if (Number.isNaN(+killAt) ? name.includes(killAt) : calls === +killAt) process.kill(process.pid, "SIGKILL");
+    // A file that is written gets its hidden name first, and its own once all are.
+    const isNamed = name.includes(killAt) && !name.includes(".vesk-new-");
+    if (Number.isNaN(+killAt) ? isNamed : calls === +killAt) process.kill(process.pid, "SIGKILL");
   };
   for (const [owner, name] of [[fsp, "rename"], [fs, "renameSync"], [fsp, "link"], [fsp, "rm"]]) {
     const plain = owner[name];
