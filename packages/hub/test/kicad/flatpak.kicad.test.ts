@@ -16,7 +16,8 @@ it("finds parts, fills zones and reads every sheet of a version", async () => {
   const folder = scratch("flatpak");
   const hub = start(["--port", "0"], { GAVROVESK_KICAD_CLI: "" }, "spawn", [fileOf("flatpak-system"), folder]);
   const { origin, hash } = new URL(await hub.line(/^open: (.*)\n/m));
-  expect(await hub.line(/^KiCad (.*)\n/m)).toMatch(/^\d.* \(flatpak:user\)$/);
+  const kicad = await hub.line(/^KiCad (.*)\n/m);
+  expect(kicad).toMatch(/^\d.* \(flatpak:user\)$/);
   const person = await client(origin, hash.replace("#token=", ""));
   // biome-ignore lint/suspicious/noExplicitAny: whatever the method answers
   const ask = (method: string, params: object): Promise<any> => person.ask(method, params);
@@ -46,7 +47,7 @@ it("finds parts, fills zones and reads every sheet of a version", async () => {
   expect(chat.items.flatMap((item) => (item.kind === "tool" ? item.state : []))).toEqual(["ok", "ok"]);
   const told = person.pushes.flatMap((push) => (push.kind === "event" ? push.event : []));
   expect(told.flatMap((event) => (event.type === "DesignEdited" ? event.summary : [])).join("\n")).toMatch(
-    /placed Device:R as R101 .*Zones refilled by KiCad 9: \d+ zones?\./s,
+    new RegExp(`placed Device:R as R101 .*Zones refilled by KiCad ${Number.parseInt(kicad, 10)}: \\d+ zones?\\.`, "s"),
   );
   const { base } = chat.turns[turnId]!;
   expect(base).not.toBeNull();
