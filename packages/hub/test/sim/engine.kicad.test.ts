@@ -1,6 +1,6 @@
 // ngspice in its worker, the run cache before it, and models that try to run a program.
 
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -54,6 +54,15 @@ it.each([
     error: expect.stringMatching(error),
     missing: ["v(a)"],
   });
+});
+
+it.runIf(process.getuid!() === 0)("runs for a user whom the system doesn't list, as in a container", () => {
+  const script = `import { runEngine } from ${JSON.stringify(new URL("../../dist/sim/engine/run.js", import.meta.url))};
+    console.log((await runEngine(${JSON.stringify(SINE)}, { timeoutMs: ${WAIT_MS} })).error);`;
+  // This checkout may lie where only its owner can read.
+  const asNobody = ["--reuid=12345", "--inh-caps=+dac_override", "--ambient-caps=+dac_override"];
+  const node = [process.execPath, "--input-type=module", "-e", script];
+  expect(execFileSync("setpriv", [...asNobody, ...node], { encoding: "utf8" })).toBe("null\n");
 });
 
 it("leaves no worker and no folder after a stop, the time limit or the end of the hub", async () => {

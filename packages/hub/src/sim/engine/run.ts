@@ -2,7 +2,7 @@
 // of the person's changes a result. Every way in which the run can end is an answer.
 
 import { type ChildProcess, fork } from "node:child_process";
-import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { labelled, messageOf } from "@gavrovesk/protocol/text";
@@ -38,6 +38,9 @@ export async function runEngine(job: SimJob, options: EngineOptions): Promise<En
   const folder = await mkdtemp(join(tmpdir(), "gavrovesk-sim-"));
   try {
     await Promise.all(["home", "run"].map((name) => mkdir(join(folder, name))));
+    // Without one here, the library reads that of the user's home in the system's list of users, whatever HOME says. For a
+    // user who isn't in the list, as in a container, it crashes.
+    await writeFile(join(folder, "run", ".spiceinit"), "");
     const done = await inWorker(job, folder, options);
     const filed = done.scale || done.vectors.length > 0;
     const values = filed ? await readDoubles(join(folder, VALUES_FILE)) : new Float64Array();
