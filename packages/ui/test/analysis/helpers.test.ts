@@ -394,6 +394,10 @@ test.each<[unknown, unknown]>([
     ["5 V", "0 V", "Not driven"],
   ],
   [
+    opPointRows({ series: [{ name: "I(R1)", unit: "A", values: [-0.00099999999] }] } as never),
+    [{ name: "I(R1)", text: "−1 mA" }],
+  ],
+  [
     [frequencyRange(2.38e9, 2.52e9), signedMm(0.001), signedMm(-2.7)],
     ["2.38–2.52 GHz", "+0 mm", "−2.7 mm"],
   ],

@@ -1,7 +1,7 @@
 // Where everything of an x-y plot lies, for its size and its zoom, and what it reads at the cursor.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { formatQuantity } from "../numbers.js";
+import { solvedQuantity } from "../numbers.js";
 import { type Axis, axisDomain, makeScale, PLOT_MARGIN, type Scale, type Span } from "./axes.js";
 import { decimate, drawable, nearestIndex, type Series, seriesValues, seriesXs, svgPath } from "./series.js";
 import { axisTicks, type Tick } from "./ticks.js";
@@ -79,9 +79,9 @@ export function readoutAt({ x, curves }: PlotLayout, cursor: number) {
     const index = nearestIndex(samples.x, at);
     const value = samples.y[index] ?? Number.NaN;
     const dot = fits(value, on.scale) ? { cx: x.scale.map(samples.x[index]!), cy: on.scale.map(value) } : null;
-    return { id, label, color, dashed, dot, text: formatQuantity(value, on.unit) };
+    return { id, label, color, dashed, dot, text: solvedQuantity(value, on.unit) };
   });
-  return { pixel: x.scale.map(at), text: formatQuantity(at, x.unit, 6), rows };
+  return { pixel: x.scale.map(at), text: solvedQuantity(at, x.unit, 6), rows };
 }
 
 export const fits = (value: number, scale: Scale): boolean => drawable(value, scale.kind === "log");

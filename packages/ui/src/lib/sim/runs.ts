@@ -11,7 +11,7 @@ import type {
   SetupOutcome,
   SimRunSummary,
 } from "@gavrovesk/protocol/wire/sim";
-import { formatQuantity } from "../numbers.js";
+import { solvedQuantity } from "../numbers.js";
 
 export type RunTone = "ok" | "warn" | "error" | "faint";
 
@@ -65,7 +65,7 @@ export function opPointRows({ series }: RunVectors): { name: string; text: strin
   return driven.map(({ name, unit, values, undriven }) => {
     if (undriven) return { name, text: "Not driven" };
     const value = values[0] ?? Number.NaN;
-    return { name, text: formatQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
+    return { name, text: solvedQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
   });
 }
 
