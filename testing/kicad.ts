@@ -107,7 +107,14 @@ const ITERATES = "pcbnew.SwigPyIterator.next = pcbnew.SwigPyIterator.__next__";
 export function pcbnew(script: string, ...args: string[]): string {
   const file = join(scratch("python"), "script.py");
   writeFileSync(file, `import json, sys\nimport pcbnew\n${ITERATES}\n${script}`);
-  return tool("python3", [file, ...args]);
+  const run = () => tool("python3", [file, ...args]);
+  try {
+    return run();
+  } catch (error) {
+    // Its zone filler does so now and then, on a board that it fills the next time.
+    if ((error as { signal?: string }).signal === "SIGSEGV") return run();
+    throw error;
+  }
 }
 
 /** What KiCad makes of boards' Edge.Cuts, in mm²: the board without its cut-outs, and its largest outline. */

@@ -37,8 +37,7 @@ export interface RunResult {
   code: number;
   /** Present exactly when the run failed. */
   error?: Error;
-  /** Present when it failed by a fault of its own, such as a wrong access to memory: another run may succeed. */
-  crashed?: true;
+  crashed?: Ending["crashed"];
   stdout: string;
   stderr: string;
 }
@@ -62,6 +61,8 @@ export interface Ending {
   signal?: NodeJS.Signals;
   /** Present exactly when the run failed. */
   error?: Error;
+  /** Present when it failed by a fault of its own, such as a wrong access to memory: another run may succeed. */
+  crashed?: true;
 }
 
 /**
@@ -92,14 +93,22 @@ export async function run(
     if (chunk.length > room)
       stop(`${program} wrote more than ${maxBuffer} bytes to its ${stream === "stderr" ? "error" : "output"}`);
   });
-  const { code, error } = ending;
+  const { code, error, crashed } = ending;
   return {
     code: code ?? -1,
     ...(error && { error }),
-    ...(isCrash(ending) && { crashed: true }),
+    ...(crashed && { crashed }),
     stdout: textOf(output.stdout.chunks),
     stderr: textOf(output.stderr.chunks),
   };
+}
+
+/** Runs KiCad once more when it crashed: its zone filler does now and then, on a board that it fills the next time. */
+export async function againIfCrashed<Result extends Pick<Ending, "crashed">>(
+  start: () => Promise<Result>,
+): Promise<Result> {
+  const first = await start();
+  return first.crashed ? start() : first;
 }
 
 /** The signals that end a program for what it did itself. */
@@ -108,7 +117,7 @@ const FAULTS = ["SIGSEGV", "SIGABRT", "SIGBUS", "SIGILL", "SIGFPE"] as const;
 const WINDOWS_FAULT = 0xc0000000;
 
 /** A program that started another tells its signal as a status, from 128 on. */
-const isCrash = ({ code, signal }: Ending): boolean =>
+const isCrash = ({ code, signal }: Pick<Ending, "code" | "signal">): boolean =>
   (code ?? 0) >= WINDOWS_FAULT || FAULTS.some((fault) => signal === fault || code === 128 + constants.signals[fault]);
 
 /**
@@ -191,7 +200,13 @@ export function follow(
               status === null ? `${program} was ended by ${ended?.signal}` : `${program} ended with status ${status}`,
             ));
       const by = ended?.signal ?? (stopped && "SIGTERM");
-      resolve({ started: true, code: stopped ? null : status, ...(by && { signal: by }), ...(error && { error }) });
+      const ending = {
+        started: true,
+        code: stopped ? null : status,
+        ...(by && { signal: by }),
+        ...(error && { error }),
+      };
+      resolve({ ...ending, ...(isCrash(ending) && { crashed: true }) });
     };
     // a signal that did not reach it; its end tells the rest
     child.on("error", () => {});

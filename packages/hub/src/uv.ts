@@ -209,6 +209,7 @@ export interface QuietResult {
   /** Null when the program was killed. */
   code: number | null;
   signal?: NodeJS.Signals;
+  crashed?: true;
   stdout: string;
   stderr: string;
 }

@@ -19,7 +19,7 @@ import { type Kicad, keyOf } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
 import { remember } from "../remember.js";
-import { MB, run } from "../run.js";
+import { againIfCrashed, MB, run } from "../run.js";
 import { replaceFile } from "./sheets.js";
 import { takeTeardrops } from "./teardrops.js";
 
@@ -142,9 +142,7 @@ export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<str
     await writeFile(file, await unpacked(await known));
     return null;
   }
-  const first = await runFiller(job, signal);
-  // Its filler crashes now and then on a board that it fills the next time.
-  const { fault } = first.crashed ? await runFiller(job, signal) : first;
+  const { fault } = await againIfCrashed(() => runFiller(job, signal));
   if (fault !== null || key === undefined) return fault;
   const filled = await readFile(file);
   // on a full disk KiCad saves a part and says that it is done (seen in 9.0.2 and 10.0.6)
@@ -186,7 +184,7 @@ const TRACKS: ReadonlySet<string> = new Set(["segment", "arc", "via"]);
 interface Filled {
   /** Null when the file holds its fills. */
   fault: string | null;
-  crashed?: boolean | undefined;
+  crashed?: true | undefined;
 }
 
 async function runFiller(job: FillJob, signal: AbortSignal | undefined): Promise<Filled> {

@@ -14,7 +14,7 @@ import { copyFile, exists, nullIfMissing, readFileSync, replaceJson, scratchRm, 
 import { DRC_REPORT } from "../kicad/export.js";
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
-import { MB } from "../run.js";
+import { againIfCrashed, MB } from "../run.js";
 import { dataPath } from "../shipped/data.js";
 import { VESK } from "../shipped/version.js";
 import { named } from "../threads.js";
@@ -190,13 +190,14 @@ async function runSteps(build: Build): Promise<void> {
 }
 
 async function python({ kikit: { env }, folder, signal, longerMs }: Build, ...args: string[]) {
-  return runQuiet(env.python, args, {
+  const options = {
     cwd: folder,
     env: await kikitEnv(env),
     timeoutMs: LIMIT_MS.python + longerMs,
     graceMs: GRACE_MS,
     signal,
-  });
+  };
+  return againIfCrashed(() => runQuiet(env.python, args, options));
 }
 
 async function kicadCli({ kicad, signal, longerMs }: Build, limitMs: number, args: readonly string[], board: string) {

@@ -30,7 +30,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
-import { describe, expect, it } from "vitest";
+import { describe, expect, it, vi } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start -5 -10) (end 45 30) (layer "Edge.Cuts"))';
@@ -45,7 +45,7 @@ describe("Searches in threads", () => {
     expect(await connectOffLoop(board, connect, rules)).toMatchObject({ ok: true, points: expect.any(Array) });
     const told: string[] = [];
     const tell = (made: number, of: number) => told.push(`${made} of ${of}`);
-    const { routed, failed } = await routeOffLoop(board, step.spec, step.rules, undefined, undefined, tell);
+    const { routed, failed } = await routeOffLoop(board, step.spec, step.rules, undefined, tell);
     expect([routed.length, failed.length, ...told]).toEqual([1, 0, "0 of 1", "1 of 1"]);
   });
 
@@ -53,17 +53,19 @@ describe("Searches in threads", () => {
     await expect(connectOffLoop(board, { ...connect, to: "U9.1" }, rules)).rejects.toThrow(
       "No pad U9.1 on amp.kicad_pcb; name a pad as REF.PIN (U9.3).",
     );
-    await expect(connectOffLoop(board, { ...connect, timeLimit: -10_000 }, rules)).rejects.toThrow(
-      "connect A: the search did not answer in time.",
-    );
-    await expect(routeOffLoop(board, step.spec, step.rules, 0)).rejects.toThrow(
-      "route_step: the router did not answer in 0 minutes.",
-    );
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    const late = [connectOffLoop(board, connect, rules), routeOffLoop(board, step.spec, step.rules)];
+    vi.advanceTimersByTime(3_600_000);
+    vi.useRealTimers();
+    expect(await Promise.allSettled(late)).toMatchObject([
+      { reason: { message: "connect A: the search did not answer in time." } },
+      { reason: { message: "route_step: the router did not answer in 15 minutes." } },
+    ]);
   });
 
   it("stop when they are told to, before they start and while they run", async () => {
     const stop = new AbortController();
-    const running = routeOffLoop(board, step.spec, step.rules, undefined, stop.signal);
+    const running = routeOffLoop(board, step.spec, step.rules, stop.signal);
     stop.abort();
     await expect(running).rejects.toThrow("the run was stopped.");
     await expect(connectOffLoop(board, connect, rules, stop.signal)).rejects.toThrow("the run was stopped.");

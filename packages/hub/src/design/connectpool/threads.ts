@@ -41,7 +41,6 @@ export function routeOffLoop(
   board: BoardFile,
   spec: RouteStepSpec,
   rules: ClearanceRules,
-  limit = STEP_MS,
   signal?: AbortSignal,
   onMade?: (made: number, of: number) => void,
 ): Promise<RouteStepResult> {
@@ -50,7 +49,7 @@ export function routeOffLoop(
     { kind: "route", ...jobBoard(board, rules), spec },
     {
       signal,
-      limit: { ms: limit, late: `route_step: the router did not answer in ${Math.round(limit / 60_000)} minutes.` },
+      limit: { ms: STEP_MS, late: "route_step: the router did not answer in 15 minutes." },
       silent: "route_step: the router ended without an answer",
     },
     onMade,

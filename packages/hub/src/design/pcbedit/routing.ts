@@ -182,8 +182,7 @@ async function draw(
   const strayOps = routedOps({ routed: stray }, step.id);
   const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : heated;
   const toolsOn = (start: BoardFile): Tools => ({
-    route: (board, spec) =>
-      routeOffLoop(board, spec, rules, undefined, signal, (made, of) => tellMade(madeWords(spec, made, of))),
+    route: (board, spec) => routeOffLoop(board, spec, rules, signal, (made, of) => tellMade(madeWords(spec, made, of))),
     draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
     specOf,
   });
@@ -198,7 +197,7 @@ async function draw(
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
-    routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
+    routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
   const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
   const tryOn = async (board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>) => {
     const start = await fill(board);
@@ -229,7 +228,7 @@ async function draw(
   const more = [...routedOps({ routed: added }, step.id), ...feet, ...back, ...bypass];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
-      route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
+      route: (board, spec) => routeOffLoop(board, spec, rules, signal),
       draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
       specOf,
     }).catch(refuseFor);
