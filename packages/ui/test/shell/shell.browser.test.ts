@@ -95,6 +95,12 @@ test("in a small window a stage that is opened is not covered by the part picked
   const { y, height } = (await page.locator(".tooltip").boundingBox())!;
   expect([y >= 0, y + height <= 700]).toEqual([true, true]);
   expect(await page.evaluate("document.documentElement.scrollHeight")).toBe(700);
+
+  await page.mouse.move(0, 0);
+  await nets.evaluate((button) => button.setAttribute("title", "A long finding in one text. ".repeat(80)));
+  await nets.hover();
+  const text = page.locator(".tooltip > div", { hasText: "in one text" });
+  expect(await text.evaluate((lines) => lines.scrollHeight - lines.clientHeight)).toBe(0);
 });
 
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
