@@ -48,8 +48,8 @@ export function undoTurn<D extends Doc, I extends DocItem>(
       const kept: Skipped[] = [];
       for (const change of items) {
         const { kind, id } = change;
-        // Of a turn that is undone in part, the rest needs no redo.
-        if (redo && isPartly && !isOut(spec.find(current.doc, id)?.item, change)) continue;
+        // Of a turn that is undone in part, the rest needs no redo, and what is out no undo.
+        if (isPartly && redo !== isOut(spec.find(current.doc, id)?.item, change)) continue;
         const found = await past.target(change, current.doc, redo);
         if ("why" in found) kept.push({ id, why: found.why });
         else planned.push({ kind, id, item: found.item });

@@ -279,8 +279,12 @@ test("a turn is told as undone just as far as the document lacks what it did", a
   };
   expect(places()).toEqual(["there", "there"]);
   // The other chat went on from what "t" had made of the old note.
-  expect((await store.undoTurn("chat", "t")).skipped).toEqual([{ id: "old", why: "changed since" }]);
-  expect(places()).toEqual(["partly", "there"]);
+  // The second one is about the rest alone.
+  for (const reverted of [["a"], []]) {
+    const skipped = [{ id: "old", why: "changed since" }];
+    expect(await store.undoTurn("chat", "t")).toMatchObject({ reverted, skipped });
+    expect(places()).toEqual(["partly", "there"]);
+  }
   expect(await store.undoTurn("chat", "t", true)).toMatchObject({ reverted: ["a"], skipped: [] });
   expect(places()).toEqual(["there", "there"]);
   expect(await restored(first)).toEqual(["there", "undone"]);

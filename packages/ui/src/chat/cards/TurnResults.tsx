@@ -8,6 +8,7 @@ import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";
 import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
+import { UNDO_REST } from "../../lib/history.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
 import { addedFaults, approvalUndone, changesOf, keptFaults, revertedWord } from "../../lib/turns.js";
@@ -196,14 +197,16 @@ function ResultSection({ tag, summary, document, thread, turnId, turn, rows, onV
   const skipped = told && told.rev >= putBack ? told.skipped : [];
 
   const recorded = Object.values(turn.items).every(({ to }) => to !== null);
-  const item = {
-    label: recorded ? (turn.undone ? "Redo" : "Undo") : "No undo",
+  const way = (label: string, redo: boolean) => ({
+    label,
     disabled: !recorded || busy || thread.runningTurn !== null,
     run() {
       setTold(null);
-      void run(async () => setTold(await undo(turnId, turn.undone)));
+      void run(async () => setTold(await undo(turnId, redo)));
     },
-  };
+  });
+  const ways = [way(recorded ? (turn.undone ? "Redo" : "Undo") : "No undo", turn.undone)];
+  if (recorded && turn.part) ways.push(way(UNDO_REST.label, false));
   const line = ({ id, title, status }: ResultRow) =>
     `${id} ${title}`.trim() + (status ? ` · ${capitalize(statusWord(status))}` : "");
   return (
@@ -213,7 +216,7 @@ function ResultSection({ tag, summary, document, thread, turnId, turn, rows, onV
         what={turn.undone ? `${summary}, ${revertedWord(turn)}` : summary}
         title={rows.map(line).join("\n")}
         whole
-        menu={thread.runningTurn === turnId ? [] : [item]}
+        menu={thread.runningTurn === turnId ? [] : ways}
       >
         <CardButton onClick={onView}>View</CardButton>
       </CardLine>
