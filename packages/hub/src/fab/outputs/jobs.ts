@@ -39,16 +39,20 @@ export interface OrderAsked {
   kicadData: string[];
 }
 
-export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
-  /** The hashes of the board's files and of what is bought by. */
-  sha: string;
-  boughtSha: string;
+/** What a board's plots depend on. */
+export interface ToPlot {
   /** The KiCad that wrote the board. */
   major: number;
   copperLayers: number;
   hasZones: boolean;
   /** Those of its texts in copper, in the mask and on the silkscreen, but for KiCad's own. */
   fonts: string[];
+}
+
+export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
+  /** The hashes of the board's files and of what is bought by. */
+  sha: string;
+  boughtSha: string;
   /** Its nets are named by copy. */
   panel: boolean;
   /** Those whose part number is the board's in place of the panel's own. */
@@ -73,10 +77,11 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   cpl: { csv: string; rows: number };
 }
 
-/** Reads the board that is to be plotted, and makes its assembly files. */
+/** Reads the board that is to be plotted, and makes its assembly files. From `begin` on its file may change. */
 export async function readOrder(
   file: string,
   { fab, target, leaveOff, corrections, parts, kicadData }: OrderAsked,
+  begin: (board: ToPlot) => void,
 ): Promise<OrderReading> {
   const { src, board, text } = await readSource(file);
   const own = board.footprints();
@@ -91,6 +96,13 @@ export async function readOrder(
     given,
     footprints.map(({ libId }) => libId),
   );
+  begin({
+    major,
+    copperLayers: board.layers.copper,
+    // Also those that were never filled, which hold no trace of a fill.
+    hasZones: /\(zone\s/.test(text),
+    fonts: fontsOf(board),
+  });
   const rules = [...given, ...(table?.rules ?? [])];
   const outline = target === "board" ? boardOutline(board).box : null;
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
@@ -98,11 +110,6 @@ export async function readOrder(
     ...rest,
     sha: src.sha,
     boughtSha: boughtSha(parts ?? boughtParts(footprints), fab),
-    major,
-    copperLayers: board.layers.copper,
-    // Also those that were never filled, which hold no trace of a fill.
-    hasZones: /\(zone\s/.test(text),
-    fonts: fontsOf(board),
     panel,
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),

@@ -9,7 +9,7 @@ import { fillZones } from "../../design/refill.js";
 import { isWholeExport } from "../../files/whole.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { cliFailure, kicadEnv } from "../../kicad/settings.js";
-import { MB, run } from "../../run.js";
+import { MB, type RunResult, run } from "../../run.js";
 import type { Fab } from "../registry.js";
 import { veskFinding } from "../rules.js";
 
@@ -33,6 +33,7 @@ export interface PlotJob {
   out: string;
   /** The settings folder for KiCad's Python. */
   configHome: string;
+  signal: AbortSignal;
   tell(stage: string): void;
 }
 
@@ -43,22 +44,29 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   const refills = majorOf(kicad) < 10 && job.hasZones;
   if (refills) tell("refilling zones");
   const findings = refills ? await refill(job) : [];
-  tell("Gerbers");
-  const { said } = await exported(job, "Gerber export", /\.gtl$/i, [
-    "gerbers",
-    ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
-    ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
-    ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
-    ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
+  tell("Gerbers and drill files");
+  // Each loads the board first, which is most of the work for the drill files.
+  const [gerbers, drill] = await Promise.all([
+    exported(job, [
+      "gerbers",
+      ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
+      ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
+      ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
+      ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
+    ]),
+    exported(job, [
+      "drill",
+      ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
+      ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
+      ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
+    ]),
   ]);
-  findings.push(...otherFonts(said, job.fonts));
-  tell("drill files");
-  const { names } = await exported(job, "Drill export", /\.drl$/i, [
-    "drill",
-    ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
-    ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
-    ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
-  ]);
+  findings.push(...otherFonts(gerbers.stderr, job.fonts));
+  const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
+  const isDrill = (name: string) => /\.drl$/i.test(name);
+  const plots = names.filter((name) => !isDrill(name));
+  await requireWhole(job, "Gerber export", gerbers, plots, /\.gtl$/i);
+  await requireWhole(job, "Drill export", drill, names.filter(isDrill), /./);
   return { names, findings };
 }
 
@@ -74,22 +82,30 @@ function otherFonts(said: string, plotted: readonly string[]): FabFinding[] {
 }
 
 /** KiCad 9 plots zones as they were last filled, or empty, and says nothing. */
-async function refill({ kicad, board, configHome }: PlotJob): Promise<FabFinding[]> {
+async function refill({ kicad, board, configHome, signal }: PlotJob): Promise<FabFinding[]> {
   const by = { major: majorOf(kicad), kicad, pcbnew: kicad, configHome };
-  const failure = await fillZones({ folder: dirname(board), pcb: basename(board), ...by });
+  const failure = await fillZones({ folder: dirname(board), pcb: basename(board), ...by }, signal);
   if (failure === null) return [];
   const text = `Zones were not refilled: ${failure}. Refill them in KiCad before plotting.`;
   return [veskFinding("F-zones", "outputs", "warning", text)];
 }
 
-/** Runs one export, which must leave a file that fits `expected`. Answers all plotted files so far, and what KiCad said. */
-async function exported({ kicad, board, out }: PlotJob, what: string, expected: RegExp, args: string[]) {
-  const options = { cwd: dirname(out), env: await kicadEnv(kicad), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
-  const { error, stderr } = await run(kicad.cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
-  const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
+async function exported({ kicad, board, out, signal }: PlotJob, args: string[]): Promise<RunResult> {
+  const options = { cwd: dirname(out), env: await kicadEnv(kicad), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB, signal };
+  return run(kicad.cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
+}
+
+/** Fails unless an export has left whole files, `expected` among them. */
+async function requireWhole(
+  { kicad, board, out }: PlotJob,
+  what: string,
+  { error, stderr }: RunResult,
+  names: readonly string[],
+  expected: RegExp,
+): Promise<void> {
   const whole = await Promise.all(names.map((name) => isWholeExport(join(out, name))));
   const cut = names.find((_, i) => !whole[i]);
-  if (!error && !cut && names.some((name) => expected.test(name))) return { names, said: stderr };
+  if (!error && !cut && names.some((name) => expected.test(name))) return;
   // KiCad's own last words go before ours, but it has none for a full disk.
   const why = !error && cut ? `${cut} lacks its end: the disk may be full` : `${error?.message ?? ""}\n${stderr}`;
   throw new Error(await cliFailure(what, why, board, kicad));

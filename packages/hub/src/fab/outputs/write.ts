@@ -13,7 +13,7 @@ import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "
 import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
-import { named } from "../../threads.js";
+import { named, tellHub } from "../../threads.js";
 import { bySchematic } from "../gap.js";
 import { givenNumbers } from "../numbers.js";
 import { asInfo, countFindings, firstOf, veskFinding } from "../rules.js";
@@ -35,7 +35,7 @@ import {
   withoutTeardrops,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
-import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
+import type { OrderAsked, readOrder, ToPlot, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
 import { plot } from "./plot.js";
@@ -270,17 +270,29 @@ async function make(
       return unsaved;
     };
     const unsaved = await host.exclusive(projectId, copy, "the reading of the board for its order files");
-    const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
-    const kicad = await plotterFor(order.major, host);
-    if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
-
     const out = join(scratch, "gerber");
-    const { copperLayers, hasZones, fonts } = order;
     const configHome = join(host.dataDir, "kicad-config");
-    const { names, findings } = await plot({
-      ...{ kicad, fab: asked.fab, board, copperLayers, hasZones, fonts, out, configHome },
-      tell,
+    const stop = new AbortController();
+    const plotted = async ({ major, ...toPlot }: ToPlot) => {
+      const kicad = await plotterFor(major, host);
+      if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
+      const job = { ...toPlot, kicad, fab: asked.fab, board, out, configHome, signal: stop.signal, tell };
+      return { kicad, ...(await plot(job)) };
+    };
+    // KiCad plots while all else is read of the board, which takes seconds on a large one.
+    let plots: ReturnType<typeof plotted> | undefined;
+    const begin = tellHub((toPlot: ToPlot) => {
+      plots = plotted(toPlot);
+      // It is told once the board is read.
+      plots.catch(() => {});
     });
+    const reading = fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked, begin]);
+    const order = await reading.catch(async (error) => {
+      stop.abort();
+      await plots?.catch(() => {});
+      throw error;
+    });
+    const { kicad, names, findings } = await plots!;
     if (majorOf(kicad) < 10 && order.withoutTeardrops.length > 0)
       findings.push(withoutTeardrops(order.withoutTeardrops, asked.target));
     if (beforeEdits) {
