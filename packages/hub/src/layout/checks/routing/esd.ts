@@ -33,7 +33,10 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
         return way ? { ...way, esd } : [];
       });
       const [from, guard] = [connector.part.reference, near[0]!.part.reference];
-      return { from, guard, way: greatest(found, ({ length }) => -length) };
+      // A surge meets the first pad on the line before the ESD part's others.
+      const inLine = found.filter(({ length }) => length <= branch);
+      const way = greatest(inLine, ({ met }) => -met) ?? greatest(found, ({ length }) => -length);
+      return { from, guard, way };
     });
     for (const { from, guard, way } of ways)
       if (!way) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
@@ -74,8 +77,8 @@ interface Node {
 }
 
 /**
- * How long the branch to the ESD pad is, off the way between the connector and the nearest end, and where the way from the
- * connector to that pad changes layer.
+ * How long the branch to the ESD pad is, off the way between the connector and the nearest end, how far the pad is from the
+ * connector (`met`), and where the way to it changes layer.
  */
 function wayPast(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs);
@@ -100,7 +103,8 @@ function wayPast(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[],
   for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
     length = Math.min(length, fromEsd.get(node)?.length ?? length);
   if (!Number.isFinite(length)) return null;
-  return { length, to: goal.to, changes: layerChanges(fromEntry, connector, guarded, esd) };
+  const met = Math.min(...guarded.map((node) => fromEntry.get(node)?.length ?? Number.POSITIVE_INFINITY));
+  return { length, to: goal.to, met, changes: layerChanges(fromEntry, connector, guarded, esd) };
 }
 
 /** Where the nearest way from one pad to the nodes of another changes layer, at the pads too. */
