@@ -4,6 +4,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
@@ -150,7 +151,6 @@ const fillingOf = ({ design, kicad, pcbnew, configHome }: EditJob, { board }: Ed
 /** Puts the board into the copy of the design, with its zones filled anew where the edit calls for it. */
 async function putBoard({ job, edited, step, hub }: Checking, folder: string, write: TextWrite): Promise<void> {
   const { layout, report = false } = job;
-  const major = boardMajor(edited.board!);
   const { path: pcb } = write;
   const redrawn = new Set(edited.copper.flatMap(({ nets }) => [...nets]));
   const filling = fillingOf(job, edited);
@@ -161,7 +161,9 @@ async function putBoard({ job, edited, step, hub }: Checking, folder: string, wr
   write.bytes = end.bytes;
   if (end.zones !== undefined) edited.board = new BoardFile(pcb, end.text);
   if (end.teardrops) edited.summary.push(`KiCad made ${plural(end.teardrops, "new teardrop")}`);
-  const lacking = major < 10 && edited.start ? teardropsNote(edited.start, edited.board!) : null;
+  // What KiCad 10 makes of a board of an earlier format stays out, too.
+  const makesNone = edited.board!.version < FORMATS.board[10];
+  const lacking = makesNone && edited.start ? teardropsNote(edited.start, edited.board!) : null;
   if (lacking !== null) edited.warnings.push(lacking);
   if (end.zones === undefined) return;
   edited.checks.push(`Zones refilled by KiCad ${majorOf(fillerOf(filling))}: ${plural(end.zones, "zone")}.`);

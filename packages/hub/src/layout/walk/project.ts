@@ -5,6 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child } from "@gavrovesk/kicad/cst";
 import { formatMajor } from "@gavrovesk/kicad/geometry";
 import { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import { isRecord } from "@gavrovesk/protocol/json";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { rule } from "../rules.js";
@@ -87,10 +88,11 @@ export const viaRules = (project: unknown): { size: number; drill: number; ring:
 /** How far the walls of two holes keep apart, in mm. */
 export const holeToHoleRule = (project: unknown): number | null => boardRule(project, "min_hole_to_hole");
 
-/** The major version of the KiCad that a board is for. What the last builds before KiCad 10 ("9.99") wrote is KiCad 10's. */
+/** The major version of the KiCad that a board is for: what the builds before KiCad 10 ("9.99") wrote, KiCad 9 can't open. */
 export function boardMajor({ version, root }: BoardFile): number {
   const generator = atomsOf(child(root, "generator_version"))[0] ?? null;
-  return Math.max(formatMajor(version, generator), formatMajor(version, null));
+  const least = version > FORMATS.board[9] ? 10 : formatMajor(version, null);
+  return Math.max(formatMajor(version, generator), least);
 }
 
 export interface BoardFormat {
