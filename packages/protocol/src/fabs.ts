@@ -3,7 +3,7 @@
 
 import { escapeRegExp } from "./text.js";
 
-/** In order of preference. */
+/** In order of preference. Libraries from distributors have an "_" for each blank. */
 export const MPN_FIELD_NAMES = [
   "MPN",
   "Manufacturer Part Number",
@@ -15,7 +15,7 @@ export const MPN_FIELD_NAMES = [
   "Part Number",
 ] as const;
 
-export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr"] as const;
+export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr", "Manufacturer_Name"] as const;
 
 export interface Distributor {
   id: "LCSC" | "Mouser" | "DigiKey";
@@ -79,7 +79,7 @@ export function mpnOf(fields: PartFields): string {
   let rank = MPN_NAMES.length;
   for (const field of isMap(fields) ? fields.keys() : Object.keys(fields)) {
     if (!isMpnField(field)) continue;
-    const own = MPN_NAMES.indexOf(sameName(field));
+    const own = MPN_NAMES.indexOf(sameName(field).replaceAll("_", " "));
     const mpn = fieldIn(fields, field)!.trim();
     if (own >= rank || mpn === "" || mpn === "~") continue;
     found = mpn;
@@ -87,6 +87,10 @@ export function mpnOf(fields: PartFields): string {
   }
   return found;
 }
+
+/** Who makes the part; empty when no field tells. */
+export const makerOf = (fields: PartFields): string =>
+  MANUFACTURER_FIELD_NAMES.map((name) => fieldIn(fields, name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
 
 /** The maker's number as "MPN", and those of distributors by their names. */
 export const partNumbers = (fields: PartFields): [name: string, number: string][] =>
@@ -117,10 +121,15 @@ export function numberField(fields: PartFields, name: string): string {
   return all.find((field) => isIts(field) && fieldIn(fields, field)?.trim() === number) ?? name;
 }
 
-export const isMpnField = (field: string): boolean => MPN_FIELD.test(field);
+export const isMpnField = (field: string): boolean => MPN_FIELDS.test(field);
 
 const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
-const MPN_FIELD = new RegExp(`^\\s*(?:${MPN_FIELD_NAMES.map(escapeRegExp).join("|")})\\s*$`, "i");
+/** The field names by which a part is recognised on other boards and in the Brief, too, as by `LCSC_FIELDS`. */
+export const MPN_FIELDS = new RegExp(
+  `^\\s*(?:${MPN_FIELD_NAMES.map((name) => escapeRegExp(name).replaceAll(" ", "[ _]")).join("|")})\\s*$`,
+  "i",
+);
+export const LCSC_FIELDS = /^(?:lcsc(?: part(?: number)?)?|jlcpcb part ?#?)$/i;
 
 /** Whether a field is for buying the part, or another in its place, and so goes stale when that changes. */
 export const isSourcingField = (field: string): boolean => SOURCING_WORDS.has(firstWords(field));
@@ -167,7 +176,3 @@ export const FINISH_LABEL: Readonly<Record<Finish, string>> = {
   "immersion-tin": "Immersion tin",
   enepig: "ENEPIG",
 };
-
-/** The field names by which a part is recognised on other boards and in the Brief: its maker's number, and LCSC's. */
-export const MPN_FIELDS = /^(?:mpn|(?:manufacturer |mfr )?part number|mfr\.? ?pn)$/i;
-export const LCSC_FIELDS = /^(?:lcsc(?: part(?: number)?)?|jlcpcb part ?#?)$/i;

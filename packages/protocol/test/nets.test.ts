@@ -92,6 +92,7 @@ test("a text names nets plainly, but for a custom rule's condition, which KiCad 
 test("part numbers are found in a part's fields", () => {
   expect(mpnOf({ "Part Number": "P", MPN: " ~ ", "manufacturer part number ": " XY100 " })).toBe("XY100");
   expect(mpnOf(new Map([[" mpn ", "A"]]))).toBe("A");
+  expect(mpnOf({ Manufacturer_Part_Number: "B" })).toBe("B");
   expect(mpnOf({ Value: "10k" })).toBe("");
   const fields = { "LCSC Part #": " C123 ", LCSC: " ~ ", "mouser pn": "1" };
   expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);

@@ -1,46 +1,36 @@
 // The bill of materials as KiCad exports it, one row for each reference.
 
 import { join } from "node:path";
-import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
+import { DISTRIBUTORS, distributorPart, makerOf, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { exportText } from "./export.js";
 import type { Kicad } from "./register.js";
 
 export type { BomRow };
 
-const BASE_FIELDS = [
-  "Reference",
-  "Value",
-  "Footprint",
-  "MPN",
-  "Manufacturer Part Number",
-  "Manufacturer",
-  // biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own variable, "do not populate"
-  "${DNP}",
-];
-const BOM_FIELDS = [...BASE_FIELDS, ...DISTRIBUTORS.flatMap(({ fields }) => fields)];
+/** KiCad's own variable is "do not populate", and "*" stands for all other fields, by their names. */
+// biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own variable
+const BOM_FIELDS = ["Reference", "Value", "Footprint", "${DNP}", "*"];
 
 /** The rows in KiCad's order; fails with a sentence when KiCad writes none. */
 export async function exportBom(kicad: Kicad, root: string, sch: string): Promise<BomRow[]> {
   const args = ["sch", "export", "bom"];
-  args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.map((_, i) => `f${i}`).join(","));
+  args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.join(","));
   args.push("--group-by", "", "--ref-range-delimiter", "");
   const text = await exportText({ kicad, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
   // KiCad says nothing of a full disk
   if (!text.endsWith("\n")) throw new Error("BOM export failed: it lacks its end, as on a full disk.");
-  return parseCsv(text).slice(1).map(bomRow);
-}
-
-function bomRow(cells: string[]): BomRow {
-  const [ref = "", value = "", footprint = "", mpn = "", otherMpn = "", manufacturer = "", dnp = ""] = cells;
-  const suppliers: Record<string, string> = {};
-  let column = BASE_FIELDS.length;
-  for (const { id, fields } of DISTRIBUTORS) {
-    const number = cells.slice(column, column + fields.length).find((cell) => cell !== "" && cell !== "~");
-    if (number !== undefined) suppliers[id] = number;
-    column += fields.length;
-  }
-  return { ref, value, footprint, mpn: mpn || otherMpn, manufacturer, dnp: dnp !== "", suppliers };
+  const [names = [], ...rows] = parseCsv(text);
+  return rows.map(([ref = "", value = "", footprint = "", dnp = "", ...cells]) => {
+    const fields = new Map(cells.map((cell, i) => [names[i + BOM_FIELDS.length - 1] ?? "", cell]));
+    const suppliers = Object.fromEntries(
+      DISTRIBUTORS.flatMap(({ id }) => {
+        const number = distributorPart(fields, id);
+        return number === "" ? [] : [[id, number]];
+      }),
+    );
+    return { ref, value, footprint, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp: dnp !== "", suppliers };
+  });
 }
 
 /** Reads the CSV files that kicad-cli writes; rows without any text vanish. */

@@ -1,12 +1,6 @@
 // What a project's schematics say about buying parts: the fields of each symbol, and the parts that are placed.
 
-import {
-  distributorOf,
-  LCSC_FIELDS,
-  MANUFACTURER_FIELD_NAMES,
-  MPN_FIELDS,
-  usedDistributor,
-} from "@gavrovesk/protocol/fabs";
+import { distributorOf, LCSC_FIELDS, MPN_FIELDS, makerOf, usedDistributor } from "@gavrovesk/protocol/fabs";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import type { SourcingFieldNames } from "@gavrovesk/protocol/wire/em";
 import type { Fab } from "../../fab/registry.js";
@@ -41,7 +35,7 @@ export function readSchematics(texts: readonly string[]): SchematicParts {
       footprint: fields.get("Footprint") ?? null,
       lcsc: first(fields, LCSC_FIELDS),
       mpn: first(fields, MPN_FIELDS),
-      maker: MANUFACTURER_FIELD_NAMES.map((name) => fields.get(name)).find((maker) => maker) ?? null,
+      maker: makerOf(fields) || null,
     })),
   };
 }

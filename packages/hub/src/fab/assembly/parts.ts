@@ -4,7 +4,7 @@
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
-import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
+import { distributorPart, makerOf, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
@@ -222,8 +222,5 @@ function placementShifts(placed: readonly PlacedPart[], fab: Fab): PlacementShif
     return { footprint: name, refs: sortedNames(new Set(parts.map(({ ref }) => ref))), mm };
   });
 }
-
-const makerOf = (fields: ReadonlyMap<string, string>): string =>
-  MANUFACTURER_FIELD_NAMES.map((name) => fields.get(name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
 
 const sortedBy = <T>(list: T[], key: (item: T) => string): T[] => list.sort((a, b) => naturalOrder(key(a), key(b)));
