@@ -89,7 +89,8 @@ export function kikitPreset(settings: PanelSettings, options: PresetOptions): Pr
             type: "vcuts",
             layer: "Edge.Cuts",
             linewidth: mm(VCUT_WIDTH),
-            clearance: mm(cuts.clearance),
+            // KiKit halves it on either side of the cut.
+            clearance: mm(2 * cuts.clearance),
             endprolongation: "0mm",
             textprolongation: "0mm",
           }

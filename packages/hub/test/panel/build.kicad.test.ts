@@ -279,9 +279,12 @@ test("boards that are scored keep the notches in their edges, and their nets and
   const classes = `
 board = pcbnew.LoadBoard(sys.argv[1])
 nets = {net.GetNetname(): pcbnew.ToMM(net.GetNetClassSlow().GetClearance()) for net in board.GetNetInfo().NetsByName().values()}
-print(json.dumps([nets, board.FindFootprintByReference("P1").GetComponentClassAsString()]))
+kept = [zone.GetBoundingBox() for zone in board.Zones() if zone.GetIsRuleArea()]
+widths = [round(pcbnew.ToMM(min(box.GetWidth(), box.GetHeight())), 2) for box in kept]
+print(json.dumps([nets, board.FindFootprintByReference("P1").GetComponentClassAsString(), widths]))
 `;
-  const [nets, part] = JSON.parse(pcbnew(classes, panel));
+  const [nets, part, widths] = JSON.parse(pcbnew(classes, panel));
+  expect(new Set(widths), "copper stays 0.4 mm back on either side of a cut").toEqual(new Set([0.8]));
   expect(nets).toMatchObject({ "Board_0-GND": 0.41, "Board_1-GND": 0.41 });
   // KiCad 9 assigns none by the project.
   expect(part).toBe(majorOf(KICAD) < 10 ? "" : "mains");
