@@ -98,6 +98,15 @@ describe.concurrent("one edit", () => {
     }
   });
 
+  it("gives a new part no number that another footprint has on the board", async () => {
+    const { edit } = await open("ecc83");
+    done(await edit(null, [{ op: "delete", target: "R1" }]));
+    const place = { op: "place", lib: "Device:R", at: [25.4, 25.4] } as const;
+    const refs = async (op: SheetOp) => done(await edit(null, [op])).placed[0]!.refs;
+    expect(await refs(place)).not.toEqual(["R1"]);
+    expect(await refs({ ...place, at: [50.8, 25.4], ref: "R1" })).toEqual(["R1"]);
+  });
+
   it("works again once a full disk has room", async () => {
     const { edit } = await open("pic_programmer");
     const { file, args } = KICAD.cli;

@@ -2,6 +2,7 @@
 // of them. Texts pass between it and the hub in files of the scratch folder.
 
 import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import {
@@ -76,6 +77,7 @@ export async function editAndJudge(
   const read = await readSheets(job.copy).catch((error: Error) => error);
   if (read instanceof Error) return { refused: read.message };
   const original = await readNetlist(job.before);
+  job = { ...job, taken: [...job.taken, ...(await leftOnBoard(job, read.project))] };
   const numbered = await numberFirst(job, read.project, hub);
   const apart = numbered?.apart ?? new Set<string>();
   const before = numbered?.netlist ?? original;
@@ -113,6 +115,23 @@ export async function editAndJudge(
   return { sheets, summary: told!, placed, after, changes: changed!, pins: pinsSince(first, now), board };
 }
 
+/**
+ * The references of the board's footprints, when new parts are to be numbered: one that took the number of a deleted part would
+ * get that one's footprint, with its tracks, at the next sync.
+ */
+async function leftOnBoard({ board, sheet, ops }: SheetJob, project: SchematicProject): Promise<string[]> {
+  if (!ops.some(({ op }) => op === "place") && !OPEN.test(project.sheet(sheet).text)) return [];
+  const text = board.pcb === null ? null : await readTextOrNull(board.from).catch(() => null);
+  try {
+    return text === null ? [] : new BoardFile(board.pcb!, text).footprints().map(({ reference }) => reference);
+  } catch {
+    return []; // the edit tells that the board can't be read
+  }
+}
+
+/** A reference without a number. */
+const OPEN = /\(reference "[^"]*\?"/;
+
 /** What `numberFirst` did. */
 interface Numbered extends Pick<Numbering, "count" | "apart"> {
   netlist: Netlist;
@@ -130,7 +149,7 @@ async function numberFirst(
 ): Promise<Numbered | null> {
   const drawn = project.sheet(sheet);
   const paths = project.instancePaths(sheet);
-  if (!/\(reference "[^"]*\?"/.test(drawn.text)) return null;
+  if (!OPEN.test(drawn.text)) return null;
   const { text, count, refs, apart } = annotate(drawn, paths, new Set([...project.usedRefs(), ...taken]), {
     tellApart: true,
   });
