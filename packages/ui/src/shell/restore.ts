@@ -135,8 +135,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),
       opened.length > 0 && openedText(opened),
-      // Not "back": where others have gone on with a change, one may come up that no version had.
-      errors.length > 0 && plural(errors.length, "more KiCad error"),
+      // Neither "back", as one may come up that no version had, nor "more": others may have gone.
+      errors.length > 0 && plural(errors.length, "new KiCad error"),
       listed("DRC list full: ", fullLists),
     ];
     const lines = [
