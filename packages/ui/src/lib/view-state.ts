@@ -24,6 +24,8 @@ export interface DesignViewState {
   comparing: boolean;
   /** What to compare with: the chat's first step, the step before, a named version, or what another version started from. */
   base: "start" | "previous" | `cp:${string}` | `before:${string}`;
+  /** That came with a comparison which something else opened. The person did not choose it. */
+  linked: boolean;
   /** The step of the history that is shown; null for the design as it is now. */
   pos: number | null;
   /** The named version that is shown. */
@@ -42,6 +44,7 @@ export const newViewState = (): DesignViewState => ({
   layers: { hidden: new Set(), zones: true, heat: false },
   comparing: false,
   base: "start",
+  linked: false,
   pos: null,
   checkpoint: null,
   ortho: false,

@@ -114,7 +114,7 @@ export function useDesignViews(
     },
     compare(base: DesignViewState["base"], onBoard: boolean, changed: readonly string[]) {
       turnToSheet(changed);
-      go(onBoard, { ...NOW, comparing: true, base, mode: "2d", tool: "compare" });
+      go(onBoard, { ...NOW, comparing: true, base, linked: true, mode: "2d", tool: "compare" });
     },
     /** Goes to where a check's finding is. */
     openTarget(target: ReviewTarget) {
@@ -169,7 +169,8 @@ export function useDesignViews(
 }
 
 function draftCompareView({ id, draft }: ThreadState): Change {
-  return { pos: null, checkpoint: `draft-${id}`, comparing: Boolean(draft?.base), base: `cp:draftbase-${id}` };
+  const base = `cp:draftbase-${id}` as const;
+  return { pos: null, checkpoint: `draft-${id}`, comparing: Boolean(draft?.base), base, linked: true };
 }
 
 /**

@@ -708,6 +708,8 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
   expect(rowView({ base: "start" }, reply!)).toEqual({ checkpoint: reply!.id, base: `before:${reply!.id}` });
   expect(rowView({ base: `before:${reply!.id}` }, null)).toEqual({ checkpoint: null, base: "start" });
   expect(rowView({ base: "cp:k" }, reply!)).toEqual({ checkpoint: reply!.id });
+  // What a card's comparison was opened with is not the person's choice.
+  expect(rowView({ base: "cp:k", linked: true }, null)).toEqual({ checkpoint: null, base: "start" });
 });
 
 test("the previous step is the one before what is shown", () => {

@@ -87,7 +87,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           label="Compare with"
           value={base?.value ?? "start"}
           options={bases}
-          onChange={(base) => change({ base })}
+          onChange={(base) => change({ base, linked: false })}
         />
         {targets && <span className="small">{`Impedance targets: ${targets.join(", ")}`}</span>}
       </>
@@ -99,7 +99,7 @@ function Stage(props: DesignStageProps & { file: string }) {
     change(
       comparing
         ? { comparing: false, tool: view.tool === "compare" ? null : view.tool }
-        : { comparing: true, tool: "compare" },
+        : { ...rowView(view, version ?? null), comparing: true, tool: "compare" },
     );
 
   const { index } = useDesign();

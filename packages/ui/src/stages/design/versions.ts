@@ -142,11 +142,22 @@ export function compareBases(
   return [...before, ...ofChat, ...named];
 }
 
-/** Shows a row of the history, or the files again. A comparison tells what the row changed, unless the person chose another. */
-export function rowView({ base }: Pick<DesignViewState, "base">, row: DesignVersion | null): Partial<DesignViewState> {
+/**
+ * Shows a row of the history, or the files again. A comparison tells what the row changed, unless the person chose another
+ * base from the list; what an earlier comparison was opened with is no such choice.
+ */
+export function rowView(
+  { base, linked }: Pick<DesignViewState, "base"> & Partial<DesignViewState>,
+  row: DesignVersion | null,
+): Partial<DesignViewState> {
   const checkpoint = row?.id ?? null;
-  if (base !== "start" && !base.startsWith("before:")) return { checkpoint };
-  return { checkpoint, base: row?.before ? `before:${row.id}` : "start" };
+  const isChosen = !linked && base !== "start" && !base.startsWith("before:");
+  return isChosen ? { checkpoint } : { checkpoint, base: startOf(row) };
+}
+
+function startOf(shown: DesignVersion | null): DesignViewState["base"] {
+  if (shown?.id.startsWith("draft-")) return `cp:${shown.id.replace("draft-", "draftbase-")}`;
+  return shown?.before ? `before:${shown.id}` : "start";
 }
 
 /**
