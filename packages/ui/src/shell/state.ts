@@ -1,10 +1,13 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
+import { recordOf } from "@gavrovesk/protocol/json";
+import { hashText } from "@gavrovesk/protocol/kicad/compare";
 import { type ById, entryOf } from "@gavrovesk/protocol/state";
 import { useMemo, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { Desk } from "../desk.js";
 import { useOnChange, useStable } from "../kit.js";
+import { readStored, writeStored } from "../lib/storage.js";
 import type { SettingsPane } from "../settings/panes.js";
 import { type ProjectDesign, useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
@@ -65,20 +68,43 @@ export function useShell() {
   };
 }
 
-/** The Parts stage counts what the libraries lack. With another netlist the count is out of date, until an Undo brings that back. */
+interface Counted {
+  count: number;
+  sheets: string;
+  netlist: string | null;
+}
+
+/**
+ * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With another netlist it
+ * is out of date, until an Undo brings that back.
+ */
 function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer } }: ProjectDesign) {
-  type Counted = { count: number; sheets: string; netlist: string | null };
-  const netlist = useMemo(() => answer && JSON.stringify(answer), [answer]);
+  const netlist = useMemo(() => answer && hashText(JSON.stringify(answer)), [answer]);
   const [known, setKnown] = useState<ById<Counted>>({});
-  const counted = projectId === null ? undefined : entryOf(known, projectId);
+  const stored = useMemo(() => projectId && storedGaps(projectId), [projectId]);
+  const counted = (projectId !== null && entryOf(known, projectId)) || stored;
   const setCounted = (news: Counted) => projectId !== null && setKnown((all) => ({ ...all, [projectId]: news }));
   // It may come before the netlist of the same sheets, which is read anew when the project is opened again.
   if (counted && netlist && counted.sheets === sheets && counted.netlist !== netlist)
     setCounted({ ...counted, netlist });
+  // Without the sheets' versions, which count from the start of the hub.
+  const lasting = counted && JSON.stringify({ count: counted.count, netlist: counted.netlist });
+  useOnChange(`${projectId} ${lasting}`, () => projectId && lasting && writeStored(gapsKey(projectId), lasting));
   return {
     gaps: counted ? { count: counted.count, stale: netlist !== null && counted.netlist !== netlist } : null,
     setGaps: (count: number) => setCounted({ count, sheets, netlist }),
   };
+}
+
+const gapsKey = (projectId: string): string => `gavrovesk.gaps.${projectId}`;
+
+function storedGaps(projectId: string): Counted | null {
+  try {
+    const { count, netlist } = recordOf(JSON.parse(readStored(gapsKey(projectId)) ?? "null"));
+    return typeof count === "number" && typeof netlist === "string" ? { count, sheets: "", netlist } : null;
+  } catch {
+    return null; // not of ours
+  }
 }
 
 /** Each project has its own, which waits while another project is open. */

@@ -384,7 +384,7 @@ test("a schematic that KiCad can't read is said so, not shown as an empty design
   await look(page, "nets-failed");
 });
 
-test("the rail goes on counting library gaps while other stages and projects are open", async () => {
+test("the rail goes on counting library gaps while other stages and projects are open, and after a reload", async () => {
   const root = copyOf("ecc83");
   const sheet = join(root, "ecc83-pp.kicad_sch");
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/("Reference" "R3".*?"Footprint" ")[^"]*/s, "$1Gone:R_old"));
@@ -402,5 +402,8 @@ test("the rail goes on counting library gaps while other stages and projects are
   writeFileSync(sheet, before.replace(/("Reference" "R3".*?"Value" ")[^"]*/s, "$1" + "47K"));
   await page.getByRole("button", { name: "Parts 1 gap, stale", exact: true }).waitFor();
   writeFileSync(sheet, before);
+  await gap.waitFor();
+  // A new page knows it, too, without the Parts stage.
+  await page.reload();
   await gap.waitFor();
 });
