@@ -103,7 +103,11 @@ test("a corrected part is placed as corrected, and parts placed before are named
     { op: "connect", net: "A", pins: ["U2.V IN"] },
   ];
   expect(await call("sch_edit", { ops: again })).not.toMatch(/^✗/);
-  expect(await call("connections_set", { nets: [{ name: "A", pins: ["U2.V IN"] }] })).toContain("1 already done");
+  const planned = { name: "A", pins: ["U2.V IN"] };
+  expect(await call("connections_set", { nets: [planned] })).toContain("1 already done");
+  expect(await call("connections_set", { nets: [planned, { name: "B", pins: ["U2.1"] }] })).toContain(
+    "\nU2.V IN = U2.1 is planned on A and B: a pin has one net.",
+  );
 });
 
 test("an earlier board's parts are found, placed and checked for the Brief, as is a datasheet", async () => {

@@ -1,8 +1,9 @@
 // The tools for the planned connections. The plan is always the project's; it is held against the chat's own netlist.
 
 import { recordOf } from "@gavrovesk/protocol/json";
-import { joined } from "@gavrovesk/protocol/text";
-import type { PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { allOf, joined } from "@gavrovesk/protocol/text";
+import type { PlannedNetStatus, PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { planStatus, readPlan, writePlan } from "../../design/plan.js";
 import { text } from "../answers.js";
@@ -84,7 +85,19 @@ export const connectionsSet = tool(
   },
   async (chat, given) => {
     const plan = await writePlan(projectOf(chat).liveRoot, given);
-    const { total, done } = planStatus(plan, await netlistOrNone(chat));
-    return text(`Saved the planned connections: ${total} nets, ${done} already done.`);
+    const { nets, total, done } = planStatus(plan, await netlistOrNone(chat));
+    return text([`Saved the planned connections: ${total} nets, ${done} already done.`, ...onSeveral(nets)].join("\n"));
   },
 );
+
+/** The pins that are planned on several nets, of which none can be done with the others. */
+function onSeveral(nets: readonly PlannedNetStatus[]): string[] {
+  const planned = nets.flatMap(({ name, pins }) =>
+    pins.map(({ spec, ref, pin }) => ({ spec, name, key: pin === null ? spec : `${ref}.${pin}` })),
+  );
+  return [...groupBy(planned, ({ key }) => key).values()].flatMap((same) => {
+    const names = unique(same.map(({ name }) => name));
+    const specs = unique(same.map(({ spec }) => spec));
+    return names.length > 1 ? `${specs.join(" = ")} is planned on ${allOf(names)}: a pin has one net.` : [];
+  });
+}
