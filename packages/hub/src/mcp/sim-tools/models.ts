@@ -134,8 +134,8 @@ function describePlan({ model, plans, smoke, fields, file }: ModelAdded): string
   return joined(
     [
       model.kind === "subckt"
-        ? `Model: subcircuit ${model.name} (${model.nodes.join(" ")}).`
-        : `Model: ${model.type} model ${model.name}.`,
+        ? `Model: subcircuit ${model.written} (${model.nodes.join(" ")}).`
+        : `Model: ${model.type} model ${model.written}.`,
       byNumber && model.comments.length > 0 && `Above it in the file:\n${model.comments.join("\n")}`,
       ...[...plans].flatMap(([ref, plan]) => [`${ref}:`, pinTable(plan), ...plan.warnings.map((w) => `Warning: ${w}`)]),
       `ngspice alone: ${alone}.`,

@@ -8,7 +8,10 @@ import { cardLines, defused, linesOf } from "../spice/guard.js";
 import { analysisWord, ENCRYPTED, IS_ENCRYPTED, includedBy, MAX_MODEL_BYTES, modelText } from "../spice/includes.js";
 
 export interface ChosenModel {
+  /** Of a .model in lower case, as its field has it: KiCad and ngspice find it in any. */
   name: string;
+  /** The name as the file has it, for sentences. */
+  written: string;
   kind: "subckt" | "model";
   /** Of a .model. */
   type: string | null;
@@ -46,20 +49,22 @@ export function chooseModel(text: string, source: string, name?: string): Chosen
     );
   const deck = readDeck(text);
   const subckts = subcktsOf(deck).map(({ name, nodes, comments }): ChosenModel => {
-    return { name, kind: "subckt", type: null, nodes, comments };
+    return { name, written: name, kind: "subckt", type: null, nodes, comments };
   });
-  const models = modelsOf(deck).map(({ name, type }): ChosenModel => {
-    return { name, kind: "model", type, nodes: [...(DEVICES.get(type)?.terminals ?? [])], comments: [] };
+  const names = new Map(deck.cards.map(({ line, tokens }) => [line, tokens[1]]));
+  const models = modelsOf(deck).map(({ name, type, line }): ChosenModel => {
+    const nodes = [...(DEVICES.get(type)?.terminals ?? [])];
+    return { name, written: names.get(line) ?? name, kind: "model", type, nodes, comments: [] };
   });
   const all = [...subckts, ...models];
   if (all.length === 0) throw new Error(`${source} defines no .subckt or .model.`);
   const chosen = name
     ? all.find((one) => one.name.toLowerCase() === name.toLowerCase())
     : [all, subckts].find((some) => some.length === 1)?.[0];
-  if (!chosen) throw new Error(`${source} defines ${all.map((one) => one.name).join(", ")}: say which with name.`);
+  if (!chosen) throw new Error(`${source} defines ${all.map((one) => one.written).join(", ")}: say which with name.`);
   if (chosen.type !== null && !DEVICES.has(chosen.type))
     throw new Error(
-      `${chosen.name} is a ${chosen.type} model; Vesk maps D, NPN, PNP, NMOS, PMOS, VDMOS, NJF and PJF models, and subcircuits.`,
+      `${chosen.written} is a ${chosen.type} model; Vesk maps D, NPN, PNP, NMOS, PMOS, VDMOS, NJF and PJF models, and subcircuits.`,
     );
   return chosen;
 }
