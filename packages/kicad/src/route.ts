@@ -64,7 +64,16 @@ export {
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";
-export { type BoardPad, netText, type PadRef, padByName, padsByName, padsOf, padsOfPin } from "./route/pads.js";
+export {
+  type BoardPad,
+  netText,
+  type PadRef,
+  padByName,
+  padsByName,
+  padsOf,
+  padsOfPart,
+  padsOfPin,
+} from "./route/pads.js";
 export { type BuiltPair, buildPair, fittedPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {

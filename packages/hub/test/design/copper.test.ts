@@ -466,12 +466,13 @@ describe("Copper operations", () => {
   it("take off a track of a part's own net that another footprint's pads have come too near to", () => {
     const others = [part("U1", "0 0", ["VCC", "0 0"]), part("U2", "20 0", ["VCC", "0 0"])];
     const way = [track("VCC", "0 0", "8 0"), track("VCC", "8 0", "12 0"), track("VCC", "12 0", "20 0")];
-    const removed = (y: number) => {
-      const regulator = part("U3", `10 ${y}`, ["A", "0 0"], ["VCC", "0 8"]);
+    const removed = (y: number, asks = "") => {
+      const regulator = part("U3", `10 ${y}`, ["A", "0 0", 1, `smd rect (layers "F.Cu") ${asks}`], ["VCC", "0 8"]);
       return copperOps(boardOf(...others, ...way, regulator), [{ op: "remove_copper", near: "U3" }], settings);
     };
-    const [near, off] = [removed(0.7), removed(2)];
-    expect([near, off].map(({ removed }) => removed.segments)).toEqual([3, 0]);
+    // The last pad has a clearance of its own.
+    const [near, off, asking] = [removed(0.7), removed(2), removed(2, "(clearance 1.5)")];
+    expect([near, off, asking].map(({ removed }) => removed.segments)).toEqual([3, 0, 3]);
     expect(near!.summary.join("\n")).toContain("copper of VCC went, too, as pads of U3 lie on it");
   });
 

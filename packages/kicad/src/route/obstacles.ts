@@ -330,7 +330,7 @@ export function clearanceBetween(net: string | null, other: string | null, rules
 /** The distance that copper of a net needs from an obstacle. */
 export function needFrom(
   net: string | null,
-  { kind, net: other, margin = 0, unplated }: Obstacle,
+  { kind, net: other, margin = 0, unplated }: Pick<Obstacle, "kind" | "net" | "margin" | "unplated">,
   rules: ClearanceRules,
 ): number {
   if (kind === "edge") return rules.edge;

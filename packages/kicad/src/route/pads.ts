@@ -148,6 +148,20 @@ export function padByName(board: BoardFile, name: string, near?: Point): PadRef 
     : named[0]!;
 }
 
+const padsByPart = once((_board: BoardFile) => new Map<string, readonly BoardPad[]>());
+
+/** One part's pads, without reading the others. */
+export function padsOfPart(board: BoardFile, ref: string): readonly BoardPad[] {
+  const known = padsByPart(board);
+  let pads = known.get(ref);
+  if (!pads) {
+    const footprint = board.footprint(ref);
+    pads = footprint ? readPads(board, footprint) : [];
+    known.set(ref, pads);
+  }
+  return pads;
+}
+
 /** The pads that a pin has: of several footprints with its reference, on the first that has any. */
 export function padsOfPin(board: BoardFile, ref: string, pin: string): BoardPad[] {
   const footprint = footprintsByRef(board)

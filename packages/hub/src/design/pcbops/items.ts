@@ -1,17 +1,7 @@
 // Turns operations on parts, areas and the outline into changes of the board's items: where exactly a part goes, whether
 // it may move while copper still touches its pads, which library footprint a mounting hole is.
 
-import {
-  type BoardFile,
-  copperLayers,
-  expandLayers,
-  type FootprintInfo,
-  norm180,
-  padShape,
-  shapeDistance,
-  toIU,
-} from "@gavrovesk/kicad/board";
-import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
@@ -22,9 +12,11 @@ import {
   disc,
   fmt,
   itemObstacles,
+  needFrom,
   netText,
   obstacles,
   type Placed,
+  padsOfPart,
   shapeGap,
 } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -383,17 +375,8 @@ function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
 // Copper on pads
 
 /** A part's pads that have copper, which holes without plating don't. */
-function padsWithCopper(board: BoardFile, ref: string) {
-  const part = board.footprint(ref);
-  const lists = part ? childrenOf(glance(part.node), "pad") : [];
-  const copper = copperLayers(board.layers.copper);
-  return (part?.pads ?? []).flatMap(({ number, net = null, at, type, layers }, i) => {
-    if (type === "np_thru_hole") return [];
-    const shape = padShape(part!, lists[i]!);
-    const own = expandLayers(layers).filter((name) => copper.includes(name));
-    return { number, net, at, shape, box: boxOfShape(shape), layers: own };
-  });
-}
+const padsWithCopper = (board: BoardFile, ref: string) =>
+  padsOfPart(board, ref).filter(({ type }) => type !== "np_thru_hole");
 
 /** Only these are read, since on a large board reading all that is in the way takes seconds. */
 const tracksOf = once((board: BoardFile) => tracksOn(board));
@@ -422,22 +405,21 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
     ),
   );
 
-/** Of some tracks and vias those of other nets that a part's pads lie on, or too near to, by their uuids. */
-export function itemsUnder(
-  board: BoardFile,
-  ref: string,
-  uuids: ReadonlySet<string>,
-  { clearance }: Pick<ClearanceRules, "clearance">,
-): string[] {
+/**
+ * Of some tracks and vias those of other nets that a part's pads lie on, or nearer to than a router may lead copper past them, by
+ * their uuids.
+ */
+export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<string>, rules: ClearanceRules): string[] {
   const pads = padsWithCopper(board, ref);
   return copperItems(board).flatMap((item) => {
     if (!uuids.has(item.uuid)) return [];
     const placed = itemObstacles(item).filter(({ obstacle }) => obstacle.kind !== "hole");
-    const isUnder = pads.some((pad) => {
-      const gap = Math.max(0, clearance(pad.net) - TOUCH, clearance(item.net) - TOUCH);
+    const isUnder = pads.some(({ net, margin, layers: own, shape }) => {
+      if (net === item.net) return false;
+      const gap = Math.max(0, needFrom(item.net, { kind: "pad", net, margin }, rules) - TOUCH);
       const meets = ({ obstacle, layers }: Placed) =>
-        layers.some((layer) => pad.layers.includes(layer)) && shapeGap(pad.shape, obstacle.shape) <= gap;
-      return pad.net !== item.net && placed.some(meets);
+        layers.some((layer) => own.includes(layer)) && shapeGap(shape, obstacle.shape) <= gap;
+      return placed.some(meets);
     });
     return isUnder ? item.uuid : [];
   });
