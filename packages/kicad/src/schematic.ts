@@ -2,6 +2,7 @@
 // library drawing onto the sheet. Library coordinates have y upward, sheet coordinates y downward. Two points are the
 // same point when their keys are equal; never compare raw numbers.
 
+import { PAPER } from "@gavrovesk/protocol/kicad/paper";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
@@ -422,6 +423,14 @@ export const pointAt: (item: CstList) => SheetPoint = readOnce((item) => {
   const [x, y] = atomsOf(child(item, "at"));
   return { x: numberOf(x), y: numberOf(y) };
 });
+
+/** The size of a sheet's paper, in mm. */
+export function paperOf(root: CstList): readonly [width: number, height: number] {
+  const [name = "A4", ...more] = atomsOf(child(root, "paper"));
+  const own = [numberOf(more[0]), numberOf(more[1])] as const;
+  const [width, height] = name === "User" ? own : (PAPER.get(name) ?? PAPER.get("A4")!);
+  return more.includes("portrait") ? [height, width] : [width, height];
+}
 
 /** An item's turn, in degrees. */
 export const angleAt = (item: CstList): number => numberOf(atomsOf(child(item, "at"))[2]);

@@ -446,8 +446,10 @@ test("what names a pin that is wired can be read, and joins what it is drawn on"
   });
   const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
   const edited = editSheet(design.project, design.root, [supply, ...ops], context);
-  // nothing is told to lie or end where it shouldn't
-  expect(edited.summary.filter((line) => !/^(placed|drew|connected) /.test(line))).toEqual([]);
+  // nothing is told to lie or end where it shouldn't, but for the room that it is given beside the sheet
+  expect(edited.summary.filter((line) => !/^(placed|drew|connected|outside the sheet’s frame:) /.test(line))).toEqual(
+    [],
+  );
   const written = writeSheets(design, edited.files);
   expect(broken(edited.expect, netlistOf(written))).toEqual([]);
   kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));

@@ -406,6 +406,22 @@ test("a wire that misses a pin is told to end at nothing", () => {
   expect(summary.at(-1)).toBe("nothing is at (110, 60), where a wire ends");
 });
 
+test("a part or label that is put outside the sheet's frame is told, and only by the call that puts it there", () => {
+  const label = (name: string, x: number): SheetOp => ({ op: "label", name, at: [x, 46.19] });
+  const wire: SheetOp = {
+    op: "wire",
+    points: [
+      [100, 46.19],
+      [284, 46.19],
+    ],
+  };
+  const calls = [[place(), wire, label("SDA", 260), label("AN_SDA_THAT_IS_LONG", 276), place({ at: [295, 80] })]];
+  const told = (...more: SheetOp[][]) =>
+    run("root.kicad_sch", [...calls, ...more]).summary.filter((line) => line.startsWith("outside"));
+  expect(told()).toEqual(["outside the sheet’s frame: R2 at (295, 80), the label AN_SDA_THAT_IS_LONG at (276, 46.19)"]);
+  expect(told([place({ at: [60, 50] })])).toEqual([]);
+});
+
 test("a wire along another one is refused, unless they are joined at an end", () => {
   const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
   const after = (...ops: SheetOp[]) => run("root.kicad_sch", [[wire([20, 20], [40, 20])], ops]).sheet.segments().length;

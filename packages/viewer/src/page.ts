@@ -1,30 +1,12 @@
 // The paper, and KiCad's standard drawing sheet on it: the frame with its grid references, and the title block.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { PAPER } from "@gavrovesk/protocol/kicad/paper";
 import { children } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, numberAt, part, wordAt, wordOf } from "./forms.js";
 import { closed, rectangle } from "./geometry.js";
 import { colored, line, type Pen, write } from "./layer.js";
 import { shownText, type Variables } from "./text/markup.js";
-
-const PAPERS = new Map(
-  Object.entries({
-    A5: [210, 148],
-    A4: [297, 210],
-    A3: [420, 297],
-    A2: [594, 420],
-    A1: [841, 594],
-    A0: [1189, 841],
-    A: [279.4, 215.9],
-    B: [431.8, 279.4],
-    C: [558.8, 431.8],
-    D: [863.6, 558.8],
-    E: [1117.6, 863.6],
-    USLetter: [279.4, 215.9],
-    USLegal: [355.6, 215.9],
-    USLedger: [431.8, 279.4],
-  }),
-);
 
 /** No paper is larger, in mm. */
 const LARGEST = 3048;
@@ -32,7 +14,7 @@ const LARGEST = 3048;
 export function pageOf(root: Form): Box {
   const paper = part(root, "paper");
   const own = (index: number, usual: number) => Math.max(25, Math.min(LARGEST, numberAt(paper, index, usual)));
-  const [long = own(1, 297), short = own(2, 210)] = PAPERS.get(wordAt(paper, 0)) ?? [];
+  const [long = own(1, 297), short = own(2, 210)] = PAPER.get(wordAt(paper, 0)) ?? [];
   const [x2, y2] = paper?.items.includes("portrait") ? [short, long] : [long, short];
   return { x1: 0, y1: 0, x2, y2 };
 }

@@ -6,6 +6,7 @@ import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import {
   firstAtom,
   ownRefs,
+  paperOf,
   pieces,
   pointAt,
   properties,
@@ -29,7 +30,6 @@ import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js"
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
-import { PAPER } from "../paper.js";
 import { READS, tool } from "../registry.js";
 import { freeAreas } from "../sheetroom.js";
 
@@ -143,14 +143,6 @@ const spot = ({ x, y }: SheetPoint): string => `${x}, ${y}`;
 
 const first80 = (all: readonly string[]): string =>
   all.slice(0, 80).join("; ") + (all.length > 80 ? ` …+${all.length - 80}` : "");
-
-function paperOf(root: CstList): readonly [width: number, height: number] {
-  const [name = "A4", ...more] = atomsOf(child(root, "paper"));
-  const [width, height] = name === "User" ? ([Number(more[0]), Number(more[1])] as const) : (PAPER.get(name) ?? A4);
-  return more.includes("portrait") ? [height, width] : [width, height];
-}
-
-const A4 = [297, 210] as const;
 
 const around = (boxes: readonly Box[]): Box => {
   const all = emptyBox();
