@@ -14,6 +14,7 @@ import { appendPath, homeNeedsWarning, makeHomePrivate } from "./env.js";
 import { codeOf } from "./files.js";
 import { gitAvailable, gitMissingMessage } from "./history/git.js";
 import { apiSockets } from "./kicad/api/sockets.js";
+import { removeHalfMade } from "./kicad/keep.js";
 import { isTooOld, Kicads, nameOf } from "./kicad/register.js";
 import { removeLeftScratch } from "./kicad/scratch.js";
 import { useKicadConfig } from "./kicad/settings.js";
@@ -36,6 +37,7 @@ if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
 removeLeftPages();
 void removeLeftScratch();
+void removeHalfMade(join(home, "cache"));
 
 useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));

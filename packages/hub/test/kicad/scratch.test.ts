@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { removeHalfMade } from "@gavrovesk/hub/kicad/keep";
 import { scratchFor } from "@gavrovesk/hub/kicad/register/around";
 import { onCopy, removeCopy, removeLeftScratch, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
 import { afterAll, expect, it, vi } from "vitest";
@@ -76,4 +77,18 @@ it("empties the Flatpak's folder of what was left there long ago, and of nothing
   vi.unstubAllEnvs();
   expect(readdirSync(folder)).toEqual(["gvz-new"]);
   expect(readdirSync(join(home, "board"))).toEqual(["a.kicad_sch"]);
+});
+
+it("empties a hub's cache of what one that was killed left half made there", async () => {
+  const cache = join(top, "cache");
+  const [whole, plot] = [join(cache, "glb/a-full.glb"), join(cache, "plots/b.pdf")];
+  for (const folder of [`${whole}.12.tmp`, join(cache, "fab-run-x1/board"), join(cache, "plots")])
+    mkdirSync(folder, { recursive: true });
+  for (const file of [whole, `${whole}.12.tmp/board.glb`, plot, `${plot}.tmp.a1b2c3d4.pdf`]) writeFileSync(file, "");
+  await removeHalfMade(cache);
+  expect(["", "glb", "plots"].map((folder) => readdirSync(join(cache, folder)))).toEqual([
+    ["glb", "plots"],
+    ["a-full.glb"],
+    ["b.pdf"],
+  ]);
 });
