@@ -38,15 +38,17 @@ interface Named {
 
 type Located<Hit> = Stored<Hit> & { path: string };
 
-/** The columns of a hit, and those in which a short word may stand. */
+/** The columns of a hit, those in which a short word may stand, and the one that a number may mean. */
 const TABLES = {
   symbols: {
     hit: "lib, name, extends, value, description, keywords, footprint, datasheet, pins, units, power, path",
     words: ["name", "lib", "value", "description", "keywords"],
+    count: "pins",
   },
   footprints: {
     hit: "lib, name, description, tags, pads, smd, tht, pitch, models, path",
     words: ["name", "lib", "description", "tags"],
+    count: "pads",
   },
 };
 
@@ -102,13 +104,15 @@ const footprintHit = ({ path: _, ...row }: Located<FootprintHit>): FootprintHit 
 /**
  * The name as typed first, then names that begin so, then names that have the words in a row ("R 0603", "0603"), each
  * group with its shortest name first, which is the plain variant. Then the rest, where a hit in the name weighs ten in
- * the text. All rows that match are ranked: hundreds may say "LED" more often than Device:LED does.
+ * the text, and as many pins or pads as a number says weigh, too ("terminal block 2 5.08"). All rows that match are ranked:
+ * hundreds may say "LED" more often than Device:LED does.
  */
 function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: number): Row[] {
   const typed = wordsOf(query).join(" ");
   if (typed === "") return [];
-  const { hit, words } = TABLES[table];
+  const { hit, words, count } = TABLES[table];
   const { match, short } = ftsQuery(typed);
+  const numbers = short.filter((word) => /^[1-9]\d?$/.test(word));
   const rows = match
     ? `${table} JOIN (SELECT rowid AS id, bm25(${table}_fts, 10.0, 1.0) AS rank FROM ${table}_fts
          WHERE ${table}_fts MATCH :match) USING (id) WHERE true`
@@ -117,7 +121,7 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
   const sql = `SELECT ${hit} FROM ${rows}${holdsShort.join("")} ORDER BY
     CASE WHEN name = :typed COLLATE NOCASE THEN 0 WHEN ${like("name", "begins")} THEN 1000 + length(name)
       WHEN ${like("name", "holds")} AND ${like(SPACED_NAME, "inRow")} THEN 2000 + length(name) ELSE 3000 END,
-    ${match ? "rank" : "length(name)"} LIMIT :limit`;
+    ${match ? `rank * iif(${count} IN (${numbers.join()}), ${FITS}, 1)` : "length(name)"} LIMIT :limit`;
   return db.prepare<object, Row>(sql).all({
     match,
     typed,
@@ -132,6 +136,12 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
     ...Object.fromEntries(short.map((word, i) => [`short${i}`, `%${literal(word)}%`])),
   });
 }
+
+/**
+ * How much more a hit counts that has as many pins or pads as the query says. It decides among pieces of one series, and not much
+ * else: the number may as well be volts, or mm.
+ */
+const FITS = 1.05;
 
 /** A name with a blank around each of its words. */
 const SPACED_NAME = "' ' || replace(replace(name, '_', ' '), '-', ' ') || ' '";
