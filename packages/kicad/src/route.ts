@@ -52,6 +52,7 @@ export {
   edgeObstacles,
   HOLE_TO_HOLE,
   itemObstacles,
+  keepsClear,
   type NewCopper,
   type NewSegment,
   type NewVia,

@@ -6,7 +6,7 @@
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, layerId } from "../board.js";
-import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
+import { atomsOf, type CstList, child, firstOf, glance, readOnce } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { pointsOf } from "../footprint/items.js";
@@ -192,25 +192,37 @@ function shapeRecord(form: KicadExpr): ShapeRecord {
 
 /** The key of an item that the board has; `codes` gives the net codes, which only tracks need. */
 export function keyOf(board: BoardFile, own: CstList, codes: () => ReadonlyMap<string, number>): ItemKey {
+  const category = categoryOf(own.name);
+  const layer = (name: string) => board.layer(name);
+  if (category === "track") {
+    const track = trackOf(own);
+    return trackKey(codeOf(board, track.net, codes), layer(track.layer), track.kind, track.uuid);
+  }
   const item = glance(own);
   const uuid = firstOf(item, "uuid") ?? "";
-  const layer = (name: string) => board.layer(name);
-  switch (categoryOf(item.name)) {
+  switch (category) {
     case "footprint":
       return footprintKey(layer(firstOf(item, "layer") ?? "F.Cu") === "B.Cu" ? "back" : "front", uuid);
     case "drawing":
       return drawingKey(toForm(board.text, item), board.syntax);
-    case "track": {
-      const kind = item.name as "segment" | "via" | "arc";
-      const own = kind === "via" ? (firstOf(item, "layers") ?? "F.Cu") : (firstOf(item, "layer") ?? "");
-      return trackKey(codeOf(board, item, codes), layer(own), kind, uuid);
-    }
     case "zone":
       return zoneKey([...atomsOf(child(item, "layers")), ...atomsOf(child(item, "layer"))].map(layer), uuid);
     default:
       return [uuid];
   }
 }
+
+/** What tells a track's place. A large board has a hundred thousand, which every operation that adds one goes through. */
+const trackOf = readOnce((own) => {
+  const item = glance(own);
+  const kind = item.name as "segment" | "via" | "arc";
+  return {
+    kind,
+    uuid: firstOf(item, "uuid") ?? "",
+    layer: kind === "via" ? (firstOf(item, "layers") ?? "F.Cu") : (firstOf(item, "layer") ?? ""),
+    net: firstOf(item, "net"),
+  };
+});
 
 /** Negative when `a` is saved first. */
 export function cmpKey(a: ItemKey, b: ItemKey): number {
@@ -273,10 +285,10 @@ export function netCodes(board: BoardFile): ReadonlyMap<string, number> {
 }
 
 /** The net code of a track segment, arc or via. */
-export const netCode = (board: BoardFile, item: CstList): number => codeOf(board, item, () => netCodes(board));
+export const netCode = (board: BoardFile, item: CstList): number =>
+  codeOf(board, firstOf(item, "net"), () => netCodes(board));
 
-function codeOf(board: BoardFile, item: CstList, codes: () => ReadonlyMap<string, number>): number {
-  const net = firstOf(item, "net");
+function codeOf(board: BoardFile, net: string | undefined, codes: () => ReadonlyMap<string, number>): number {
   if (board.syntax === 9) return numberOf(net);
   return net === undefined ? 0 : (codes().get(net) ?? 0);
 }

@@ -131,6 +131,11 @@ export class Obstacles {
     return this.under ? [...this.under.near(box, layer), ...own] : own;
   }
 
+  /** Whether one that `near` would give passes the test. */
+  some(box: Box, layer: string | null, test: (obstacle: Obstacle) => boolean): boolean {
+    return this.index.someMeets(box, layer, test) || (this.under?.some(box, layer, test) ?? false);
+  }
+
   /** The largest clearance that any of these obstacles asks for. */
   largestClearance(rules: ClearanceRules): number {
     let known = this.#largest.get(rules);
@@ -389,7 +394,7 @@ export function clearanceHits(
   rules: ClearanceRules,
 ): ClearanceHit[] {
   return items.flatMap((item, i) =>
-    inReach(item, obstacles, rules).flatMap((obstacle): ClearanceHit[] => {
+    obstacles.near(...reachOf(item, obstacles, rules)).flatMap((obstacle): ClearanceHit[] => {
       const breach = breachOf(item, obstacle, rules);
       if (breach === null) return [];
       const { gap, need, inPad } = breach;
@@ -400,12 +405,18 @@ export function clearanceHits(
   );
 }
 
-/** The obstacles that a piece of new copper may be too close to. */
-function inReach(item: NewCopper, obstacles: Obstacles, rules: ClearanceRules): Obstacle[] {
+/** Whether there are no such places: what searches ask of every spot that they try. */
+export const keepsClear = (obstacles: Obstacles, items: readonly NewCopper[], rules: ClearanceRules): boolean =>
+  !items.some((item) =>
+    obstacles.some(...reachOf(item, obstacles, rules), (obstacle) => breachOf(item, obstacle, rules) !== null),
+  );
+
+/** The box and the layer on which the obstacles lie that a piece of new copper may be too close to. */
+function reachOf(item: NewCopper, obstacles: Obstacles, rules: ClearanceRules): [Box, string | null] {
   const reach = Math.max(LEAST_REACH, largestNeed(item.net, obstacles, rules));
   return item.kind === "segment"
-    ? obstacles.near(grow(boxOf([item.from, item.to]), item.width / 2 + reach), item.layer)
-    : obstacles.near(grow(boxOf([item.at]), item.size / 2 + reach), null);
+    ? [grow(boxOf([item.from, item.to]), item.width / 2 + reach), item.layer]
+    : [grow(boxOf([item.at]), item.size / 2 + reach), null];
 }
 
 const labelOf = (item: NewCopper, n: number) =>

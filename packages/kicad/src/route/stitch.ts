@@ -7,7 +7,7 @@ import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
 import { copperItems } from "./copper.js";
 import { boxOfShape } from "./distance.js";
-import { type ClearanceHit, type ClearanceRules, clearanceHits, type Obstacles } from "./obstacles.js";
+import { type ClearanceHit, type ClearanceRules, clearanceHits, keepsClear, type Obstacles } from "./obstacles.js";
 import { netText, padByName } from "./pads.js";
 import { roundPoint } from "./points.js";
 import type { ViaSize } from "./tracks.js";
@@ -20,14 +20,14 @@ export interface StitchSpots {
 
 const SPIRAL_STEP = 0.05;
 
-/** What stands in the way of a via; it fits when nothing does. */
+/** Whether nothing stands in the way of a via. */
 export const viaFits = (
   obstacles: Obstacles,
   net: string,
   at: Point,
   { size, drill }: ViaSize,
   rules: ClearanceRules,
-): ClearanceHit[] => clearanceHits(obstacles, [{ kind: "via", net, at, size, drill }], rules);
+): boolean => keepsClear(obstacles, [{ kind: "via", net, at, size, drill }], rules);
 
 /** The points of a grid round a centre, the nearest first. */
 export function spiral([x, y]: Point, within: number, step: number): Point[] {
@@ -63,7 +63,7 @@ export function viaNear(
   const reach = Math.hypot(Math.max(at[0] - x1, x2 - at[0]), Math.max(at[1] - y1, y2 - at[1])) + within;
   let nearest: Point | undefined;
   for (const spot of spiral(at, reach, SPIRAL_STEP)) {
-    if (shapeDistance(shape, spot) > within || viaFits(obstacles, net, spot, via, rules).length > 0) continue;
+    if (shapeDistance(shape, spot) > within || !viaFits(obstacles, net, spot, via, rules)) continue;
     if (wished(spot)) return spot;
     nearest ??= spot;
   }
@@ -133,10 +133,10 @@ function place(
   obstacles: Obstacles,
   net: string,
   spot: Point,
-  via: ViaSize,
+  { size, drill }: ViaSize,
   rules: ClearanceRules,
 ): void {
-  const [hit] = viaFits(obstacles, net, spot, via, rules);
+  const [hit] = clearanceHits(obstacles, [{ kind: "via", net, at: spot, size, drill }], rules);
   if (hit) found.skipped.push(hit);
   else found.spots.push(spot);
 }

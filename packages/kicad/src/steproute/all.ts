@@ -3,7 +3,7 @@
 
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
-import { clearanceHits } from "../route/obstacles.js";
+import { keepsClear } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
 import { leavePlanes } from "./outofplanes.js";
@@ -131,7 +131,7 @@ function widenLines({ spec, rules, firstMissing, routes }: Work): void {
   for (const [i, route] of routes.inOrder()) {
     const { paired: width } = sizeOf(spec, route.net);
     if (i < firstMissing || !width || route.width !== undefined) continue;
-    if (clearanceHits(routes.around, newCopper({ net: route.net, width }, route, spec), rules).length > 0) continue;
+    if (!keepsClear(routes.around, newCopper({ net: route.net, width }, route, spec), rules)) continue;
     routes.remove([i]);
     routes.put(i, { ...route, width });
   }

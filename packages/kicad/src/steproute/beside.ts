@@ -3,7 +3,7 @@
 import { grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { toPoint } from "../formvalues.js";
-import { type ClearanceRules, clearanceHits, type NewCopper, type Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, keepsClear, type NewCopper, type Obstacles } from "../route/obstacles.js";
 import { DIRS, octant, roundPoint } from "../route/points.js";
 import type { LayerStep, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
@@ -64,7 +64,7 @@ export function viasBeside(
         { kind: "via", net, at: beside, ...via },
       ];
       const isApart = taken.every((other) => distance(other, beside) >= apart - ROUNDED);
-      if (!isApart || clearanceHits(around, copper, rules).length > 0) continue;
+      if (!isApart || !keepsClear(around, copper, rules)) continue;
       taken.push(beside);
       const back = second ? [{ layer: second.layer, points: [beside, at] }] : [];
       ways.push([{ layer: first.layer, points: [at, beside] }, { via: beside }, ...back]);

@@ -5,7 +5,7 @@ import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
-import { type ClearanceRules, clearanceHits, type NewCopper, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, keepsClear, type NewCopper, Obstacles } from "../route/obstacles.js";
 import { fmt } from "../route/points.js";
 import { planes } from "./open.js";
 import { type Copper, over } from "./routes.js";
@@ -54,7 +54,7 @@ export function dropsIn(
   rules: ClearanceRules,
 ): Drop[] {
   const around = over(new Obstacles(), routes, spec);
-  return drops.filter((drop) => clearanceHits(around, drop.map(asNew), rules).length > 0);
+  return drops.filter((drop) => !keepsClear(around, drop.map(asNew), rules));
 }
 
 /** The tracks and vias of other nets on a board that some ways run across, by their uuids. */
@@ -65,7 +65,7 @@ export function acrossOn(
   rules: ClearanceRules,
 ): string[] {
   const around = over(new Obstacles(), ways, spec);
-  const isMet = (item: CopperItem) => item.net !== null && clearanceHits(around, [asNew(item)], rules).length > 0;
+  const isMet = (item: CopperItem) => item.net !== null && !keepsClear(around, [asNew(item)], rules);
   return copperItems(board).flatMap((item) => (isMet(item) ? item.uuid : []));
 }
 

@@ -7,7 +7,7 @@ import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protoc
 import { round6 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import { toPoint } from "../formvalues.js";
-import { type ClearanceRules, clearanceBetween, clearanceHits, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceBetween, clearanceHits, keepsClear, Obstacles } from "../route/obstacles.js";
 import { offsetLine } from "../route/pair.js";
 import { along, back, cellsIn, DIRS, octant, roundPoint, unit } from "../route/points.js";
 import type { LayerStep } from "../route/tracks.js";
@@ -232,9 +232,7 @@ function joined(fan: Fan, from: Mouth, to: Mouth): Tracks | null {
   const [p, n] = [track(0), track(1)];
   const besideP = new Obstacles(around);
   add(besideP, p, spec);
-  const isClear =
-    clearanceHits(around, newCopper(p, p, spec), rules).length === 0 &&
-    clearanceHits(besideP, newCopper(n, n, spec), rules).length === 0;
+  const isClear = keepsClear(around, newCopper(p, p, spec), rules) && keepsClear(besideP, newCopper(n, n, spec), rules);
   const single = (i: 0 | 1) => lineLength(from.tails[i].points) + lineLength(to.tails[i].points);
   return isClear ? uncoupled([p, n], [single(0), single(1)]) : null;
 }

@@ -16,6 +16,7 @@ import {
   clearanceHits,
   isTooClose,
   itemObstacles,
+  keepsClear,
   type NewCopper,
   type Obstacles,
   type Placed,
@@ -704,7 +705,7 @@ function besideWalls({ rules, routes }: Work, { net, a, b }: StepConnection, cop
   const found = copper.flatMap(inPieces).flatMap((piece) => {
     const [from, to, layer] = piece.kind === "via" ? [piece.at, piece.at, null] : [piece.from, piece.to, piece.layer];
     const isAtEnd = ends.some((end) => distance(end, from) <= AT_END);
-    if (!isAtEnd || clearanceHits(routes.around, [piece], rules).length === 0) return [];
+    if (!isAtEnd || keepsClear(routes.around, [piece], rules)) return [];
     const near = routes.around.near(grow(boxOf([from, to]), BESIDE), layer);
     return near.flatMap(({ kind, net }) => (kind === "track" || kind === "via" ? (net ?? []) : []));
   });

@@ -8,7 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { child, firstOf } from "../cst.js";
 import { copperItems, type OpenEnd, openEnds, toItem } from "../route/copper.js";
-import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, keepsClear, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { cellsIn, DIRS, knee, roundPoint } from "../route/points.js";
 import { spiral, viaFits } from "../route/stitch.js";
@@ -92,7 +92,7 @@ export function spokesIn(
   const around = over(new Obstacles(), routes, spec);
   return standing.filter(({ item: { net, layers, width }, base: from, tip: to }) => {
     const piece = { kind: "segment", net: net!, layer: layers[0]!, from, to, width } as const;
-    return clearanceHits(around, [piece], rules).length > 0;
+    return !keepsClear(around, [piece], rules);
   });
 }
 
@@ -154,7 +154,7 @@ function wayOut(
         // What is there already was not enough.
         if (isOnTrack(middle) && isOnTrack(to)) return [];
         const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
-        if (clearanceHits(around, [piece], rules).length > 0) return [];
+        if (!keepsClear(around, [piece], rules)) return [];
         // KiCad counts a track that begins well within the pad.
         return [{ ends: [from, to], cost: more + end - edge + distance(from, at) / 100 }];
       };
@@ -191,13 +191,13 @@ function wayDown(
     const pieces = points.slice(1).map((to, i) => {
       return { kind: "segment", net: net!, layer, from: points[i]!, to, width } as const;
     });
-    return clearanceHits(around, pieces, rules).length === 0;
+    return keepsClear(around, pieces, rules);
   };
   for (const to of spiral(at, REACH + via.size, 2 * LOOK)) {
     const beyond = shapeDistance(copper, to);
     // KiCad counts a track, and none that ends within the pad.
     if (beyond < via.size / 2 || beyond > REACH || !below.some((polygon) => fillHolds(polygon, to))) continue;
-    if (viaFits(around, net!, to, via, rules).length > 0) continue;
+    if (!viaFits(around, net!, to, via, rules)) continue;
     const bend = knee(at, to);
     const way = bend ? [at, bend, to] : [at, to];
     if (isClear(way)) return way;

@@ -10,9 +10,9 @@ import {
   buildPair,
   buildTrack,
   type ConnectResult,
-  clearanceHits,
   fittedPair,
   fmt,
+  keepsClear,
   knee,
   openEnds,
   padByName,
@@ -173,7 +173,7 @@ function hasRoom(run: CopperRun, net: string, pad: string, at: Point, width: num
   // Nothing is to be told of a track that may not be drawn.
   const { segments } = stub({ ...run, summary: [] }, net, pad, at, width);
   const tracks = segments.map((segment) => ({ kind: "segment" as const, net, ...segment }));
-  return clearanceHits(standingOn(run.board), tracks, run.rules).length === 0;
+  return keepsClear(standingOn(run.board), tracks, run.rules);
 }
 
 const stubLayer = ({ layers }: Pick<BoardPad, "layers">): string => (layers.includes("F.Cu") ? "F.Cu" : layers[0]!);
