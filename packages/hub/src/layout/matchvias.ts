@@ -4,7 +4,7 @@
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
-import { planes } from "@gavrovesk/kicad/steproute";
+import { poursOf } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
@@ -17,7 +17,11 @@ const BESIDE = 1.5;
 
 /** Whether a plane of a pad's net lies below its middle, on a layer that the pad doesn't reach. */
 export const isOverPlane = (board: BoardFile, { net = "", at, layers }: PadInfo): boolean =>
-  (planes(board, [net]).get(net) ?? []).some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at));
+  poursOf(board, net).some(({ fills }) =>
+    [...fills].some(
+      ([layer, polygons]) => !layers.includes(layer) && polygons.some((polygon) => fillHolds(polygon, at)),
+    ),
+  );
 
 /** Those that the match of a step's lines still lacks. */
 export function matchVias(

@@ -223,9 +223,10 @@ async function draw(
   const short = shortOfSpokes(result.board, pads, added);
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
-  const back = fitting(returnVias(result.board, settings, step.nets, step.id), draws(result.board, feet), draws);
-  const bypass = bypassOn(draws(result.board, [...feet, ...back]), step, spec, routed, draws);
-  const more = [...routedOps({ routed: added }, step.id), ...feet, ...back, ...bypass];
+  const back = fitting(returnVias(result.board, settings, step.nets, step.id), feet.board, draws);
+  const bypass = bypassOn(back.board, step, spec, routed, draws);
+  const vias = [...feet.ops, ...back.ops, ...bypass];
+  const more = [...routedOps({ routed: added }, step.id), ...vias];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, signal),
@@ -249,8 +250,8 @@ async function draw(
     heat.length > 0 && heatNote(heat),
     stray.length > 0 &&
       `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
-    feet.length > 0 && matchNote(feet),
-    back.length > 0 && returnNote(back),
+    feet.ops.length > 0 && matchNote(feet.ops),
+    back.ops.length > 0 && returnNote(back.ops),
     bypass.length > 0 && bypassNote(bypass),
   ];
   const told = [
@@ -301,9 +302,7 @@ async function draw(
   const ops = [
     ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
-    ...feet,
-    ...back,
-    ...bypass,
+    ...vias,
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
     ...tidying("overlaid", others),
     ...tidying("overlong", joined),
@@ -381,8 +380,7 @@ function bypassOn(
   );
   // Most chips have their capacitors' beside them.
   const isServed = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
-  const served = caps.length > 0 ? draw(board, caps) : board;
-  return [...caps, ...fitting(bypassVias(served, step, isServed), served, draw)];
+  return [...caps.ops, ...fitting(bypassVias(caps.board, step, isServed), caps.board, draw).ops];
 }
 
 /** A step of the other grounds of the chips that a step leads to: its tracks would take the room for the vias below them. */

@@ -219,7 +219,7 @@ export function lacksVia(
   const settings = copperSettings(layout, project);
   const draw = (board: BoardFile, ops: readonly ViaOp[]) => copperOps(board, ops, settings).board;
   const lacking = bypassVias(board, step, (part) => isCapacitor(part) && isServed(part));
-  return lacking.find((via) => fitting([via], board, draw).length > 0)?.near;
+  return lacking.find((via) => fitting([via], board, draw).ops.length > 0)?.near;
 }
 
 const netsOf = once((board: BoardFile) => new Set(board.netNames()));

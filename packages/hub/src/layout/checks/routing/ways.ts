@@ -63,7 +63,7 @@ export function shortestWay(ways: CopperWays, ...[from, within, isEnd]: Paramete
 }
 
 /** Tells the pads of a net, as REF.PIN, that a track, a via or a pour has reached. */
-export function drawnPads(board: BoardFile): (net: string, pad: string) => boolean {
+export const drawnPads = once((board: BoardFile): ((net: string, pad: string) => boolean) => {
   const drawn = new Map<string, ReadonlySet<string>>();
   return (net, pad) => {
     const islands = drawn.has(net) ? [] : (islandsByNet(board, [net]).get(net) ?? []);
@@ -72,7 +72,7 @@ export function drawnPads(board: BoardFile): (net: string, pad: string) => boole
     drawn.set(net, own);
     return own.has(pad);
   };
-}
+});
 
 /** The ways over a grid's cells of copper from one of them to those that hold ends, one for each end. */
 function* waysIn(
