@@ -19,8 +19,8 @@ export async function keepNewest(folder: string, count: number, ending: string):
 const HALF_MADE = /^fab-run-|\.tmp\b/;
 
 /**
- * Removes what a killed hub left half made in its cache. Call it before this hub makes anything there: what is to go is looked up
- * at once.
+ * Removes what a killed hub left half made in its cache. Call it before this hub makes anything there: what is to go is
+ * looked up at once.
  */
 export async function removeHalfMade(cache: string): Promise<void> {
   const left = [".", ...namesIn(cache)].flatMap((folder) =>

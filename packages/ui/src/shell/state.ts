@@ -75,8 +75,8 @@ interface Counted {
 }
 
 /**
- * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With another netlist it
- * is out of date, until an Undo brings that back.
+ * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With another
+ * netlist it is out of date, until an Undo brings that back.
  */
 function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer } }: ProjectDesign) {
   const netlist = useMemo(() => answer && hashText(JSON.stringify(answer)), [answer]);

@@ -138,8 +138,8 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
 }
 
 /**
- * How much more a hit counts that has as many pins or pads as the query says. It decides among pieces of one series, and not much
- * else: the number may as well be volts, or mm.
+ * How much more a hit counts that has as many pins or pads as the query says. It decides among pieces of one series, and
+ * not much else: the number may as well be volts, or mm.
  */
 const FITS = 1.05;
 
