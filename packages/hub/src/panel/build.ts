@@ -13,7 +13,7 @@ import { fabThread } from "../fab/thread.js";
 import { copyFile, exists, nullIfMissing, readFileSync, replaceJson, scratchRm, sha256 } from "../files.js";
 import { DRC_REPORT } from "../kicad/export.js";
 import type { Kicad } from "../kicad/register.js";
-import { cliFailure, kicadEnv } from "../kicad/settings.js";
+import { cliFailure, kicadEnv, neededFor } from "../kicad/settings.js";
 import { againIfCrashed, MB } from "../run.js";
 import { dataPath } from "../shipped/data.js";
 import { VESK } from "../shipped/version.js";
@@ -237,6 +237,9 @@ async function panelize(build: Build): Promise<boolean> {
     const stopped = kikitFinding(`KiKit stopped (${signal}). ${lines.slice(-2).join(" ")}`.trim());
     failure = signal ? { fatal: true, findings: [stopped] } : kikitErrors(stderr);
   }
+  const kicad = build.kikit.env.kicad ?? build.kicad;
+  if (failure.fatal && (await neededFor(source, kicad)))
+    failure.findings = [kikitFinding(await cliFailure("KiKit", stderr, source, kicad))];
   record.findings.push(...failure.findings);
   if (failure.fatal) return false;
   if (!(await exists(pcb))) {

@@ -398,6 +398,15 @@ test("a KiKit that fails, leaves markers or is stopped gives no panel to save", 
   const board = readFileSync(pcb, "utf8");
   await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" } });
 
+  writeFileSync(
+    pcb,
+    board.replace(/generator_version "[^"]+"/, 'generator_version "99.0"').replace(/version \d+/, "version 20990101"),
+  );
+  const newer = await panels.build(projectId, null);
+  expect(newer.findings.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^KiKit failed: ecc83-pp\.kicad_pcb was saved by KiCad 99\.0; .* which cannot read it\./),
+  );
+
   // A board is scored only straight across, and now the top edge falls by 0.02 mm, and then by 0.2 mm.
   const askew = (by: number) =>
     writeFileSync(pcb, board.replaceAll("(start 173.355 90.17)", `(start 173.355 ${90.17 + by})`));
