@@ -3,6 +3,7 @@
 
 import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -371,7 +372,7 @@ export function expectations(call: Call, numbered: ReadonlyMap<string, string[]>
   });
 }
 
-export const spot = ([x, y]: Readonly<Point>) => `(${x}, ${y})`;
+export const spot = ([x, y]: Readonly<Point>) => `(${round4(x)}, ${round4(y)})`;
 
 export function referenceField(sym: CstList): string | undefined {
   return properties(sym).get("Reference");

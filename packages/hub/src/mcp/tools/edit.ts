@@ -1,6 +1,7 @@
 // The tools that change the schematic. The hub makes and checks the changes; here they are only asked for and told.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
 import { z } from "zod";
 import { bullets, fail, lines, text } from "../answers.js";
 import { designOf, editHead, projectOf, table, unchanged } from "../design.js";
@@ -74,7 +75,8 @@ annotate {}: numbers the parts still named like R?; every call does this after i
     const edit = await chat.hub.editSchematic(projectId, { threadId: chat.threadId, sheet: sheet || null, ops });
     if (!edit.ok) return fail([edit.error, ...bullets(edit.failed ?? [])].join("\n"));
     const { files, summary, placed, changes, saved } = edit;
-    const parts = placed.map(({ handle, refs }) => (handle ? `${handle} = ` : "") + refs.join(" / "));
+    // One of several units is placed unit by unit.
+    const parts = unique(placed.map(({ handle, refs }) => (handle ? `${handle} = ` : "") + refs.join(" / ")));
     const more = changes.length - MAX_CHANGES;
     return text(
       lines([
