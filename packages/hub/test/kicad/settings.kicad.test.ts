@@ -93,6 +93,14 @@ it("says in one sentence why KiCad did not do its work", async () => {
   expect(await cliFailure("DRC", "Failed to load", join(folder, "b.kicad_pcb"), kicad)).toBe(
     `DRC failed: b.kicad_pcb was saved by KiCad 99.0; the KiCad Vesk uses here is ${kicad.version}, which cannot read it. Install KiCad 99.0 or later.`,
   );
+  write(
+    folder,
+    "c.kicad_pcb",
+    '(kicad_pcb\n\t(version 99990101)\n\t(generator "pcbnew")\n\t(generator_version "98.99")\n)',
+  );
+  expect(await cliFailure("DRC", "Failed to load", join(folder, "c.kicad_pcb"), kicad)).toMatch(
+    /Install KiCad 99\.0 or/,
+  );
   const fonts = "12:00: Font 'Arial' not found; substituting 'DejaVu Sans'.\n";
   expect(await cliFailure("ERC", `a\nFailed to load\n${fonts}`, undefined, kicad)).toBe("ERC failed: Failed to load");
   expect(await cliFailure("ERC", fonts, undefined, kicad)).toBe("ERC failed: no output");
