@@ -29,7 +29,7 @@ export interface StackupPreset {
 
 export interface NearestTemplate extends TemplateGaps {
   template: StackupTemplate;
-  /** The sum of what the gaps differ by. */
+  /** How many times as high the gaps are, or as low: impedance goes by that, and a core is the thickest. */
   score: number;
   differences: string[];
 }
@@ -67,6 +67,9 @@ export function matchTemplate(
 const assumed = ({ name }: StackupTemplate, why: string): TemplateMatch => {
   return { template: name, exact: false, assumed: true, differences: [why] };
 };
+
+/** Whether a board of this thickness can be ordered with a template: each is for one. */
+export const isFor = ({ thickness }: StackupTemplate, ordered: number): boolean => within(thickness, ordered, SAME);
 
 export const matchFabTemplate = (
   fab: StackupOwner,
@@ -116,7 +119,7 @@ export function closest({ gaps }: StackupSummary, templates: readonly StackupTem
   const candidates = templates.flatMap((template) => {
     const theirs = templateGaps(template);
     if (theirs?.gaps.length !== gaps.length) return [];
-    const score = gaps.reduce((sum, { thickness }, i) => sum + Math.abs(thickness - theirs.gaps[i]!), 0);
+    const score = gaps.reduce((sum, { thickness }, i) => sum + Math.abs(Math.log(thickness / theirs.gaps[i]!)), 0);
     const differences = gaps.flatMap((gap, i) => difference(gapName(i), gap.thickness, theirs.gaps[i]!, template.name));
     return [{ ...theirs, template, score, differences }];
   });

@@ -198,6 +198,22 @@ describe("the profile", () => {
     expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
   });
 
+  it("names no template for another thickness than the board's, and the nearest by what impedance goes by", () => {
+    const thin = stackup("JLC04161H-3313");
+    for (const [i, thickness] of [0.1, 0.84, 0.1].entries()) thin.gaps[i]!.thickness = thickness;
+    const board = { ...boardOf(thin), thickness: 1.2 };
+    expect(board.match?.template).toBe("JLC04161H-3313");
+    const { profile, sources } = seedProfile({ board, panelAssembly: null }, JLC);
+    expect(profile).toMatchObject({ thickness: 1.2, stackup: null });
+    expect(sources.find(({ field }) => field === "stackup")).toEqual({
+      field: "stackup",
+      from: "default",
+      text: "No JLCPCB template of 1.2 mm for 4 layers",
+    });
+    const generic = seedProfile({ board, panelAssembly: null }, GENERIC).profile;
+    expect(applyProfilePatch(generic, { fab: "jlcpcb" }, board)).toMatchObject({ thickness: 1.2, stackup: null });
+  });
+
   it("asks for gold fingers where contacts end at the edge, not further inside", () => {
     const pads = [1, 2, 3, 4].map((x) => `(pad "${x}" connect rect (at ${x} 0) (size 0.7 4) (layers "F.Cu" "F.Mask"))`);
     const contacts = (ref: string, y: number) =>

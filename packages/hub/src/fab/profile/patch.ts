@@ -5,7 +5,7 @@ import { FINISH_LABEL, FINISHES, MOST_BOARDS } from "@gavrovesk/protocol/fabs";
 import type { AssemblyType, BoardFab, FabProfile, ProfileOptions } from "@gavrovesk/protocol/wire/fab";
 import { z } from "zod";
 import { checked, fabId, sides } from "../entry.js";
-import { matchFabTemplate } from "../matching.js";
+import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, fabSummary, fabs, knownFab, tierLabel } from "../registry.js";
 import { nearest, stackupTemplate, templatesOf } from "../stackups.js";
 
@@ -42,7 +42,9 @@ export function applyProfilePatch(profile: FabProfile, raw: unknown, board: Boar
   if (id !== profile.fab || layers !== profile.layers) {
     // Two layers differ by their thickness alone.
     const own = layers > 2 ? board?.stackup : null;
-    base.stackup = matchFabTemplate(fab, own ?? null, layers, thickness)?.template ?? null;
+    const match = matchFabTemplate(fab, own ?? null, layers, thickness);
+    const template = match && stackupTemplate(fab, match.template);
+    base.stackup = template && isFor(template, patch.thickness ?? base.thickness) ? template.name : null;
   }
   const next: FabProfile = { ...over(base, patch), assembly: over(base.assembly, patch.assembly) };
   next.innerOz = layers > 2 ? (next.innerOz ?? 0.5) : null;

@@ -5,7 +5,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { lowerFirst } from "@gavrovesk/protocol/text";
 import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
-import { matchFabTemplate } from "../matching.js";
+import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, inferFab, tierLabel } from "../registry.js";
 import { stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
 import { offeredAssembly, offeredThickness } from "./patch.js";
@@ -58,6 +58,8 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
     copper.length > 2
       ? weightOf(copper[1]!, "inner")
       : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
+  const thickness = seedThickness(board, fab, match?.exact ? template : undefined);
+  const fitting = template && isFor(template, thickness[0]) ? match : null;
   const profile: FabProfile = {
     fab: take("fab", [fab.id, onBoard(why), why ?? "None named on the board"]),
     layers: take("layers", [
@@ -65,8 +67,14 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
       onBoard(board),
       board ? `${layers} copper layers on the board` : "No board: 2 layers",
     ]),
-    thickness: take("thickness", seedThickness(board, fab, match?.exact ? template : undefined)),
-    stackup: take("stackup", [template?.name ?? null, onBoard(board && match), stackupText(board, fab, layers, match)]),
+    thickness: take("thickness", thickness),
+    stackup: take("stackup", [
+      fitting?.template ?? null,
+      onBoard(board && fitting),
+      match && !fitting
+        ? `No ${fab.name} template of ${thickness[0]} mm for ${layers} layers`
+        : stackupText(board, fab, layers, match),
+    ]),
     outerOz: take("outerOz", outer),
     innerOz: layers > 2 ? take("innerOz", inner) : null,
     finish: take("finish", seedFinish(board, fab)),
