@@ -219,7 +219,8 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     refs.every((use) => isConnected(netOf(use, a)) && netOf(use, a) === netOf(use, b));
   const pins = planPins(oldPins, newPins, request.pins, sameNet);
   const count = unitCount(newLib);
-  for (const { unit } of units) if (unit > count) errors.push(`${ref} uses unit ${unit}; ${lib} has ${count}.`);
+  const lacking = units.filter(({ unit }) => unit > count);
+  errors.push(...lacking.map(({ unit }) => `${ref} uses unit ${unit}; ${lib} has ${count}.`));
   const pinErrors = [
     ...pins.errors,
     ...unitErrors(pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
@@ -254,6 +255,10 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const warnings = stillShown.map(
     ({ name, from, refs }) => `The sheet still shows ${from} beside ${refs.join(", ")}: set ${name}, too.`,
   );
+  if (lacking.length > 0)
+    warnings.push(
+      `No swap does that: place ${lib} as a new part, under a reference of its own, and delete ${ref} then.`,
+    );
   if (refs.length > 1) {
     const others = refs.filter((use) => use !== ref);
     const change = others.length > 1 ? "change" : "changes";
