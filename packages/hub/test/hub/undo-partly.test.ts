@@ -300,3 +300,19 @@ it("undoes the latest change of a part, whatever came back of an older one since
   await sheet.takeBack(latest);
   expect([sheet.values, sheet.placeOf(older), sheet.placeOf(latest)]).toEqual(["c00", "out", "out"]);
 });
+
+it("refuses to take a restore back over a change that has come back since, though an earlier one led to the same", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  await sheet.apply("b00");
+  const one = await sheet.restore(first.after!);
+  await sheet.takeBack(first);
+  const two = await sheet.restore(first.after!);
+  const undo = await sheet.takeBack(one);
+  expect(sheet.values).toBe("b00");
+  await expect(sheet.takeBack(two)).rejects.toThrow(/R1 by your Undo, .*Redo that first$/);
+  await sheet.redo(undo);
+  await sheet.takeBack(two);
+  expect(sheet.values).toBe("000");
+});

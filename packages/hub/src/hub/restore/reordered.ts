@@ -72,6 +72,13 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   /** The last Undo or Redo of each other change. */
   const last = new Map(since.map((undo) => [keyOf(originOf(undoneIn(undo), later)), undo]));
   last.delete(keyOf(change));
+  // An older version of the whole design replaces what an earlier one had led to. With both taken out, what a restore between the
+  // two had done would pass for what others have there by now.
+  const place = restores.findIndex((made) => !made.undid && madeBy(made, change));
+  for (const [key, undo] of last) {
+    const earlier = restores.indexOf(wholeOf(undo)!);
+    if (earlier >= 0 && earlier < place - 1) last.delete(key);
+  }
   const out: PartStep[] = [];
   for (const undo of last.values()) {
     const origin = originOf(undoneIn(undo), later);
