@@ -316,3 +316,16 @@ it("refuses to take a restore back over a change that has come back since, thoug
   await sheet.takeBack(two);
   expect(sheet.values).toBe("000");
 });
+
+it("takes off again, with an older version, what had been undone and done again in part meanwhile", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const change = await sheet.apply("aa0");
+  const back = await sheet.takeBack(await sheet.restore(start.after!));
+  const undo = await sheet.takeBack(change);
+  await sheet.apply("0b0");
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("ab0");
+  await sheet.takeBack(back, true);
+  expect(sheet.values).toBe("0b0");
+});

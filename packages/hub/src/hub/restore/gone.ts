@@ -26,7 +26,7 @@ export async function takenOutBefore(
   const restores = restoresInEffect(requireProject(hub, projectId));
   const undos = restores.filter(({ undid }) => undid);
   const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
-  const change = originOf(asked, undos);
+  const { again: isUndo, ...change } = originOf(asked, undos);
   const whole = wholeOf(change);
   const madeAt = timing(hub, projectId);
   const start = restores[whole]?.at ?? (await madeAt(change.after));
@@ -73,7 +73,8 @@ export async function takenOutBefore(
   const first = from ? later.indexOf(from) : later.findLastIndex((made) => madeBy(made, asked)) + 1;
   const then = gone[first - 1] ?? NONE;
   const now = gone.at(-1)!;
-  return [...without(now, then), ...without(then, now)];
+  // To take an Undo back is to have the change again.
+  return [...(isUndo ? without(then, now) : without(now, then))];
 }
 
 const without = (items: Items, others: Items): Items => new Set([...items].filter((id) => !others.has(id)));
