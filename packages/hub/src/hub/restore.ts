@@ -27,6 +27,7 @@ import {
   runningChats,
   shortId,
 } from "./core.js";
+import { faultsText } from "./edits/faults.js";
 import { followFor } from "./edits/follow.js";
 import { triedBefore } from "./edits/mended.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
@@ -35,7 +36,7 @@ import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { recordTold, tellSaved } from "./outside.js";
 import { recordWritten } from "./parts/record.js";
-import { errorsAgain } from "./restore/again.js";
+import { errorsAgain, errorsLeft } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
 import { type Finished, finishBoard } from "./restore/board.js";
@@ -213,11 +214,12 @@ async function restoreNow(hub: Hub, projectId: string, asked: Asked): Promise<Re
     // What KiCad finds wrong with a design, it would find again.
     if (after === undefined || step || !(error instanceof Blocking)) throw error;
     const { items, way } = error;
-    let faulty: unknown = null;
+    const told = joined([messageOf(error), way], ". ");
     for (const leaving of [...(items.length > 0 ? [{ items, files: false }] : []), { items: [], files: true }]) {
       const rest = await attempt(leaving, !partly).catch((reason) => {
-        if (failureCode(reason) === "faults") faulty ??= reason;
-        else if (partly && failureCode(reason) !== "changed-since") throw reason;
+        // The person may want that all the same, and is asked once it is the rest that is to go.
+        if (failureCode(reason) === "faults") throw partly ? reason : new CodedError("partly", told);
+        if (partly && failureCode(reason) !== "changed-since") throw reason;
         return null;
       });
       if (!rest || (rest.ok && rest.files.length === 0)) continue;
@@ -226,9 +228,7 @@ async function restoreNow(hub: Hub, projectId: string, asked: Asked): Promise<Re
       const only = leaving.files ? `. Only ${alone} can be ${undo ? "undone" : "redone"} without that` : "";
       throw new CodedError("partly", `${messageOf(error)}${only}`);
     }
-    // Two replies of one time may each have changed something of the other's: the one has to be undone before the other.
-    if (faulty !== null && partly) throw faulty;
-    throw new CodedError(faulty === null ? "changed-since" : "partly", joined([messageOf(error), way], ". "));
+    throw new CodedError("changed-since", told);
   }
 }
 
@@ -393,6 +393,9 @@ async function judge(
   const finishing =
     made && before ? finishBoard(hub, projectId, { version: before, from }, plan.writes, made, stop.signal) : null;
   finishing?.catch(() => {}); // it is waited for below, unless nobody needs it any more
+  const left = taken?.redrawn && !request.withFaults ? { version: taken.version, writes: plan.writes } : null;
+  const erring =
+    left && errorsLeft(hub, projectId, to, left).catch(logFailure("Checking the schematic that an Undo leaves"));
   const fault = taken && (await faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn));
   if (fault?.mayStay === false) {
     stop.abort();
@@ -411,12 +414,14 @@ async function judge(
     words: nets.map((net) => `(net ${JSON.stringify(net)})`),
   };
   const flaw = finished && (finished.flaw ?? (anew || null));
+  const errors = (await erring) || [];
+  const erc = errors.length > 0 && `The schematic would have ${faultsText(errors, "ERC error")}`;
   const isWanted = request.withFaults && flaw?.mayStay !== false;
-  if ((fault || flaw) && !isWanted) {
+  if ((fault || erc || flaw) && !isWanted) {
     const ours = { to, after: request.after!, own: change!.own };
     const hint = flaw ? await undoFirst(hub, projectId, made!.path, ours, before!, flaw.words) : "";
     const code = flaw?.mayStay === false ? "changed-since" : "faults";
-    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, flaw?.text], ". ")}${hint}`);
+    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, erc, flaw?.text], ". ")}${hint}`);
   }
   return finished ?? { fullLists: [], opened: [] };
 }

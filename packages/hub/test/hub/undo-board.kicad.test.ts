@@ -255,7 +255,7 @@ it("takes the track to a part that goes off one that stays, and leaves the track
   const [{ to, after }, made] = [await one.stop(), tracksOf("/MID")];
   await two.stop();
   expect([made.length, tracksOf("/SPARE").length]).not.toContain(0);
-  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true, withFaults: true });
   expect(undone).toMatchObject({ ok: true, items: ["R9"] });
   expect([tracksOf("/MID"), tracksOf("/SPARE")]).toEqual([made, []]);
 });

@@ -71,6 +71,27 @@ it("takes back the name that a change gave a net, unless others have joined the 
   expect(sheet()).toBe(valued(start));
 });
 
+it("tells of a label that an Undo would leave connected to nothing, before it is left so", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  const ops: SheetOp[] = [
+    { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R901" },
+    { op: "wire", points: [21.59, 15.24].map((y): [number, number] => [25.4, y]) },
+    { op: "label", name: "GND", at: [25.4, 15.24] },
+  ];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops })).toMatchObject({ ok: true });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  const later: SheetOp[] = [{ op: "label", name: "GND", at: [25.4, 17.78] }];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops: later })).toMatchObject({ ok: true });
+  const undo = (withFaults = false) => hub.restore(projectId, to, { after, undo: true, withFaults });
+  const message = expect.stringMatching(
+    /^Not undone. The schematic would have 1 ERC error: Label .*'GND' at 25.4, 17.78$/,
+  );
+  await expect(undo()).rejects.toMatchObject({ code: "faults", message });
+  expect(await undo(true)).toMatchObject({ errors: [expect.stringMatching(/^Label .*'GND'$/)] });
+});
+
 /** The person has the amplifier's sheet stand in the design a third time, its parts numbered from 401. */
 function addUse(scene: Stage): void {
   const [second, third] = ["4b3a13a4", "4b3a1400"];
@@ -213,7 +234,7 @@ it("names what has joined a net since the change renamed it, not the net's old p
   );
   await reply("Go on", place("R10", 101.6), connect("STATUS", "R10.1"));
   await expect(hub.restore(projectId, renamed.to, { after: renamed.after, undo: true })).rejects.toThrow(
-    /What came later is connected with this change: R10\.1$/,
+    /What came later is connected with this change: R10\.1(?:\. The schematic .*)?$/,
   );
 });
 
@@ -239,7 +260,9 @@ async function entwined() {
 
 it("takes two replies of one time back though each went on with the other's part, once the person accepts what that leaves", async () => {
   const { scene, start, first, second, undo } = await entwined();
-  const connected = "Not undone. What came later is connected with this change: R8.2";
+  const connected = expect.stringMatching(
+    /^Not undone. What came later is connected with this change: R8.2(?:\. The schematic .*)?$/,
+  );
   await expect(undo(first)).rejects.toMatchObject({ code: "faults", message: connected });
   await expect(undo(second)).rejects.toMatchObject({
     code: "partly",
@@ -265,7 +288,8 @@ it("tells of no connection with a part that another Undo has taken away", async 
   };
   expect(await undo(second, { partly: true, withFaults: true })).toMatchObject({ ok: true, items: ["R9"] });
   expect(place()).toMatchObject({ place: "undone", part: true });
-  expect(await undo(first)).toMatchObject({ ok: true });
+  // KiCad 9 finds fault with the label that stays.
+  expect(await undo(first, { withFaults: true })).toMatchObject({ ok: true });
   expect(place()).toMatchObject({ place: "undone", part: true });
   expect(await undo(second)).toMatchObject({ ok: true });
   expect(text(scene, "ecc83-pp.kicad_sch")).not.toMatch(/"R[89]"|MID/);

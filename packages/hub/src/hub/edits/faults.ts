@@ -91,11 +91,11 @@ export function beyond({ faults, full }: BoardFaults, known: BoardFaults): Board
 }
 
 /** How many faults, and the first of them. Tracks and vias of a net read alike, so these are told with their place. */
-export function faultsText(faults: readonly Finding[]): string {
+export function faultsText(faults: readonly Finding[], name = "DRC fault"): string {
   const texts = faults.map(({ description, items }) => {
     const place = items.some(partIn) ? undefined : findingPlace(items);
     const what = items.map((item) => item.description).join(", ");
     return `${description}: ${what}${place ? ` at ${round3(place.x)}, ${round3(place.y)}` : ""}`;
   });
-  return `${plural(faults.length, "DRC fault")}: ${firstFew(texts, 3, "; ")}`;
+  return `${plural(faults.length, name)}: ${firstFew(texts, 3, "; ")}`;
 }

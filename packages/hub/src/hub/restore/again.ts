@@ -1,5 +1,5 @@
 // The errors that come back when the design goes back, to a version or by one change. It had them once before, but nobody may
-// remember, and what it had then is not held against an Undo.
+// remember, and what it had then is not held against an Undo. What no version had is told before it is written.
 
 import { childrenOf } from "@gavrovesk/kicad/cst";
 import { instanceRefs, properties, uuidOf } from "@gavrovesk/kicad/schematic";
@@ -16,6 +16,8 @@ import { drawnIn, inVersion } from "../drafts/effect.js";
 import { boardDrc, checksKicad } from "../edits/faults.js";
 import * as pipelines from "../pipelines.js";
 import { inThread } from "../thread.js";
+import type { Drawing } from "./fault.js";
+import { readLike } from "./format.js";
 
 interface Restored {
   before: string | null;
@@ -36,7 +38,7 @@ export async function errorsAgain(
   try {
     const kicad = await checksKicad(hub, projectId);
     const errors = await Promise.all([
-      isWritten(".kicad_sch") ? ercErrors(hub, projectId, kicad, [before, after]) : [],
+      isWritten(".kicad_sch") ? ercErrors(hub, projectId, kicad, { version: after, writes: [] }, [before]) : [],
       isWritten(".kicad_pcb") ? drcErrors(hub, projectId, kicad, before) : [],
     ]);
     return errors
@@ -49,22 +51,60 @@ export async function errorsAgain(
   }
 }
 
-async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [string, string]): Promise<Finding[]> {
-  const { design } = await hub.design(projectId);
-  const check = (root: string) => runChecks(root, { ...design, pcb: null }, kicad);
-  const runs = await Promise.all(versions.map((version) => inVersion(hub, projectId, version, [], check)));
-  if (runs.some(({ problems }) => problems.length > 0)) return [];
-  const newErrors = ([was, is]: Finding[][]) =>
-    pipelines.compareFindings(was!, is!).fresh.filter(({ severity }) => severity === "error");
-  const found = runs.map(({ findings }) => findings);
-  const errors = newErrors(found);
-  // To tell their nets, KiCad has to read both versions once more.
-  if (!errors.some(({ type }) => type === UNDRIVEN)) return errors;
-  const byNet = found.map((findings, i) =>
-    inVersion(hub, projectId, versions[i]!, [], (root) => undrivenNets(kicad, root, design, findings)),
+/**
+ * The ERC errors of a schematic that nobody has seen, as an Undo would leave it, beyond those of the design as it is and as it
+ * was before the change. What only comes back had its errors when it was made, and these are told once it is there.
+ */
+export async function errorsLeft(hub: Hub, projectId: string, to: string, left: Drawing): Promise<Finding[]> {
+  const kicad = await checksKicad(hub, projectId);
+  const beyond = (...versions: string[]) => ercErrors(hub, projectId, kicad, left, versions);
+  if ((await beyond(left.version)).length === 0) return [];
+  const errors = await beyond(left.version, to);
+  const sheets = left.writes.filter(({ path }) => path.endsWith(".kicad_sch"));
+  const texts = await Promise.all(
+    sheets.map(async ({ path, data }) => {
+      const then = String(data);
+      return { then, now: (await readLike(hub, projectId, left.version, path, then)) ?? "" };
+    }),
   );
-  return newErrors(await Promise.all(byNet));
+  const comesBack = (uuid: string) => texts.some(({ then, now }) => then.includes(uuid) && !now.includes(uuid));
+  return errors.filter(({ items }) => !items.every(({ uuid }) => uuid && comesBack(uuid)));
 }
+
+/** The errors that none of the earlier versions has. */
+async function ercErrors(
+  hub: Hub,
+  projectId: string,
+  kicad: Kicad,
+  now: Drawing,
+  earlier: readonly string[],
+): Promise<Finding[]> {
+  const { design } = await hub.design(projectId);
+  const drawings = [now, ...earlier.map((version) => ({ version, writes: [] }))];
+  const inEach = <T>(use: (root: string, place: number) => Promise<T>) =>
+    Promise.all(
+      drawings.map(({ version, writes }, i) => inVersion(hub, projectId, version, writes, (root) => use(root, i))),
+    );
+  const runs = await inEach((root) => runChecks(root, { ...design, pcb: null }, kicad));
+  if (runs.some(({ problems }) => problems.length > 0)) return [];
+  const newErrors = ([found, ...were]: Finding[][]) => {
+    const fresh = were.map((was) => newBetween(was, found!));
+    return found!.filter((error) => error.severity === "error" && fresh.every((some) => some.includes(error)));
+  };
+  const errors = newErrors(runs.map(({ findings }) => findings));
+  // To tell their nets, KiCad has to read the versions once more.
+  if (!errors.some(({ type }) => type === UNDRIVEN)) return errors;
+  return newErrors(await inEach((root, i) => undrivenNets(kicad, root, design, runs[i]!.findings)));
+}
+
+function newBetween(was: Finding[], found: Finding[]): Finding[] {
+  const { fresh } = pipelines.compareFindings(was, found);
+  const [before, after] = [was, found].map((all) => all.filter(({ type }) => type === LONE_WIRE).length);
+  return after! > before! ? fresh : fresh.filter(({ type }) => type !== LONE_WIRE);
+}
+
+/** KiCad 9 names one such wire of a sheet, and another when that goes. */
+const LONE_WIRE = "wire_dangling";
 
 const UNDRIVEN = "power_pin_not_driven";
 

@@ -23,7 +23,7 @@ import { someFiles } from "../steps.js";
 import { takenBy } from "./clash.js";
 
 /** A recorded version, or what some writes make of it. */
-interface Drawing {
+export interface Drawing {
   version: string;
   writes: readonly FileWrite[];
 }
