@@ -237,6 +237,20 @@ test("a net whose nearest pads lie on both sides of a long line is linked beyond
   expect(routed).toEqual(["U4.1 U3.1 0", "U2.1 U4.1 0", "U1.1 U2.1 0"]);
 });
 
+test("a way is led round the ground below a long line though it had joined a pad as it passed, which gets a way of its own", () => {
+  const pads = [0, 5, 20].map((x, i) => part(`U${i + 1}`, x, 0, ["A", 0, 0]));
+  const box = { x1: 10, y1: -8, x2: 11, y2: 8 };
+  const below = { net: "RF", layer: "F.Cu", polygon: boxCorners(box), box, cost: 50, isClosed: true };
+  const links = (more: Partial<RouteStepSpec>) => {
+    const first = { first: ["U1.1", "U3.1"], viaBudget: 0, ...more };
+    return routeStep(board(EDGE, ...pads), step(["A"], first), rules).routed;
+  };
+  expect(links({})).toMatchObject([{ from: "U1.1", to: "U3.1", length: 20 }]);
+  const [round, own] = links({ returns: [below] });
+  expect(round!.length).toBeGreaterThan(26);
+  expect(own).toMatchObject({ from: "U1.1", to: "U2.1", length: 5 });
+});
+
 test("a net whose nearest pad is shut in is linked at the next one that hangs on it", () => {
   const pads = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 6, 0, ["A", 0, 0]), part("U3", 6, 4, ["A", 0, 0])];
   const vias = [0, 4].map((y) => `(via (at 6 ${y}) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))`);

@@ -212,21 +212,29 @@ function linkNearer(work: Work, made: readonly number[]): void {
     const most = costOfWays(work, [i]);
     routes.attempt(() => {
       routes.remove([i]);
-      // What it has joined as it passed has a way of its own then.
-      const passed = made.filter((j) => connections[j]!.net === net && !isMade(work, connections[j]!));
-      for (const j of passed) if (!connections[j]!.direct || !draw(work, j, NEAR).ok) linkShortest(work, j);
+      const passed = linkPassed(work, net, made);
       linkShortest(work, i);
       return costOfWays(work, [i, ...passed]) < most && areMade(work, [i, ...made]);
     });
   }
 }
 
-/** Draws the shortest of the ways between the pieces that a connection is to join. */
-function linkShortest(work: Work, i: number): void {
+/** Draws ways of their own for those connections that a way of their net had joined as it passed, and does no more. */
+function linkPassed(work: Work, net: string, made: readonly number[]): number[] {
+  const passed = made.filter((j) => work.connections[j]!.net === net && !isMade(work, work.connections[j]!));
+  for (const j of passed) {
+    const connection = work.connections[j]!;
+    if (!connection.direct || !draw(work, j, NEAR).ok) linkShortest(work, j, [connection]);
+  }
+  return passed;
+}
+
+/** Draws the shortest of some ways and of those between other pads of the pieces that a connection is to join. */
+function linkShortest(work: Work, i: number, own: readonly StepConnection[] = []): void {
   const { cost } = work.spec;
   let best: { link: StepConnection; found: Extract<SearchResult, { ok: true }> } | null = null;
   let least = Number.POSITIVE_INFINITY;
-  for (const link of otherLinks(work, work.connections[i]!, undefined, AMONG)) {
+  for (const link of [...own, ...otherLinks(work, work.connections[i]!, undefined, AMONG)]) {
     // They come by their distance, and no way is shorter than that.
     if (link.length >= least) break;
     const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
@@ -252,20 +260,39 @@ function linkBeside(work: Work, made: readonly number[]): void {
     if (isFirst(spec, a.name, b?.name)) continue;
     if (isSpent(work)) return;
     const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
+    const areBeside = (ways: readonly Way[]) => !ways.some(({ path }) => crosses(path));
     routes.attempt(() => {
       routes.remove([i]);
       const beside = otherLinks(work, connections[i]!, ([from, to]) =>
         spec.layers.every((layer) => !crosses([{ layer, points: [from, to] }])),
       );
-      const isLinked = beside.some((link) => {
+      return beside.some((link) => {
         const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
-        if (!found.ok || crosses(found.path)) return false;
-        place(work, i, link, found);
-        return true;
+        return routes.attempt(() => placeAnew(work, i, link, found, made, areBeside));
       });
-      return isLinked && areMade(work, made);
     });
   }
+}
+
+/** What tells a better way from another. */
+type Way = Pick<RoutedConnection, "path" | "length" | "vias">;
+
+/**
+ * Draws a connection another way, with ways of their own for those that its old one had joined as it passed. It has to be better
+ * by itself and with these.
+ */
+function placeAnew(
+  work: Work,
+  i: number,
+  connection: StepConnection,
+  found: SearchResult,
+  made: readonly number[],
+  areBetter: (ways: readonly Way[]) => boolean,
+): boolean {
+  if (!found.ok || !areBetter([found])) return false;
+  place(work, i, connection, found);
+  const ways = [i, ...linkPassed(work, connection.net, made)].flatMap((j) => work.routes.at(j) ?? []);
+  return areBetter(ways) && areMade(work, made);
 }
 
 /**
@@ -286,14 +313,15 @@ function leadRound(work: Work, made: readonly number[]): void {
     const throughClosed = ({ path }: Pick<RoutedConnection, "path">) => lengthWithin(net, path, areas.filter(isClosed));
     const through = throughClosed(route);
     if (through === 0 && isDirect(route)) continue;
+    const areBetter = (ways: readonly Way[]) => {
+      if (through > 0) return sum(ways.map(throughClosed)) < through / 2;
+      const isShort = sum(ways.map(({ length }) => length)) <= route.length + ROUND;
+      return isShort && sum(ways.map(({ vias }) => vias)) <= route.vias && ways.every(isClear);
+    };
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });
-      if (!found.ok) return false;
-      const isShort = found.length <= route.length + ROUND && found.vias <= route.vias;
-      if (through > 0 ? throughClosed(found) >= through / 2 : !isShort || !isClear(found)) return false;
-      place(work, i, connection, found);
-      return areMade(work, made);
+      return placeAnew(work, i, connection, found, made, areBetter);
     });
   }
 }
@@ -316,12 +344,12 @@ function lessenVias(work: Work, made: readonly number[]): void {
     const { b, meant, wider, orDrop } = connection;
     if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
     if (isSpent(work)) return;
+    const areBetter = (ways: readonly Way[]) =>
+      sum(ways.map(viasIn)) < viasIn(route) && sum(ways.map(({ length }) => length)) <= LONGER * route.length;
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { cost, viaBudget: null });
-      if (!found.ok || found.vias >= viasIn(route) || found.length > LONGER * route.length) return false;
-      place(work, i, connection, found);
-      return areMade(work, made);
+      return placeAnew(work, i, connection, found, made, areBetter);
     });
     noteFewer(work, i, connection);
   }
