@@ -105,6 +105,16 @@ describe.concurrent("one edit", () => {
     const refs = async (op: SheetOp) => done(await edit(null, [op])).placed[0]!.refs;
     expect(await refs(place)).not.toEqual(["R1"]);
     expect(await refs({ ...place, at: [50.8, 25.4], ref: "R1" })).toEqual(["R1"]);
+
+    const again = await open("ecc83");
+    const file = join(again.root, again.design.sch!);
+    const numbered = readFileSync(file, "utf8");
+    writeFileSync(file, numbered.replace(/"R\d+"/g, '"R?"'));
+    done(await again.edit(null, [{ op: "annotate" }]));
+    const resistors = (text: string) => [...new Set(text.match(/"R\d+"/g))].sort();
+    expect(resistors(readFileSync(file, "utf8")), "of the parts that the footprints are for").toEqual(
+      resistors(numbered),
+    );
   });
 
   it("works again once a full disk has room", async () => {

@@ -2,7 +2,6 @@
 // of them. Texts pass between it and the hub in files of the scratch folder.
 
 import { join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import {
@@ -16,6 +15,7 @@ import {
   withoutApart,
 } from "@gavrovesk/kicad/ops";
 import {
+  instanceRefs,
   isKicadField,
   ownRefs,
   properties,
@@ -116,18 +116,27 @@ export async function editAndJudge(
 }
 
 /**
- * The references of the board's footprints, when new parts are to be numbered: one that took the number of a deleted part would
- * get that one's footprint, with its tracks, at the next sync.
+ * The references that footprints keep on the board, when new parts are to be numbered: one that took the number of a deleted
+ * part would get that one's footprint, with its tracks, at the next sync. A footprint whose part has another reference by now,
+ * or none, as after a new annotation, leaves its own.
  */
 async function leftOnBoard({ board, sheet, ops }: SheetJob, project: SchematicProject): Promise<string[]> {
   if (!ops.some(({ op }) => op === "place") && !OPEN.test(project.sheet(sheet).text)) return [];
   const text = board.pcb === null ? null : await readTextOrNull(board.from).catch(() => null);
-  try {
-    return text === null ? [] : new BoardFile(board.pcb!, text).footprints().map(({ reference }) => reference);
-  } catch {
-    return []; // the edit tells that the board can't be read
+  if (text === null) return []; // the edit tells that the board can't be read
+  const symbols = [...project.sheets.values()].flatMap((each) => each.symbols());
+  const refsOf = new Map(symbols.map((symbol) => [uuidOf(symbol), instanceRefs(symbol)]));
+  const left = new Set<string>();
+  let reference = "";
+  for (const [, named, path] of text.matchAll(FOOTPRINTS)) {
+    if (named !== undefined) left.add((reference = named));
+    else if (refsOf.get(path!)?.every((use) => use.reference !== reference)) left.delete(reference);
   }
+  return [...left];
 }
+
+/** A footprint's reference, and after it the symbol that it is for. Reading a large board whole takes seconds. */
+const FOOTPRINTS = /\(property "Reference" "([^"]*)"|\(path "[^"]*\/([^"/]+)"/g;
 
 /** A reference without a number. */
 const OPEN = /\(reference "[^"]*\?"/;
