@@ -210,6 +210,9 @@ describe("the profile", () => {
       from: "default",
       text: "No JLCPCB template of 1.2 mm for 4 layers",
     });
+    expect(profileFindings(profile, board).map(({ text }) => text)).toContain(
+      "No stackup chosen: JLCPCB’s form offers its default (none listed).",
+    );
     const generic = seedProfile({ board, panelAssembly: null }, GENERIC).profile;
     expect(applyProfilePatch(generic, { fab: "jlcpcb" }, board)).toMatchObject({ thickness: 1.2, stackup: null });
   });

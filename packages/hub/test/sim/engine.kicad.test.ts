@@ -56,7 +56,7 @@ it.each([
   });
 });
 
-it.runIf(process.getuid!() === 0)("runs for a user whom the system doesn't list, as in a container", () => {
+it.runIf(process.getuid?.() === 0)("runs for a user whom the system doesn't list, as in a container", () => {
   const script = `import { runEngine } from ${JSON.stringify(new URL("../../dist/sim/engine/run.js", import.meta.url))};
     console.log((await runEngine(${JSON.stringify(SINE)}, { timeoutMs: ${WAIT_MS} })).error);`;
   // This checkout may lie where only its owner can read.

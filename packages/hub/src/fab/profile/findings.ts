@@ -4,7 +4,7 @@ import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
-import { matchFabTemplate } from "../matching.js";
+import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
@@ -133,7 +133,7 @@ function* againstFab(profile: FabProfile, fab: Fab): Found {
     yield ["warning", text, `${template.name} ${where} ${made} oz ≠ ${wanted}`];
   }
   if (stackup === null && layers >= 4 && fab.stackups) {
-    const flagged = templatesOf(fab).find((one) => one.layers === layers && one.default);
+    const flagged = templatesOf(fab).find((one) => one.layers === layers && one.default && isFor(one, thickness));
     yield ["info", `No stackup chosen: ${call}’s form offers its default (${flagged?.name ?? "none listed"}).`];
   }
   if (!capabilities.thickness.includes(thickness)) {
