@@ -161,6 +161,27 @@ export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
   };
 }
 
+/**
+ * A part that took another's place keeps its reference, and by that KiCad takes an inductor R18 of 3.9n for a resistor: here it
+ * is what its symbol says.
+ */
+export function asDrawn(circuit: KicadCircuit, { parts }: Netlist): KicadCircuit {
+  const kinds = new Map(
+    parts.flatMap((part) => {
+      const kind = hasModelFields(part) ? undefined : PASSIVE.find((letter) => KINDS[letter]!.test(part.prefix ?? ""));
+      return kind ? [[part.ref, kind] as const] : [];
+    }),
+  );
+  const drawn = circuit.parts.map((part) => {
+    const kind = kinds.get(part.ref) ?? part.letter;
+    const isOther = kind !== part.letter && PASSIVE.includes(part.letter);
+    return isOther ? { ...part, letter: kind, name: `${kind}${part.name}` } : part;
+  });
+  return { ...circuit, parts: drawn };
+}
+
+const PASSIVE: readonly string[] = ["R", "C", "L"];
+
 /** Whether somebody has chosen how KiCad simulates it. */
 export const hasModelFields = ({ fields }: NetlistPart): boolean =>
   Object.keys(fields).some((name) => /^(?:Sim\.(?!Pins$)|Spice_)/.test(name));

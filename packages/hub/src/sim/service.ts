@@ -37,7 +37,7 @@ import { Engine } from "./engine.js";
 import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
-import { type ModelledDesign, modelFiles, withoutUnchosen } from "./models.js";
+import { asDrawn, type ModelledDesign, modelFiles, withoutUnchosen } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
@@ -598,5 +598,5 @@ async function modelled(entry: CircuitEntry, { places }: SimDesign): Promise<Cir
   const { includes } = entry.circuit;
   const files = includes.length > 0 ? await offThread(MODELS, modelFiles, [includes, places]) : [];
   const design = { ...entry, files, beside: await namesIn(places.base) };
-  return { ...design, circuit: withBeads(withoutUnchosen(design), design.netlist) };
+  return { ...design, circuit: withBeads(asDrawn(withoutUnchosen(design), design.netlist), design.netlist) };
 }

@@ -12,7 +12,7 @@ import { isClearValue, sourceValue, valueWords, withDc } from "@gavrovesk/hub/si
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
-import { faultText, modelFinder } from "@gavrovesk/hub/sim/models";
+import { asDrawn, faultText, modelFinder } from "@gavrovesk/hub/sim/models";
 import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/circuit";
 import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { planModelPins, withBulk } from "@gavrovesk/hub/sim/vendor/pins";
@@ -519,6 +519,21 @@ it("models the ferrite beads that KiCad leaves out, or takes for inductors of 60
   ]);
   expect(doubts[0]).toMatch(/^FB2 is left out: a ferrite bead has a model only with its impedance/);
   expect(modelHealth(of).rows.map(({ detail }) => detail)).toContain("600 Ω at 100 MHz");
+});
+
+it("simulates an inductor that has taken a resistor's place as one", () => {
+  const part = (ref: string, prefix: string, value: string) => {
+    return { ref, prefix, value, fields: {}, footprint: "", sheet: null };
+  };
+  const parts = [part("R18", "L", "3.9n"), part("R19", "R", "50"), part("R20", "X", "1k")];
+  const nets = ["/A", "/B"].map((name, i) => ({
+    ...{ name, netClass: null },
+    nodes: parts.map(({ ref }) => ({ ref, pin: `${i + 1}`, fn: null, type: "passive" })),
+  }));
+  const swapped = { parts, nets };
+  const circuit = asDrawn(readCircuit("R18 /A /B 3.9n\nR19 /A /B 50\nR20 /A /B 1k", swapped), swapped);
+  expect(circuit.parts.map(({ name }) => name)).toEqual(["LR18", "R19", "R20"]);
+  expect(modelHealth({ ...design, netlist: swapped, circuit }).rows[0]).toMatchObject({ detail: "3.9 nH" });
 });
 
 it("says how each part is simulated", () => {
