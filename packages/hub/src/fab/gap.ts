@@ -2,6 +2,7 @@
 // where the schematic was changed and the board not updated from it. The schematic may change, and change back, while the
 // files stay what they are: so all of this is found anew whenever it is told.
 
+import { setImmediate as giveWay } from "node:timers/promises";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -32,8 +33,11 @@ export interface OrderedDesign {
   given(holder: NumberHolder): GivenNumbers;
 }
 
-export function bySchematic({ netlist, refs, placed, fab, bare, given }: OrderedDesign): FabFinding[] {
+export async function bySchematic(design: OrderedDesign): Promise<FabFinding[]> {
+  const { netlist, refs, placed, fab, bare, given } = design;
   const values = valueFindings(netlist.parts, placed, given, fab);
+  // All of it would hold the hub's loop for too long where there are thousands of parts.
+  await giveWay();
   return [
     ...notOnBoard(netlist, refs),
     ...behindSchematic(netlist, placed, fab, bare),

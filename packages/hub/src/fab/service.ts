@@ -201,7 +201,7 @@ export class FabOutputs {
         reading && ![reading.src.sha, ...reading.src.former].includes(sha) ? path : [],
       ),
       written: last?.answer ?? null,
-      compared: now ? bySchematic(now) : filesFault ? [] : (last?.compared ?? []),
+      compared: now ? await bySchematic(now) : filesFault ? [] : (last?.compared ?? []),
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });

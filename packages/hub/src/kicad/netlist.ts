@@ -4,6 +4,7 @@
 import type { Stats } from "node:fs";
 import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as giveWay } from "node:timers/promises";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
@@ -178,10 +179,15 @@ function readingOnce(root: string): SheetsOnce {
       return found;
     };
   const infoOf = once(infos, statsIn(root));
-  const read = once(texts, async (file) => {
+  const text = once(texts, async (file) => {
     await infoOf(file);
     return readOrNull(join(root, file));
   });
+  const read: ReadSheet = async (file) => {
+    // What is done with one sheet takes a while, and with all of a large design it would hold the hub's loop.
+    await giveWay();
+    return text(file);
+  };
   return { read, infoOf, forget: () => texts.clear() };
 }
 

@@ -116,7 +116,7 @@ export async function writeOrderFiles(
     ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff, bare),
   ];
-  const compared = bySchematic({
+  const compared = await bySchematic({
     netlist: (await netlist) ?? { parts: [] },
     refs,
     placed: order.allParts,
