@@ -89,8 +89,14 @@ export function mpnOf(fields: PartFields): string {
 }
 
 /** Who makes the part; empty when no field tells. */
-export const makerOf = (fields: PartFields): string =>
-  MANUFACTURER_FIELD_NAMES.map((name) => fieldIn(fields, name)?.trim()).find((maker) => maker && maker !== "~") ?? "";
+export function makerOf(fields: PartFields): string {
+  const own = isMap(fields) ? [...fields.keys()] : Object.keys(fields);
+  return (
+    MANUFACTURER_FIELD_NAMES.flatMap((name) => own.filter((field) => sameName(field) === sameName(name)))
+      .map((field) => fieldIn(fields, field)!.trim())
+      .find((maker) => maker !== "" && maker !== "~") ?? ""
+  );
+}
 
 /** The maker's number as "MPN", and those of distributors by their names. */
 export const partNumbers = (fields: PartFields): [name: string, number: string][] =>

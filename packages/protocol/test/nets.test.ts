@@ -1,4 +1,4 @@
-import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
+import { distributorOf, distributorPart, makerOf, mpnOf } from "@gavrovesk/protocol/fabs";
 import {
   isGround,
   lastSegment,
@@ -94,6 +94,7 @@ test("part numbers are found in a part's fields", () => {
   expect(mpnOf(new Map([[" mpn ", "A"]]))).toBe("A");
   expect(mpnOf({ Manufacturer_Part_Number: "B" })).toBe("B");
   expect(mpnOf({ Value: "10k" })).toBe("");
+  expect(makerOf({ Manufacturer: "~", MANUFACTURER_NAME: " GCT " })).toBe("GCT");
   const fields = { "LCSC Part #": " C123 ", LCSC: " ~ ", "mouser pn": "1" };
   expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);
   expect(distributorOf(" lcsc part # ")?.id).toBe("LCSC");
