@@ -7,6 +7,7 @@ export {
   looseCopper,
   overlaidSet,
   overlongSet,
+  partedSet,
   viaInZone,
   withHanging,
 } from "./route/cleanup.js";
@@ -16,6 +17,7 @@ export {
   type CopperItem,
   copperItems,
   entersPolygon,
+  isAlone,
   itemId,
   netOf,
   type OpenEnd,

@@ -122,13 +122,18 @@ const without = (board: BoardFile, isGone: (item: CopperItem) => boolean) =>
 
 const lengths = (name: string, ...mm: number[]) => L(name, ...mm.map((v) => kw(mmText(toIU(v)))));
 
+const netRef = (board: BoardFile, net: string) =>
+  L("net", board.nets().find(({ name }) => name === net)?.code ?? str(net));
+
+const segmentForm = (board: BoardFile, net: string, { layer, from, to, width }: BuiltTrack["segments"][number]) => {
+  const ends = [lengths("start", ...from), lengths("end", ...to), lengths("width", width)];
+  return L("segment", ...ends, L("layer", str(layer)), netRef(board, net));
+};
+
 const withTrack = (board: BoardFile, net: string, { segments, vias }: BuiltTrack) =>
   edited(board, (edit) => {
-    const ref = L("net", board.nets().find(({ name }) => name === net)?.code ?? str(net));
-    for (const { layer, from, to, width } of segments) {
-      const ends = [lengths("start", ...from), lengths("end", ...to), lengths("width", width)];
-      edit.appendChild(board.root, L("segment", ...ends, L("layer", str(layer)), ref));
-    }
+    const ref = netRef(board, net);
+    for (const segment of segments) edit.appendChild(board.root, segmentForm(board, net, segment));
     for (const { at, size, drill } of vias) {
       const sizes = [lengths("at", ...at), lengths("size", size), lengths("drill", drill)];
       edit.appendChild(board.root, L("via", ...sizes, L("layers", str("F.Cu"), str("B.Cu")), ref));
@@ -228,9 +233,12 @@ const cleaned = (board: BoardFile) =>
     const { remove, extend } = cleanupSet(board, board.netNames());
     expect(remove).not.toEqual([]);
     for (const { node } of remove) edit.remove(node);
-    for (const { item, start, end } of extend) {
+    for (const { item, start, end, rest } of extend) {
       edit.replaceList(child(item.node, "start")!, lengths("start", ...start));
       edit.replaceList(child(item.node, "end")!, lengths("end", ...end));
+      const { net, layers, width } = item;
+      if (rest)
+        edit.insertAfter(item.node, segmentForm(board, net!, { layer: layers[0]!, from: end, to: rest, width }));
     }
   });
 
@@ -261,7 +269,18 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
     });
     return [pad(-5, y), ...tracks];
   });
-  const nets = ["", ...rows.map((_, i) => `N${i}`)].map((name, i) => `(net ${i} "${name}")`);
+  // A way that joins a track's middle by so short a piece that both its ends touch that.
+  const joining = ["80 50>80 58", "88 53>80.4 53", "80.4 53>80 53.4"].map((each, i) => {
+    const [from, to] = each.split(">");
+    const uuid = `00000000-0000-4000-8000-00000000009${i}`;
+    return `(segment (start ${from}) (end ${to}) (width 0.5) (layer "F.Cu") (net 7) (uuid "${uuid}"))`;
+  });
+  const joined = ["80 50", "80 58", "88 53"].map(
+    (at, i) => `(footprint "L:P" (layer "F.Cu") (at ${at}) (property "Reference" "R${i + 1}")
+      (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net 7 "N6")))`,
+  );
+  copper.push(...joining, ...joined);
+  const nets = ["", ...rows.map((_, i) => `N${i}`), "N6"].map((name, i) => `(net ${i} "${name}")`);
   const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
   const text = [`(kicad_pcb (version 20241229) (generator "pcbnew") ${layers}`, ...nets, ...copper, ")"].join("\n");
   const board = new BoardFile(file, text);
@@ -276,7 +295,7 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
   const items = copperItems(board);
   const ours = connectivity(board).dangling.map(({ item }) => items[Number(item.slice("segment".length)) - 1]!.uuid);
   expect(said(board)).toEqual(ours.sort());
-  expect(ours).toHaveLength(5);
+  expect(ours).toHaveLength(6);
   const tidy = cleaned(board);
   expect(said(tidy)).toEqual([]);
   expect(missing(tidy)).toEqual(missing(board));

@@ -679,15 +679,6 @@ test.each([
     ["long"],
   ],
   [
-    "a short track from a via to another's middle, of which nothing would be left",
-    [
-      ...[track("A", "0 0", "9 9", { width: 0.5 }), pad("U2", "A", "9 9")],
-      ...[track("A", "5 5", "5 5.6", { width: 0.5 }), via("A", "5 5.6")],
-      ...[track("A", "5 5.6", "5 20", { layer: "B.Cu" }), pad("U3", "A", "5 20", 1, THROUGH)],
-    ],
-    [],
-  ],
-  [
     "stacked vias",
     [
       track("A", "0 0", "5 0"),
@@ -702,6 +693,19 @@ test.each([
   const plan = cleanupSet(board(pad("U1", "A", "0 0"), ...items), ["A"]);
   expect(plan.remove.map(({ uuid }) => uuid)).toEqual(gone);
   expect(plan.extend).toEqual([]);
+});
+
+test("cleaning up parts a track whose middle a short one joins, both of whose ends touch it, unless it is locked", () => {
+  const items = (more: string) => [
+    ...[track("A", "0 0", "9 9", { width: 0.5 }).replace("(width", `${more} (width`), pad("U2", "A", "9 9")],
+    ...[track("A", "5 5", "5 5.6", { width: 0.5 }), via("A", "5 5.6")],
+    ...[track("A", "5 5.6", "5 20", { layer: "B.Cu" }), pad("U3", "A", "5 20", 1, THROUGH)],
+  ];
+  const plan = (more = "") => cleanupSet(board(pad("U1", "A", "0 0"), ...items(more)), ["A"]);
+  const parted = { item: { uuid: "0 0>9 9" }, start: [0, 0], end: [5, 5], rest: [9, 9] };
+  expect(plan()).toMatchObject({ remove: [], extend: [parted], notes: [] });
+  const note = expect.stringMatching(/^the track end at 5, 5 joins the middle of a track /);
+  expect(plan("(locked yes)")).toEqual({ remove: [], extend: [], notes: [note] });
 });
 
 test.each<[string, string[], string[]]>([

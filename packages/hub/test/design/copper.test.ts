@@ -10,7 +10,7 @@ import { isRouted, routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import type { ViaOp } from "@gavrovesk/hub/design/pcbops/types";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
-import { islandsByNet } from "@gavrovesk/kicad/connectivity";
+import { connectivity, islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
@@ -557,6 +557,26 @@ describe("Copper operations", () => {
       ["0,0 5,0", "5,0 5,3"],
       ["0,0 8,0", "5,0 5,3"],
     ]);
+  });
+
+  it("part a track where the router's short one joins its middle, which KiCad would call loose", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "0 8"], ["C", "8 3"]));
+    const ways = [wire("C", [0, 0], [0, 8]), { ...wire("C", [8, 3], [0.2, 3], [0, 3.2]), routed: true }];
+    for (const routed of [true, false])
+      for (const cleanup of [{}, { routed: "parted" }, { routed: "overlong" }] as const) {
+        const drawn = [{ ...ways[0]!, routed }, ways[1]!];
+        const { board: before } = copperOps(pads, drawn, settings);
+        expect(connectivity(before).dangling).toHaveLength(1);
+        const { board } = copperOps(before, [{ op: "cleanup", net: "C", ...cleanup }], settings);
+        expect(connectivity(board).dangling).toEqual([]);
+        const pieces = copperItems(board).map((item) => [item.points.join(" "), isRouted(item)]);
+        expect(pieces).toEqual(
+          expect.arrayContaining([
+            ["0,0 0,3.2", routed],
+            ["0,3.2 0,8", routed],
+          ]),
+        );
+      }
   });
 
   it("take one of two ways where one does: not the one that somebody drew, and none of a supply", () => {

@@ -5,20 +5,24 @@ import { grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, isLocked, segmentDistance, shapeDistance } from "../board.js";
+import { glance } from "../cst.js";
 import { toPoint } from "../formvalues.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
-import { type CopperItem, toItem } from "./copper.js";
-import { disc, shapeGap } from "./distance.js";
+import { type CopperItem, isAlone, toItem } from "./copper.js";
+import { disc, footOn, shapeGap } from "./distance.js";
 import { adjacency, type CopperNode, copperOf, endMet, nodesOf, type PadNode, TOUCH } from "./graph.js";
 import { fmt, intersect, mmOf, octant, roundPoint } from "./points.js";
 
 export interface CleanupPlan {
   /** In the order chosen. */
   remove: CopperItem[];
-  /** Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led nowhere. */
-  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true }[];
+  /**
+   * Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led nowhere.
+   * One that is parted goes on to `rest` as a segment of its own.
+   */
+  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true; rest?: Point }[];
   /** Lines for the agent. */
   notes: string[];
 }
@@ -110,6 +114,22 @@ export function overlongSet(
 ): CleanupPlan {
   const net = readNets(board, nets);
   cutBack(net, { has: (id) => !mayGo((net.byId.get(id) as Copper).item) });
+  return net.plan;
+}
+
+/** The segments to part where tracks join their middle that would count as loose there. `mayEnd` tells which tracks are meant. */
+export function partedSet(
+  board: BoardFile,
+  nets: readonly string[],
+  mayEnd: (item: CopperItem) => boolean,
+): CleanupPlan {
+  const net = readNets(board, nets);
+  const done = new Set<string>();
+  for (const track of left(net).filter(({ item }) => item.kind !== "via" && mayEnd(item)))
+    for (const end of [0, 1]) {
+      const met = isLoose(net, track, end) ? metBetween(net, track, end) : undefined;
+      if (met) part(net, met, done);
+    }
   return net.plan;
 }
 
@@ -468,8 +488,7 @@ function holdsWithout(net: Net, way: readonly Copper[]): boolean {
 /** Shortens the segments that go on past the last copper that leaves them, and answers their ids. */
 function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> {
   const done = new Set<string>();
-  const keep = (tip: Point) =>
-    net.plan.notes.push(`the track end at ${fmt(tip)} leads nowhere; kept, as other copper meets the track near it`);
+  const kept: [track: Copper, end: number][] = [];
   for (const track of left(net)) {
     // Of the shortest, which may have no length at all, `removeShort` tells.
     if (track.item.kind === "via" || open.has(track.id) || distance(track.at[0]!, track.at[1]!) < SHORT) continue;
@@ -477,7 +496,7 @@ function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> 
       if (!isLoose(net, track, end)) continue;
       const [tip, other] = [track.at[end]!, track.at[1 - end]!];
       const last = track.item.kind === "segment" ? lastJoint(net, track, end) : tip;
-      if (distance(last, tip) < SHORT) keep(tip);
+      if (distance(last, tip) < SHORT) kept.push([track, end]);
       else if (distance(last, other) >= SHORT) {
         track.at = end === 0 ? [last, other] : [other, last];
         track.copper = { parts: [{ pts: track.at, radius: track.width / 2 }] };
@@ -487,11 +506,20 @@ function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> 
       else if (holdsWithout(net, [track])) {
         remove(net, track);
         break;
-      } else keep(tip);
+      } else kept.push([track, end]);
     }
     const [start, stop] = track.at;
     if (done.has(track.id) && net.byId.has(track.id))
       net.plan.extend.push({ item: track.item, start: start!, end: stop!, loose: true });
+  }
+  for (const [track, end] of kept) {
+    if (!net.byId.has(track.id) || !isLoose(net, track, end)) continue;
+    const met = metBetween(net, track, end);
+    if (met && part(net, met, done)) continue;
+    const why = met
+      ? "joins the middle of a track that its other end touches, too; kept, though KiCad counts it as loose"
+      : "leads nowhere; kept, as other copper meets the track near it";
+    net.plan.notes.push(`the track end at ${fmt(track.at[end]!)} ${why}`);
   }
   return done;
 }
@@ -546,6 +574,34 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
       );
     return outlineHolds(zone, point);
   });
+}
+
+// Tracks whose middle others join
+
+interface Joint {
+  on: Copper;
+  at: Point;
+}
+
+/** The segment whose middle a track's loose end joins, and where: parted there, it meets that end for KiCad, too. */
+function metBetween(net: Net, track: Copper, end: number): Joint | undefined {
+  const tip = track.at[end]!;
+  for (const on of neighbours(net, track)) {
+    if (!isSegment(on)) continue;
+    const at = roundPoint(footOn(tip, on.at[0]!, on.at[1]!));
+    const isBetween = on.at.every((own) => distance(own, at) >= SHORT);
+    if (isBetween && distance(at, tip) < SHORT && endMet(track.at, [on.at[0]!, at]) === end) return { on, at };
+  }
+  return undefined;
+}
+
+/** Parts a segment, as KiCad's own editor does at each joint. A locked one stays, and one in a group, which its rest would leave. */
+function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, done: Set<string>): boolean {
+  if (done.has(id) || isLocked(glance(item.node)) || !isAlone(board, item)) return false;
+  const [start, rest] = at;
+  plan.extend.push({ item, start: start!, end: joint, rest: rest! });
+  done.add(id);
+  return true;
 }
 
 // Segments that go on straight

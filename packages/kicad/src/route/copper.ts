@@ -39,6 +39,10 @@ export const xyOf = xy;
 /** How an operation names a track, via or zone. */
 export const itemId = (item: CstList): string => firstOf(item, "uuid") || `@${item.start}`;
 
+/** Whether an item is in no group, which would name it a second time. */
+export const isAlone = ({ text }: BoardFile, { uuid }: CopperItem): boolean =>
+  text.indexOf(uuid) === text.lastIndexOf(uuid);
+
 /** The board's segments, arcs and vias, in file order. */
 export const copperItems: (board: BoardFile) => readonly CopperItem[] = once((board) => {
   const nets = board.netTable();

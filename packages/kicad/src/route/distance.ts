@@ -39,7 +39,7 @@ function crossing(a: Point, b: Point, c: Point, d: Point): Point {
 }
 
 /** The point of a segment that is nearest to another point. */
-function footOn(point: Point, a: Point, b: Point): Point {
+export function footOn(point: Point, a: Point, b: Point): Point {
   const way = offset(a, b);
   const t = Math.min(1, Math.max(0, dot(offset(a, point), way) / (dot(way, way) || 1)));
   return [a[0] + way[0] * t, a[1] + way[1] * t];

@@ -8,9 +8,11 @@ import {
   cleanupSet,
   copperItems,
   fmt,
+  isAlone,
   overlaidSet,
   overlongSet,
   padsOnWay,
+  partedSet,
   ripUpSet,
   withHanging,
 } from "@gavrovesk/kicad/route";
@@ -144,6 +146,7 @@ export type OfRouted = NonNullable<CleanupOp["routed"]>;
 const OF_ROUTED: Record<OfRouted, { set: typeof overlaidSet; where: string }> = {
   overlaid: { set: overlaidSet, where: "under wider tracks" },
   overlong: { set: overlongSet, where: "past where other copper leaves" },
+  parted: { set: partedSet, where: "where it joins other tracks" },
 };
 
 /** Those of some nets of which such a cleanup would take something. `isRouted` tells what the router drew. */
@@ -170,18 +173,19 @@ export function cleanup(run: CopperRun, op: CleanupOp): void {
     const { set, where } = OF_ROUTED[op.routed];
     const { extend, remove: gone } = set(run.board, netsOf(op) ?? [], routedOn(run.board, run.options.antennas));
     remove(run, merge(run, extend, gone), `cleanup ${name} ${where}`);
-    keepRouted(run, extend);
+    drawAnew(run, extend);
     return;
   }
   const isSpare = spareIn(run.settings);
   const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas), isSpare);
-  const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
-  keepRouted(run, routed);
+  drawAnew(run, plan.extend);
   const cut = plan.extend.filter(({ loose }) => loose).length;
-  const merged = plan.extend.length - cut;
+  const parted = plan.extend.filter(({ rest }) => rest).length;
+  const merged = plan.extend.length - cut - parted;
   if (merged > 0) run.summary.push(`cleanup ${name}: ${plural(merged, "pair")} of collinear segments merged`);
   if (cut > 0) run.summary.push(`cleanup ${name}: ${plural(cut, "track")} cut back to where other copper leaves`);
+  if (parted > 0) run.summary.push(`cleanup ${name}: ${plural(parted, "track")} parted where another joins its middle`);
   if (removed + plan.extend.length === 0) {
     checkName(run, op);
     run.summary.push(`cleanup ${name}: nothing to clean`);
@@ -199,28 +203,37 @@ function merge(run: CopperRun, stretched: CleanupPlan["extend"], toRemove: reado
     run,
     fromTheEnd.map(({ item: { uuid }, start, end }) => ({ op: "segment", uuid, start, end })),
   );
-  for (const { item, start: from, end: to } of stretched) {
-    const { net, layers, width } = item;
-    promise(run, net ?? "", { kind: "segment", net: net ?? "", layer: layers[0]!, from, to, width });
+  for (const each of stretched) {
+    const net = each.item.net ?? "";
+    promise(run, net, ...segmentsOf(each).map((segment) => ({ kind: "segment" as const, net, ...segment })));
   }
   const now = copperItems(run.board);
   return toRemove.map((item) => now[before.get(item)!]!);
 }
 
-/** Draws the router's segments anew that have other ends now: their uuids would no longer tell that they are its own. */
-function keepRouted(run: CopperRun, stretched: CleanupPlan["extend"]): void {
-  const { text } = run.board;
-  // One in a group would leave that.
-  const alone = stretched.filter(({ item: { uuid } }) => text.indexOf(uuid) === text.lastIndexOf(uuid));
-  if (alone.length === 0) return;
-  const segments = alone.map(({ item, start: from, end: to }) => {
-    return { layer: item.layers[0]!, from, to, width: item.width };
+type Stretched = CleanupPlan["extend"][number];
+
+/** What a segment that has other ends now is drawn as. */
+const segmentsOf = ({ item: { layers, width }, start, end, rest }: Stretched) =>
+  [[start, end] as const, ...(rest ? [[end, rest] as const] : [])].map(([from, to]) => {
+    return { layer: layers[0]!, from, to, width };
   });
-  const tracks = segments.map((segment, i) => ({
-    op: "track" as const,
-    net: alone[i]!.item.net!,
-    segments: [segment],
-  }));
-  const uuids = freshUuids(uuidsOn(run.board), { segments, vias: [] });
-  apply(run, [{ op: "remove", uuids: alone.map(({ item }) => item.uuid) }, ...tracks], uuids);
+
+/**
+ * Draws what is left of parted segments. The router's segments are drawn anew as a whole: their uuids would no longer tell that
+ * they are its own.
+ */
+function drawAnew(run: CopperRun, stretched: readonly Stretched[]): void {
+  // One in a group would leave that.
+  const routed = stretched.filter(
+    ({ item, over = item }) => isRouted(item) && isRouted(over) && isAlone(run.board, item),
+  );
+  const tracksOf = (each: Stretched, segments = segmentsOf(each)) =>
+    segments.map((segment) => ({ op: "track" as const, net: each.item.net!, segments: [segment] }));
+  const rests = stretched.flatMap((each) => (routed.includes(each) ? [] : tracksOf(each, segmentsOf(each).slice(1))));
+  if (rests.length > 0) apply(run, rests);
+  if (routed.length === 0) return;
+  const uuids = freshUuids(uuidsOn(run.board), { segments: routed.flatMap(segmentsOf), vias: [] });
+  const tracks = routed.flatMap((each) => tracksOf(each));
+  apply(run, [{ op: "remove", uuids: routed.map(({ item }) => item.uuid) }, ...tracks], uuids);
 }

@@ -306,6 +306,7 @@ async function draw(
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
     ...tidying("overlaid", others),
     ...tidying("overlong", joined),
+    ...tidying("parted", others),
   ];
   return { ok: true, ops, notes };
 }

@@ -360,6 +360,9 @@ export interface RemoveCopperOp extends ClearingOp {
 
 export interface CleanupOp extends ClearingOp {
   op: "cleanup";
-  /** Only what the router drew under wider tracks, or what of its tracks goes on past the last copper that leaves them. */
-  routed?: "overlaid" | "overlong";
+  /**
+   * Only what the router drew under wider tracks, what of its tracks goes on past the last copper that leaves them, or where they
+   * join the middle of others, which are parted there.
+   */
+  routed?: "overlaid" | "overlong" | "parted";
 }
