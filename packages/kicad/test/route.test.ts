@@ -695,6 +695,13 @@ test.each([
   expect(plan.extend).toEqual([]);
 });
 
+test("cleaning up merges no tracks over a pad where several parts have one reference, as those that nobody has annotated", () => {
+  const places = ["0 0", "5 0", "9 0", "9 9"];
+  const tracks = places.slice(1).map((to, i) => track("A", places[i]!, to));
+  const file = board(...places.map((at) => pad("REF**", "A", at)), ...tracks);
+  expect(cleanupSet(file, ["A"])).toEqual({ remove: [], extend: [], notes: [] });
+});
+
 test("cleaning up parts a track whose middle a short one joins, both of whose ends touch it, unless it is locked", () => {
   const items = (more: string) => [
     ...[track("A", "0 0", "9 9", { width: 0.5 }).replace("(width", `${more} (width`), pad("U2", "A", "9 9")],

@@ -11,7 +11,7 @@ import { padsOf } from "./pads.js";
 
 export interface PadNode {
   kind: "pad";
-  /** REF.PIN, and "#" with the pad's place in its footprint when that is taken. */
+  /** REF.PIN, and when that is taken "#" with the pad's place in its footprint, or the next free number. */
   id: string;
   net: string;
   /** REF.PIN. */
@@ -75,7 +75,8 @@ export function nodesOf(board: BoardFile, nets: ReadonlySet<string>): (PadNode |
   for (const { ref, number, index, net, at, layers, shape } of padsOf(board)) {
     if (net === null || !nets.has(net)) continue;
     const pin = `${ref}.${number}`;
-    const id = taken.has(pin) ? `${pin}#${index}` : pin;
+    let id = pin;
+    for (let place = index; taken.has(id); place++) id = `${pin}#${place}`;
     taken.add(id);
     nodes.push({ kind: "pad", id, net, pin, at: [at], layers, shape, width: 0 });
   }
