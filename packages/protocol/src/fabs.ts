@@ -15,7 +15,7 @@ export const MPN_FIELD_NAMES = [
   "Part Number",
 ] as const;
 
-export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr", "Manufacturer_Name"] as const;
+export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Manufacturer Name", "MFG", "Maker"] as const;
 
 export interface Distributor {
   id: "LCSC" | "Mouser" | "DigiKey";
@@ -74,28 +74,24 @@ export const usedDistributor = (parts: readonly PartFields[]): Distributor["id"]
   DISTRIBUTORS.find(({ id }) => parts.some((fields) => distributorPart(fields, id) !== ""))?.id ?? null;
 
 /** The maker's part number; empty when the part has none. */
-export function mpnOf(fields: PartFields): string {
+export const mpnOf = (fields: PartFields): string => firstOf(fields, MPN_NAMES, MPN_FIELDS);
+
+/** Who makes the part; empty when no field tells. */
+export const makerOf = (fields: PartFields): string => firstOf(fields, MAKER_NAMES, MAKER_FIELDS);
+
+/** The text of the field that comes first among some names; `named` tells those that have one of them. */
+function firstOf(fields: PartFields, names: readonly string[], named: RegExp): string {
   let found = "";
-  let rank = MPN_NAMES.length;
+  let rank = names.length;
   for (const field of isMap(fields) ? fields.keys() : Object.keys(fields)) {
-    if (!isMpnField(field)) continue;
-    const own = MPN_NAMES.indexOf(sameName(field).replaceAll("_", " "));
-    const mpn = fieldIn(fields, field)!.trim();
-    if (own >= rank || mpn === "" || mpn === "~") continue;
-    found = mpn;
+    if (!named.test(field)) continue;
+    const own = names.indexOf(sameName(field).replaceAll("_", " "));
+    const text = fieldIn(fields, field)!.trim();
+    if (own >= rank || text === "" || text === "~") continue;
+    found = text;
     rank = own;
   }
   return found;
-}
-
-/** Who makes the part; empty when no field tells. */
-export function makerOf(fields: PartFields): string {
-  const own = isMap(fields) ? [...fields.keys()] : Object.keys(fields);
-  return (
-    MANUFACTURER_FIELD_NAMES.flatMap((name) => own.filter((field) => sameName(field) === sameName(name)))
-      .map((field) => fieldIn(fields, field)!.trim())
-      .find((maker) => maker !== "" && maker !== "~") ?? ""
-  );
 }
 
 /** The maker's number as "MPN", and those of distributors by their names. */
@@ -129,12 +125,14 @@ export function numberField(fields: PartFields, name: string): string {
 
 export const isMpnField = (field: string): boolean => MPN_FIELDS.test(field);
 
+const namedAs = (names: readonly string[]): RegExp =>
+  new RegExp(`^\\s*(?:${names.map((name) => escapeRegExp(name).replaceAll(" ", "[ _]")).join("|")})\\s*$`, "i");
+
 const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
 /** The field names by which a part is recognised on other boards and in the Brief, too, as by `LCSC_FIELDS`. */
-export const MPN_FIELDS = new RegExp(
-  `^\\s*(?:${MPN_FIELD_NAMES.map((name) => escapeRegExp(name).replaceAll(" ", "[ _]")).join("|")})\\s*$`,
-  "i",
-);
+export const MPN_FIELDS = namedAs(MPN_FIELD_NAMES);
+const MAKER_NAMES = MANUFACTURER_FIELD_NAMES.map(sameName);
+export const MAKER_FIELDS = namedAs(MANUFACTURER_FIELD_NAMES);
 export const LCSC_FIELDS = /^(?:lcsc(?: part(?: number)?)?|jlcpcb part ?#?)$/i;
 
 /** Whether a field is for buying the part, or another in its place, and so goes stale when that changes. */

@@ -95,6 +95,7 @@ test("part numbers are found in a part's fields", () => {
   expect(mpnOf({ Manufacturer_Part_Number: "B" })).toBe("B");
   expect(mpnOf({ Value: "10k" })).toBe("");
   expect(makerOf({ Manufacturer: "~", MANUFACTURER_NAME: " GCT " })).toBe("GCT");
+  expect(makerOf({ MFR: "M", Mfg: "B", MANUFACTURER: "A" })).toBe("A");
   const fields = { "LCSC Part #": " C123 ", LCSC: " ~ ", "mouser pn": "1" };
   expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);
   expect(distributorOf(" lcsc part # ")?.id).toBe("LCSC");

@@ -1,6 +1,6 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
-import { distributorOf, isSourcingField, MANUFACTURER_FIELD_NAMES, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isSourcingField, MAKER_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import { passiveNamed, passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
@@ -184,8 +184,7 @@ function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distribut
   for (const name of names) if (isSourcingField(name)) wanted.set(name, null);
   const numberField = names.find((name) => MPN_FIELDS.test(name)) ?? mpn;
   wanted.set(numberField, part?.mpn ?? null);
-  for (const name of MANUFACTURER_FIELD_NAMES) wanted.set(name, null);
-  if (part?.maker) wanted.set(MANUFACTURER_FIELD_NAMES.find((name) => own.has(name)) ?? "Manufacturer", part.maker);
+  if (part?.maker) wanted.set(names.find((name) => MAKER_FIELDS.test(name)) ?? "Manufacturer", part.maker);
   if (distributor)
     wanted.set(
       names.find((name) => distributorOf(name)?.id === distributor.id) ?? distributor.field,

@@ -2,7 +2,7 @@
 
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import { type CandidateCheck, isPlaceable } from "@gavrovesk/protocol/brief/status";
-import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { LCSC_FIELDS, MAKER_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import { bracketed } from "@gavrovesk/protocol/text";
 import type { PlacedPart } from "../../brief/checks/mpn.js";
 
@@ -33,8 +33,6 @@ function noPlacement({ symbol, footprint }: CandidateCheck): string {
     return `No place operation: footprint ${footprint.id} is only on earlier boards; give an installed one${bracketed(footprint.suggest.slice(0, 2).join(", "))}.`;
   return "No place operation yet: give a symbol and footprint KiCad has or an earlier board used (library_search); make them with part_make and part_save only when none fits.";
 }
-
-const MAKER_FIELDS = /^(?:manufacturer|mfr|mfg|maker)$/i;
 
 /** Named as most of the design's parts name them, so that its BOM keeps one column for each. */
 function sourcingFields({ mpn, manufacturer, lcsc }: Candidate, parts: readonly PlacedPart[]): Record<string, string> {
