@@ -14,14 +14,12 @@ const BOM_FIELDS = ["Reference", "Value", "Footprint", "${DNP}", "*"];
 
 /** The rows in KiCad's order; fails with a sentence when KiCad writes none. */
 export async function exportBom(kicad: Kicad, root: string, sch: string): Promise<BomRow[]> {
-  const args = ["sch", "export", "bom"];
-  args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.join(","));
-  args.push("--group-by", "", "--ref-range-delimiter", "");
-  const text = await exportText({ kicad, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
-  // KiCad says nothing of a full disk
-  if (!text.endsWith("\n")) throw new Error("BOM export failed: it lacks its end, as on a full disk.");
-  const [names = [], ...rows] = parseCsv(text);
-  return rows.map(([ref = "", value = "", footprint = "", dnp = "", ...cells]) => {
+  const [names = [], ...rows] = await exported(kicad, root, sch);
+  // KiCad gives the text of a field "DNP" for its variable, such as "No".
+  const fitted = names.includes("DNP")
+    ? new Set((await exported(kicad, root, sch, "--exclude-dnp")).map(([ref]) => ref))
+    : null;
+  return rows.map(([ref = "", value = "", footprint = "", variable = "", ...cells]) => {
     const fields = new Map(cells.map((cell, i) => [names[i + BOM_FIELDS.length - 1] ?? "", cell]));
     const suppliers = Object.fromEntries(
       DISTRIBUTORS.flatMap(({ id }) => {
@@ -29,8 +27,20 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
         return number === "" ? [] : [[id, number]];
       }),
     );
-    return { ref, value, footprint, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp: dnp !== "", suppliers };
+    const dnp = fitted ? !fitted.has(ref) : variable !== "";
+    return { ref, value, footprint, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp, suppliers };
   });
+}
+
+/** The names of the columns, and the rows. */
+async function exported(kicad: Kicad, root: string, sch: string, ...more: string[]): Promise<string[][]> {
+  const args = ["sch", "export", "bom", ...more];
+  args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.join(","));
+  args.push("--group-by", "", "--ref-range-delimiter", "");
+  const text = await exportText({ kicad, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
+  // KiCad says nothing of a full disk
+  if (!text.endsWith("\n")) throw new Error("BOM export failed: it lacks its end, as on a full disk.");
+  return parseCsv(text);
 }
 
 /** Reads the CSV files that kicad-cli writes; rows without any text vanish. */

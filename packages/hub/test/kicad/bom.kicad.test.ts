@@ -1,0 +1,27 @@
+// The bill of materials of a demo with fields that KiCad's own columns are called by.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { exportBom } from "@gavrovesk/hub/kicad/bom";
+import { expect, it } from "vitest";
+import { copyOf } from "../../../../testing/kicad.js";
+import { KICAD } from "../../../../testing/register.js";
+
+it("tells which parts aren't fitted, whatever a field called DNP says, and finds part numbers by any of their names", async () => {
+  const root = copyOf("ecc83");
+  const sch = "ecc83-pp.kicad_sch";
+  let text = readFileSync(join(root, sch), "utf8");
+  for (const [ref, dnp] of Object.entries({ R1: "no", R2: "yes" })) {
+    const at = text.indexOf('(property "Value"', text.indexOf(`(property "Reference" "${ref}"`));
+    const fields = '(property "DNP" "No" (at 0 0 0)) (property "Manufacturer_Part_Number" "RC-1" (at 0 0 0)) ';
+    const before = text.slice(0, at).replace(/\(dnp no\)(?![\s\S]*\(dnp no\))/, `(dnp ${dnp})`);
+    text = before + fields + text.slice(at);
+  }
+  writeFileSync(join(root, sch), text);
+  const bom = (await exportBom(KICAD, root, sch)).filter(({ ref }) => /^R[123]$/.test(ref));
+  expect(bom.map(({ ref, dnp, mpn }) => [ref, dnp, mpn])).toEqual([
+    ["R1", false, "RC-1"],
+    ["R2", true, "RC-1"],
+    ["R3", false, ""],
+  ]);
+});
