@@ -51,7 +51,10 @@ export const personalSettings = async ({ version, settings }: Kicad): Promise<st
 /** The person's own settings that all of a KiCad's programs share. */
 export const commonOf = ({ settings }: Kicad): string => join(settings, "kicad_common.json");
 
-/** The settings version of the KiCad that saved a file, as its first lines tell: for "9.99", a build before 10.0, that release. */
+/**
+ * The settings version of the KiCad that saved a file, as its first lines tell: for "9.99", a build before 10.0, that
+ * release.
+ */
 export async function savedBy(file: string): Promise<string | null> {
   const head = await readStart(file, 512).catch(() => "");
   const saved = /\(generator_version\s+"(\d+\.\d+)"\)/.exec(head)?.[1] ?? null;

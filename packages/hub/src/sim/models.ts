@@ -162,8 +162,8 @@ export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
 }
 
 /**
- * A part that took another's place keeps its reference, and by that KiCad takes an inductor R18 of 3.9n for a resistor: here it
- * is what its symbol says.
+ * A part that took another's place keeps its reference, and by that KiCad takes an inductor R18 of 3.9n for a resistor:
+ * here it is what its symbol says.
  */
 export function asDrawn(circuit: KicadCircuit, { parts }: Netlist): KicadCircuit {
   const kinds = new Map(

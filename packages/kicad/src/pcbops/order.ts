@@ -212,7 +212,9 @@ export function keyOf(board: BoardFile, own: CstList, codes: () => ReadonlyMap<s
   }
 }
 
-/** What tells a track's place. A large board has a hundred thousand, which every operation that adds one goes through. */
+/**
+ * What tells a track's place. A large board has a hundred thousand, which every operation that adds one goes through.
+ */
 const trackOf = readOnce((own) => {
   const item = glance(own);
   const kind = item.name as "segment" | "via" | "arc";

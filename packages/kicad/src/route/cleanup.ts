@@ -19,8 +19,8 @@ export interface CleanupPlan {
   /** In the order chosen. */
   remove: CopperItem[];
   /**
-   * Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led nowhere.
-   * One that is parted goes on to `rest` as a segment of its own.
+   * Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led
+   * nowhere. One that is parted goes on to `rest` as a segment of its own.
    */
   extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true; rest?: Point }[];
   /** Lines for the agent. */
@@ -117,7 +117,10 @@ export function overlongSet(
   return net.plan;
 }
 
-/** The segments to part where tracks join their middle that would count as loose there. `mayEnd` tells which tracks are meant. */
+/**
+ * The segments to part where tracks join their middle that would count as loose there. `mayEnd` tells which tracks are
+ * meant.
+ */
 export function partedSet(
   board: BoardFile,
   nets: readonly string[],
@@ -595,7 +598,10 @@ function metBetween(net: Net, track: Copper, end: number): Joint | undefined {
   return undefined;
 }
 
-/** Parts a segment, as KiCad's own editor does at each joint. A locked one stays, and one in a group, which its rest would leave. */
+/**
+ * Parts a segment, as KiCad's own editor does at each joint. A locked one stays, and one in a group, which its rest
+ * would leave.
+ */
 function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, done: Set<string>): boolean {
   if (done.has(id) || isLocked(glance(item.node)) || !isAlone(board, item)) return false;
   const [start, rest] = at;

@@ -278,8 +278,8 @@ function linkBeside(work: Work, made: readonly number[]): void {
 type Way = Pick<RoutedConnection, "path" | "length" | "vias">;
 
 /**
- * Draws a connection another way, with ways of their own for those that its old one had joined as it passed. It has to be better
- * by itself and with these.
+ * Draws a connection another way, with ways of their own for those that its old one had joined as it passed. It has to
+ * be better by itself and with these.
  */
 function placeAnew(
   work: Work,

@@ -34,7 +34,9 @@ export function formatQuantity(value: number, unit?: string | null, digits = 4):
   return text === "0" ? `0 ${unit}` : `${text} ${siPrefix(exponent)}${unit}`;
 }
 
-/** What a solver found, rounded before the prefix is chosen: with its last digits' noise −1 mA would read "−1000 µA". */
+/**
+ * What a solver found, rounded before the prefix is chosen: with its last digits' noise −1 mA would read "−1000 µA".
+ */
 export const solvedQuantity = (value: number, unit?: string | null, digits = 4): string =>
   formatQuantity(Number(value.toPrecision(digits)), unit, digits);
 

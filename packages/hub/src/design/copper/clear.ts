@@ -220,8 +220,8 @@ const segmentsOf = ({ item: { layers, width }, start, end, rest }: Stretched) =>
   });
 
 /**
- * Draws what is left of parted segments. The router's segments are drawn anew as a whole: their uuids would no longer tell that
- * they are its own.
+ * Draws what is left of parted segments. The router's segments are drawn anew as a whole: their uuids would no longer
+ * tell that they are its own.
  */
 function drawAnew(run: CopperRun, stretched: readonly Stretched[]): void {
   // One in a group would leave that.

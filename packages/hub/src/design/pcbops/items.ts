@@ -406,8 +406,8 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
   );
 
 /**
- * Of some tracks and vias those of other nets that a part's pads lie on, or are nearer to than the router may lead copper
- * past them, by their uuids.
+ * Of some tracks and vias those of other nets that a part's pads lie on, or are nearer to than the router may lead
+ * copper past them, by their uuids.
  */
 export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<string>, rules: ClearanceRules): string[] {
   const pads = padsWithCopper(board, ref);

@@ -361,8 +361,8 @@ export interface RemoveCopperOp extends ClearingOp {
 export interface CleanupOp extends ClearingOp {
   op: "cleanup";
   /**
-   * Only what the router drew under wider tracks, what of its tracks goes on past the last copper that leaves them, or where they
-   * join the middle of others, which are parted there.
+   * Only what the router drew under wider tracks, what of its tracks goes on past the last copper that leaves them, or
+   * where they join the middle of others, which are parted there.
    */
   routed?: "overlaid" | "overlong" | "parted";
 }

@@ -116,9 +116,9 @@ export async function editAndJudge(
 }
 
 /**
- * The references that footprints keep on the board, when new parts are to be numbered: one that took the number of a deleted
- * part would get that one's footprint, with its tracks, at the next sync. A footprint whose part has another reference by now,
- * or none, as after a new annotation, leaves its own.
+ * The references that footprints keep on the board, when new parts are to be numbered: one that took the number of a
+ * deleted part would get that one's footprint, with its tracks, at the next sync. A footprint whose part has another
+ * reference by now, or none, as after a new annotation, leaves its own.
  */
 async function leftOnBoard({ board, sheet, ops }: SheetJob, project: SchematicProject): Promise<string[]> {
   if (!ops.some(({ op }) => op === "place") && !OPEN.test(project.sheet(sheet).text)) return [];

@@ -88,7 +88,10 @@ export const viaRules = (project: unknown): { size: number; drill: number; ring:
 /** How far the walls of two holes keep apart, in mm. */
 export const holeToHoleRule = (project: unknown): number | null => boardRule(project, "min_hole_to_hole");
 
-/** The major version of the KiCad that a board is for: what the builds before KiCad 10 ("9.99") wrote, KiCad 9 can't open. */
+/**
+ * The major version of the KiCad that a board is for: what the builds before KiCad 10 ("9.99") wrote, KiCad 9 can't
+ * open.
+ */
 export function boardMajor({ version, root }: BoardFile): number {
   const generator = atomsOf(child(root, "generator_version"))[0] ?? null;
   const least = version > FORMATS.board[9] ? 10 : formatMajor(version, null);

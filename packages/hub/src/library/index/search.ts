@@ -104,8 +104,8 @@ const footprintHit = ({ path: _, ...row }: Located<FootprintHit>): FootprintHit 
 /**
  * The name as typed first, then names that begin so, then names that have the words in a row ("R 0603", "0603"), each
  * group with its shortest name first, which is the plain variant. Then the rest, where a hit in the name weighs ten in
- * the text, and as many pins or pads as a number says weigh, too ("terminal block 2 5.08"). All rows that match are ranked:
- * hundreds may say "LED" more often than Device:LED does.
+ * the text, and as many pins or pads as a number says weigh, too ("terminal block 2 5.08"). All rows that match are
+ * ranked: hundreds may say "LED" more often than Device:LED does.
  */
 function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: number): Row[] {
   const typed = wordsOf(query).join(" ");
@@ -138,8 +138,8 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
 }
 
 /**
- * How much more a hit counts that has as many pins or pads as the query says. It decides among pieces of one series, and
- * not much else: the number may as well be volts, or mm.
+ * How much more a hit counts that has as many pins or pads as the query says. It decides among pieces of one series,
+ * and not much else: the number may as well be volts, or mm.
  */
 const FITS = 1.05;
 

@@ -38,8 +38,8 @@ export async function runEngine(job: SimJob, options: EngineOptions): Promise<En
   const folder = await mkdtemp(join(tmpdir(), "gavrovesk-sim-"));
   try {
     await Promise.all(["home", "run"].map((name) => mkdir(join(folder, name))));
-    // Without one here, the library reads that of the user's home in the system's list of users, whatever HOME says. For a
-    // user who isn't in the list, as in a container, it crashes.
+    // Without one here, the library reads that of the user's home in the system's list of users, whatever HOME says.
+    // For a user who isn't in the list, as in a container, it crashes.
     await writeFile(join(folder, "run", ".spiceinit"), "");
     const done = await inWorker(job, folder, options);
     const filed = done.scale || done.vectors.length > 0;

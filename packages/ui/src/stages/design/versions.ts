@@ -143,8 +143,8 @@ export function compareBases(
 }
 
 /**
- * Shows a row of the history, or the files again. A comparison tells what the row changed, unless the person chose another
- * base from the list; what an earlier comparison was opened with is no such choice.
+ * Shows a row of the history, or the files again. A comparison tells what the row changed, unless the person chose
+ * another base from the list; what an earlier comparison was opened with is no such choice.
  */
 export function rowView(
   { base, linked }: Pick<DesignViewState, "base"> & Partial<DesignViewState>,

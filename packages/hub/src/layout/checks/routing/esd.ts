@@ -77,8 +77,8 @@ interface Node {
 }
 
 /**
- * How long the branch to the ESD pad is, off the way between the connector and the nearest end, how far the pad is from the
- * connector (`met`), and where the way to it changes layer.
+ * How long the branch to the ESD pad is, off the way between the connector and the nearest end, how far the pad is from
+ * the connector (`met`), and where the way to it changes layer.
  */
 function wayPast(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs);
