@@ -81,8 +81,20 @@ JOINED = 10_000
 save_panel = panelize.Panel.save
 
 
+def without_slits(panel):
+    """An edge that leans by some µm leaves a slit beside the rail that it touches, which no mill can cut, and of which KiCad
+    says that the outline crosses itself."""
+    shape = panel.substrates
+    wider = shape.buffer(GAP, join_style="mitre").buffer(-GAP, join_style="mitre")
+    slits = [slit for slit in substrate.listGeometries(wider.difference(shape)) if slit.area > (10 * GAP) ** 2]
+    if slits:
+        # Wider than they are, or their own edges would stay.
+        panel.union([slit.buffer(GAP / 10, join_style="mitre") for slit in slits])
+
+
 def save_clear(panel, *args, **options):
     """Where a tab joins a board the panel has no edge, and zones would be filled up to where the tab breaks off."""
+    without_slits(panel.boardSubstrate)
     clearance = panel.board.GetDesignSettings().m_CopperEdgeClearance
     # Scored boards have their edges in the V-cuts.
     if clearance > 0 and not (panel.hVCuts or panel.vVCuts):

@@ -293,6 +293,23 @@ print(json.dumps([nets, board.FindFootprintByReference("P1").GetComponentClassAs
   expect((await panelHashes(panel)).sha).toBe(sha);
 });
 
+test("an edge that leans by 10 µm beside a notch leaves no slit at its rail", async () => {
+  const { call, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
+  const corners = ["121.285 95", "122.285 95", "122.285 105", "121.285 105", "121.2949 130", "123 136.525"];
+  const edges = corners.slice(1).map((corner, i) => {
+    const line = `(gr_line (start ${corners[i]}) (end ${corner}) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts")`;
+    return `${line} (uuid "00000000-0000-4000-8000-00000000000${i}"))`;
+  });
+  const board = readFileSync(pcb, "utf8")
+    .replace("(end 121.285 136.525)", "(end 121.285 95)")
+    .replace("(start 121.285 136.525)", "(start 123 136.525)")
+    .replace(/\)\s*$/, `${edges.join("")})`);
+  writeFileSync(pcb, board);
+  await call("panel_set", { layout: { rows: 1, cols: 1 }, cuts: { type: "vcut" }, rails: { type: "left-right" } });
+  const { findings } = await panels.build(projectId, null);
+  expect(findings.map(({ text }) => text).join()).not.toContain("invalid_outline");
+});
+
 test("a slot that the mill radius closes is told, and without a radius it stays open", async () => {
   const { call, projectId, panels, pcb } = await demo("video/video");
   // Its outline is what counts here. KiKit needs a minute for all of its parts and copper.
