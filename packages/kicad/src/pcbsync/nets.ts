@@ -60,12 +60,25 @@ export function setPadNet(edit: TextEdit, pad: CstList, spec: PadNetSpec | null,
   }
 }
 
+/**
+ * Whether a board's text has each of these nets also outside the table, whose entries start at these places. To read all that
+ * is on a net takes seconds on a large board.
+ */
+function areInUse(text: string, codes: readonly number[], entries: ReadonlySet<number>): boolean {
+  const left = new Set(codes.filter((code) => code !== 0));
+  const mention = /\(net (\d+)/g;
+  for (let found = mention.exec(text); found && left.size > 0; found = mention.exec(text))
+    if (!entries.has(found.index)) left.delete(Number(found[1]));
+  return left.size === 0;
+}
+
 /** A KiCad 9 board's text without the nets that nothing refers to, the others counted from 1; nothing when all are used. */
 export function unusedNets(board: BoardFile): { text: string; dropped: string[] } | undefined {
   const table = childrenOf(board.root, "net");
   const entries = new Set(table.map(({ start }) => start));
-  const all = listsNamed(board.root, "net");
   const codeOf = (net: CstList) => numberOf(atomsOf(net)[0]);
+  if (areInUse(board.text, table.map(codeOf), entries)) return undefined;
+  const all = listsNamed(board.root, "net");
   const used = new Set([0]);
   for (const net of all) if (!entries.has(net.start)) used.add(codeOf(net));
   const unused = table.filter((net) => !used.has(codeOf(net)));

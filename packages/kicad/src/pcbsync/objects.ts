@@ -92,8 +92,8 @@ export function withoutObjectChange(
     const items = [...gone].flatMap((key) => (left.get(key)?.node as CstList | undefined) ?? []);
     commit((edit) => takeOff(edit, board, items));
   }
-  const names = new Set(now.netNames());
-  const isOther = String(old.netNames()) !== String(made.netNames()) || old.netNames().some((name) => !names.has(name));
+  // Nets may come back, or lose all that was on them: others could then not get their names back from the table.
+  const isOther = [now, made].some((board) => String(board.netNames()) !== String(old.netNames()));
   if (isOther) commit((edit) => addNets(edit, board, old, codes));
   for (const category of new Set(back.map(({ name }) => categoryOf(name)!))) {
     const items = back
