@@ -7,7 +7,7 @@ import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { readSupplies } from "@gavrovesk/hub/hub/restore/again";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
-import { demo, give, R9, text, withValue, working } from "./undoing.js";
+import { demo, FILLS, give, R9, text, withValue, working } from "./undoing.js";
 
 it("tells the errors of ERC and DRC that come back with a change", async () => {
   const scene = await demo("ecc83");
@@ -216,6 +216,49 @@ it("does a reply again of which another has done a part once more", async () => 
     [1, 0],
     [1, 0],
   ]);
+});
+
+it("does a reply again after another that had gone on with its net was undone, too, and never names its own Undo as in the way", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  const drawn = () => [text(scene, sch), text(scene, pcb).replace(FILLS, "")];
+  // The person's value, which the first reply's sync carries onto the board.
+  writeFileSync(join(scene.root, sch), withValue(text(scene, sch), "C1", "9uF"));
+  const one = await working(scene, "One");
+  await one.edit(null, R9, { op: "connect", net: "BLEED", pins: ["U1.7", "R9.1"] });
+  await one.draw({ op: "sync" }, { op: "place", ref: "R9", at: [155.5, 128] });
+  const first = { ...(await one.stop()), end: drawn() };
+  const two = await working(scene, "Two");
+  const C9: SheetOp = {
+    ...R9,
+    lib: "Device:C",
+    at: [76.2, 50.8],
+    ref: "C9",
+    footprint: "Capacitor_THT:C_Disc_D3.0mm_W1.6mm_P2.50mm",
+  };
+  await two.edit(null, C9, { op: "connect", net: "BLEED", pins: ["C9.1"] });
+  await two.draw({ op: "sync" });
+  const second = { ...(await two.stop()), end: drawn() };
+
+  const undo = async ({ to, after }: { to: string; after: string }) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true, withFaults: true });
+    if (!undone.ok) throw new Error("Not undone.");
+    return () => hub.restore(projectId, undone.before!, { after: undone.after! });
+  };
+  const [redoFirst, redoSecond] = [await undo(first), await undo(second)];
+  expect(text(scene, pcb)).not.toContain("BLEED");
+
+  const three = await working(scene, "Three");
+  await three.edit(null, { op: "connect", net: "TAP", pins: ["U1.7"] });
+  await three.draw({ op: "sync" });
+  const third = await three.stop();
+  await expect(redoFirst()).rejects.toThrow(refusal("(R1, U1 and 1 more by chat “Three”, TIME). Undo that first"));
+  await undo(third);
+  expect(await redoFirst()).toMatchObject({ ok: true });
+  expect(drawn()).toEqual(first.end);
+  expect(await redoSecond()).toMatchObject({ ok: true });
+  expect(drawn()).toEqual(second.end);
 });
 
 /** As the person does it in KiCad; answers the change. */

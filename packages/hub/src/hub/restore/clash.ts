@@ -30,6 +30,8 @@ export interface Own {
   /** The chat that made it; none for the person's, or an approved one. */
   by?: string | undefined;
   versions: readonly string[];
+  /** For a Redo, the version that its Undo made. */
+  undone?: string | undefined;
 }
 
 /**
@@ -106,7 +108,10 @@ async function obstaclesIn(
   const found: Obstacle[] = [];
   if (!kindOf(path)) return [{ ...NO_NAMES, items: ways.flatMap(({ items }) => items) }];
   for (const { now, version, items } of ways) {
-    const there = items.map((item) => item.holder ?? item);
+    const undone = own.undone === undefined ? null : await readLike(hub, projectId, own.undone, path, now);
+    const all = items.map((item) => item.holder ?? item);
+    // What is still as the Undo left it, nobody has changed since.
+    const there = undone === null ? all : await differingIn(kindOf(path)!, undone, now, all);
     found.push(...(await eachChanged(hub, projectId, path, { version, now, own }, there)));
   }
   return found.length > 0 ? found : [NO_NAMES];

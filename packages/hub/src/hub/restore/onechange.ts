@@ -142,7 +142,7 @@ export async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const made = { by: extent.by, versions: mine };
+    const made = { by: extent.by, versions: mine, undone: isRedo(asked) ? asked.after : undefined };
     const { text, undo, redo } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
