@@ -237,8 +237,10 @@ const cleaned = (board: BoardFile) =>
       edit.replaceList(child(item.node, "start")!, lengths("start", ...start));
       edit.replaceList(child(item.node, "end")!, lengths("end", ...end));
       const { net, layers, width } = item;
-      if (rest)
-        edit.insertAfter(item.node, segmentForm(board, net!, { layer: layers[0]!, from: end, to: rest, width }));
+      for (const [i, to] of (rest ?? []).entries()) {
+        const from = rest![i - 1] ?? end;
+        edit.insertAfter(item.node, segmentForm(board, net!, { layer: layers[0]!, from, to, width }));
+      }
     }
   });
 
@@ -269,13 +271,14 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
     });
     return [pad(-5, y), ...tracks];
   });
-  // A way that joins a track's middle by so short a piece that both its ends touch that.
-  const joining = ["80 50>80 58", "88 53>80.4 53", "80.4 53>80 53.4"].map((each, i) => {
+  // Ways that join a track's middle by so short a piece that both its ends touch that.
+  const ends = ["80 50>80 58", "88 53>80.4 53", "80.4 53>80 53.4", "88 56>80.4 56", "80.4 56>80 55.6"];
+  const joining = ends.map((each, i) => {
     const [from, to] = each.split(">");
     const uuid = `00000000-0000-4000-8000-00000000009${i}`;
     return `(segment (start ${from}) (end ${to}) (width 0.5) (layer "F.Cu") (net 7) (uuid "${uuid}"))`;
   });
-  const joined = ["80 50", "80 58", "88 53"].map(
+  const joined = ["80 50", "80 58", "88 53", "88 56"].map(
     (at, i) => `(footprint "L:P" (layer "F.Cu") (at ${at}) (property "Reference" "R${i + 1}")
       (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net 7 "N6")))`,
   );
@@ -295,7 +298,7 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
   const items = copperItems(board);
   const ours = connectivity(board).dangling.map(({ item }) => items[Number(item.slice("segment".length)) - 1]!.uuid);
   expect(said(board)).toEqual(ours.sort());
-  expect(ours).toHaveLength(6);
+  expect(ours).toHaveLength(7);
   const tidy = cleaned(board);
   expect(said(tidy)).toEqual([]);
   expect(missing(tidy)).toEqual(missing(board));

@@ -709,7 +709,7 @@ test("cleaning up parts a track whose middle a short one joins, both of whose en
     ...[track("A", "5 5.6", "5 20", { layer: "B.Cu" }), pad("U3", "A", "5 20", 1, THROUGH)],
   ];
   const plan = (more = "") => cleanupSet(board(pad("U1", "A", "0 0"), ...items(more)), ["A"]);
-  const parted = { item: { uuid: "0 0>9 9" }, start: [0, 0], end: [5, 5], rest: [9, 9] };
+  const parted = { item: { uuid: "0 0>9 9" }, start: [0, 0], end: [5, 5], rest: [[9, 9]] };
   expect(plan()).toMatchObject({ remove: [], extend: [parted], notes: [] });
   const note = expect.stringMatching(/^the track end at 5, 5 joins the middle of a track /);
   expect(plan("(locked yes)")).toEqual({ remove: [], extend: [], notes: [note] });

@@ -559,21 +559,23 @@ describe("Copper operations", () => {
     ]);
   });
 
-  it("part a track where the router's short one joins its middle, which KiCad would call loose", () => {
-    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "0 8"], ["C", "8 3"]));
-    const ways = [wire("C", [0, 0], [0, 8]), { ...wire("C", [8, 3], [0.2, 3], [0, 3.2]), routed: true }];
+  it("part a track wherever the router's short ones join its middle, which KiCad would call loose", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "0 8"], ["C", "8 6"], ["C", "8 3"]));
+    const joining = [wire("C", [8, 6], [0.2, 6], [0, 5.8]), wire("C", [8, 3], [0.2, 3], [0, 3.2])];
+    const ways = [wire("C", [0, 0], [0, 8]), ...joining.map((way) => ({ ...way, routed: true }))];
     for (const routed of [true, false])
       for (const cleanup of [{}, { routed: "parted" }, { routed: "overlong" }] as const) {
-        const drawn = [{ ...ways[0]!, routed }, ways[1]!];
+        const drawn = [{ ...ways[0]!, routed }, ...ways.slice(1)];
         const { board: before } = copperOps(pads, drawn, settings);
-        expect(connectivity(before).dangling).toHaveLength(1);
+        expect(connectivity(before).dangling).toHaveLength(2);
         const { board } = copperOps(before, [{ op: "cleanup", net: "C", ...cleanup }], settings);
         expect(connectivity(board).dangling).toEqual([]);
         const pieces = copperItems(board).map((item) => [item.points.join(" "), isRouted(item)]);
         expect(pieces).toEqual(
           expect.arrayContaining([
             ["0,0 0,3.2", routed],
-            ["0,3.2 0,8", routed],
+            ["0,3.2 0,5.8", routed],
+            ["0,5.8 0,8", routed],
           ]),
         );
       }

@@ -20,9 +20,9 @@ export interface CleanupPlan {
   remove: CopperItem[];
   /**
    * Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led
-   * nowhere. One that is parted goes on to `rest` as a segment of its own.
+   * nowhere. One that is parted goes on by the points of `rest`, with a segment of its own to each.
    */
-  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true; rest?: Point }[];
+  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true; rest?: Point[] }[];
   /** Lines for the agent. */
   notes: string[];
 }
@@ -603,9 +603,15 @@ function metBetween(net: Net, track: Copper, end: number): Joint | undefined {
  * would leave.
  */
 function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, done: Set<string>): boolean {
+  const [start, stop] = at;
+  const parted = plan.extend.find((each) => each.item === item && each.rest);
+  if (parted) {
+    const points = [parted.end, ...parted.rest!, joint].sort((a, b) => distance(start!, a) - distance(start!, b));
+    Object.assign(parted, { end: points[0], rest: points.slice(1) });
+    return true;
+  }
   if (done.has(id) || isLocked(glance(item.node)) || !isAlone(board, item)) return false;
-  const [start, rest] = at;
-  plan.extend.push({ item, start: start!, end: joint, rest: rest! });
+  plan.extend.push({ item, start: start!, end: joint, rest: [stop!] });
   done.add(id);
   return true;
 }

@@ -214,10 +214,8 @@ function merge(run: CopperRun, stretched: CleanupPlan["extend"], toRemove: reado
 type Stretched = CleanupPlan["extend"][number];
 
 /** What a segment that has other ends now is drawn as. */
-const segmentsOf = ({ item: { layers, width }, start, end, rest }: Stretched) =>
-  [[start, end] as const, ...(rest ? [[end, rest] as const] : [])].map(([from, to]) => {
-    return { layer: layers[0]!, from, to, width };
-  });
+const segmentsOf = ({ item: { layers, width }, start, end, rest = [] }: Stretched) =>
+  [end, ...rest].map((to, i, points) => ({ layer: layers[0]!, from: points[i - 1] ?? start, to, width }));
 
 /**
  * Draws what is left of parted segments. The router's segments are drawn anew as a whole: their uuids would no longer
