@@ -115,6 +115,17 @@ describe.concurrent("one edit", () => {
     expect(resistors(readFileSync(file, "utf8")), "of the parts that the footprints are for").toEqual(
       resistors(numbered),
     );
+
+    const pcb = join(again.root, again.design.pcb!);
+    const board = readFileSync(pcb, "utf8");
+    const own = board.match(/\n\t\(footprint .*?\n\t\)/gs)!.find((each) => each.includes('"Reference" "R1"'))!;
+    const copied = own.replace(/\(path .*/, "").replace(/\(uuid "./g, '(uuid "f');
+    writeFileSync(
+      pcb,
+      board.replace("\n\t(footprint ", () => `${copied}\n\t(footprint `),
+    );
+    writeFileSync(file, numbered.replaceAll('"R1"', '"R91"'));
+    expect(done(await again.edit(null, [place])).placed[0]!.refs, "of a copy on the board").not.toEqual(["R1"]);
   });
 
   it("works again once a full disk has room", async () => {

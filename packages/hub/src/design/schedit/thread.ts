@@ -126,13 +126,12 @@ async function leftOnBoard({ board, sheet, ops }: SheetJob, project: SchematicPr
   if (text === null) return []; // the edit tells that the board can't be read
   const symbols = [...project.sheets.values()].flatMap((each) => each.symbols());
   const refsOf = new Map(symbols.map((symbol) => [uuidOf(symbol), instanceRefs(symbol)]));
-  const left = new Set<string>();
-  let reference = "";
+  const left: string[] = [];
   for (const [, named, path] of text.matchAll(FOOTPRINTS)) {
-    if (named !== undefined) left.add((reference = named));
-    else if (refsOf.get(path!)?.every((use) => use.reference !== reference)) left.delete(reference);
+    if (named !== undefined) left.push(named);
+    else if (refsOf.get(path!)?.every(({ reference }) => reference !== left.at(-1))) left.pop();
   }
-  return [...left];
+  return left;
 }
 
 /** A footprint's reference, and after it the symbol that it is for. Reading a large board whole takes seconds. */
