@@ -178,10 +178,10 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
   expect(await hub.editSchematic(projectId, { threadId, ops: resistor("10M", 152.4, "GND") })).toMatchObject({
     ok: true,
   });
-  // Its number is left to the part that waits.
+  // R4 still has its footprint on the board, and R5 is left to the part that waits.
   expect(await hub.editSchematic(projectId, { threadId: other, ops: resistor("1K", 177.8, "GND") })).toMatchObject({
     ok: true,
-    placed: [{ refs: ["R5"] }],
+    placed: [{ refs: ["R6"] }],
   });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 
