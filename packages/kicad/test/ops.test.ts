@@ -112,6 +112,19 @@ describe("place", () => {
   });
 });
 
+test("what changes a part in every use of its sheet names it in each", () => {
+  const changes: SheetOp[] = [
+    { op: "set_fields", target: "R5", fields: { MPN: "M" } },
+    { op: "set_flags", target: "R1", dnp: true },
+    { op: "delete", target: "R5" },
+  ];
+  expect(run("child.kicad_sch", [[place({ ref: "R5" })], changes]).summary).toEqual([
+    "set MPN on R5 / R1",
+    "set dnp yes on R5 / R1",
+    "deleted R5 / R1",
+  ]);
+});
+
 test("what repeats a part's value on the sheet follows it", () => {
   const fields = { Val: "10k", Comment: "10k", Pins: "2", Note: "10k NTC", "Part Number": "RES_10K_1%" };
   const set = (value: Record<string, string>) => {

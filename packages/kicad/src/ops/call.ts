@@ -2,6 +2,7 @@
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
 import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { lastPart } from "@gavrovesk/protocol/text";
@@ -138,10 +139,12 @@ export function unitsEverywhere(call: Call, sym: CstList): Units[] {
     .filter(({ symbols }) => symbols.length > 0);
 }
 
-/** The end of a summary line that tells which other sheets an operation reached. */
-export function alsoOn(call: Call, units: readonly Units[]): string {
+/** A part as a summary names it, by its reference in every use of the sheet, and with the other sheets that it is on. */
+export function everyName(call: Call, target: string, units: readonly Units[]): string {
+  const refs = unique(units.flatMap(({ symbols, paths }) => symbols.flatMap((sym) => ownRefs(sym, paths))));
   const files = units.map(({ sheet }) => sheet.file).filter((file) => file !== call.sheet.file);
-  return files.length === 0 ? "" : ` (with its units on ${files.join(", ")})`;
+  const also = files.length === 0 ? "" : ` (with its units on ${files.join(", ")})`;
+  return (refs.length > 1 ? refs.join(" / ") : target) + also;
 }
 
 export function promise(call: Call, sym: CstList, expectation: EditExpectation, joined?: Joined): void {

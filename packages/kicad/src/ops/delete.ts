@@ -19,9 +19,9 @@ import {
 } from "../schematic.js";
 import { isPower } from "../swap/sheetindex.js";
 import {
-  alsoOn,
   type Call,
   commit,
+  everyName,
   lookUpSymbol,
   numberedName,
   promise,
@@ -166,5 +166,5 @@ function removePart(call: Call, target: string, sym: CstList): void {
     ...taken.flatMap(({ powers }) => powers),
   ].filter((what) => !what.startsWith("0 "));
   const along = hung.length > 0 ? `, and what hung on it alone: ${hung.join(", ")}` : "";
-  call.summary.push(`deleted ${target}${alsoOn(call, units)}${along}`);
+  call.summary.push(`deleted ${isWhole ? everyName(call, target, units) : target}${along}`);
 }

@@ -22,9 +22,9 @@ import { isPower } from "../swap/sheetindex.js";
 import { isNumbered, numberOf } from "../util.js";
 import { type ValueText, valueTexts } from "../valuetexts.js";
 import {
-  alsoOn,
   type Call,
   commit,
+  everyName,
   findSymbol,
   referenceField,
   sheetNow,
@@ -198,7 +198,7 @@ function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: C
     for (const sym of on.symbols) change(edit, sym, on);
     commit(call, edit, on.sheet.file);
   }
-  return `on ${target}${alsoOn(call, units)}`;
+  return `on ${everyName(call, target, units)}`;
 }
 
 export function setFields(call: Call, op: SetFieldsOp): void {
