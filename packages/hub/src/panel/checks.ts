@@ -62,7 +62,7 @@ function mouseBites(out: Findings, settings: PanelSettings): void {
     out.add(
       "F-tabs",
       "Full tabs won’t break",
-      "Full-width tabs leave nothing to break between mouse bites: use clear-edge or fixed tabs.",
+      "Full-width tabs leave nothing to break between mouse bites: use automatic or fixed tabs.",
     );
 }
 
@@ -120,7 +120,7 @@ function rails(out: Findings, { assembly, rails: { type, width }, fiducials, too
       out.add(
         "F-rail",
         "No rails for fiducials or holes",
-        "Without rails the fiducials and tooling holes land on the boards: set their counts to 0.",
+        "Without rails the fiducials and tooling holes land on the boards: have none of either.",
       );
     return;
   }
@@ -242,7 +242,7 @@ function onRail(
   const [across, along] = onRails(rails, offsets);
   const reach = across + radius;
   if (reach <= width + NOISE) return;
-  const swapped = `hoffset ${figure(offsets.voffset)}, voffset ${figure(offsets.hoffset)}`;
+  const swapped = `${mm(offsets.voffset)} across, ${mm(offsets.hoffset)} in`;
   const advice = along + radius <= width + NOISE ? ` Swap their offsets for these rails: ${swapped}.` : "";
   out.add(
     "F-rail",

@@ -392,7 +392,7 @@ function tellBent(out: Findings, rows: readonly BiteRow[]): void {
     out.add(
       BENT,
       `Tabs across corners · ${bent.length}`,
-      `A tab lies across a corner of a board’s edge and can’t be broken off along a line, at ${firstOf(bent, 8)}: clear-edge tabs keep to straight edges.`,
+      `A tab lies across a corner of a board’s edge and can’t be broken off along a line, at ${firstOf(bent, 8)}: automatic tabs keep to straight edges.`,
     );
 }
 

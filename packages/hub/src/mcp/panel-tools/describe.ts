@@ -66,7 +66,8 @@ function kikitWords({ state, version, kicad, where, install, error }: KikitStatu
 
 function settingsTable(settings: PanelSettings, board = "<board>"): string {
   const { assembly, layout, cuts, rails, tooling, fiducials, sourceTolerance } = settings;
-  const at = ({ hoffset, voffset }: typeof tooling | typeof fiducials) => `at ${n(hoffset)} / ${n(voffset)} mm`;
+  const at = ({ hoffset, voffset }: typeof tooling | typeof fiducials) =>
+    `${n(hoffset)} mm across, ${n(voffset)} mm in`;
   const grid = [
     `${layout.rows} rows × ${layout.cols} columns, ${n(layout.spacing)} mm apart`,
     layout.rotation !== 0 && `turned ${layout.rotation}°`,
