@@ -107,4 +107,4 @@ async function describeFootprint(id: string, libraries: DesignLibraries, index: 
 const untied = (footprint: string): string =>
   footprint.includes("(net_tie_pad_groups")
     ? ""
-    : "KiCad's DRC reports clearance errors between its copper and its own pads on every board, as it names no net tie; only the person can exclude them, in KiCad.";
+    : "KiCad's DRC reports clearance errors or shorts (KiCad 10) between its copper and its own pads on every board, as it names no net tie; only the person can exclude them, in KiCad.";
