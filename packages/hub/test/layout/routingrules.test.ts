@@ -464,6 +464,15 @@ describe("The rules on routed copper", () => {
     expect(saidBy(`LW-${number}`, routed(classes, items))).toEqual(expected);
   });
 
+  it("say what they could not judge of what they judged in part", () => {
+    const below = track("DN", "0 0", "8 0").replace("F.Cu", "B.Cu");
+    const why = { rule: "LW-613", why: "No plane next to B.Cu." };
+    const skipped = (...items: string[]) =>
+      routed([pair], [OUTLINE, PLANE, ...items]).skipped.find(({ rule }) => rule === "LW-613");
+    expect(skipped(below)).toEqual({ ...why, partly: false });
+    expect(skipped(below, track("DP", "0 0", "8 0"))).toEqual({ ...why, partly: true });
+  });
+
   it("count a net's vias by the budget of its step", () => {
     const board = boardOf(via("A", "1 1"), via("A", "2 2"), via("A", "3 3"));
     const told = (viaBudget: number | null) => {

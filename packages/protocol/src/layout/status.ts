@@ -109,11 +109,13 @@ export interface SkippedRule {
   why: string;
   /** Whether it did find something, which another phase counts. */
   counted?: true;
+  /** It did judge the rest of what it is about. */
+  partly?: boolean;
 }
 
 export interface PhaseResult {
   hits: RuleHit[];
-  /** The rules that could not look; they never count as passed. */
+  /** The rules that could not look, or not at all that they are about; they never count as passed. */
   skipped: SkippedRule[];
   /** What the check read, in short lines. */
   facts: PhaseFact[];

@@ -40,7 +40,7 @@ const isSlight = (found: number, figure: number): boolean => Math.abs(found - fi
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
-  skip(ids: string | readonly string[], why: string, more?: Pick<SkippedRule, "counted">): void;
+  skip(ids: string | readonly string[], why: string, more?: Pick<SkippedRule, "counted" | "partly">): void;
   fact(label: string, value: string, more?: Pick<PhaseFact, "line">): void;
 }
 
@@ -84,6 +84,8 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
     skip: (ids, why, more) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why, ...more }))),
     fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
+  const found = new Set(result.hits.map(({ rule }) => rule));
+  for (const skipped of result.skipped) if (found.has(skipped.rule)) skipped.partly = true;
   return result;
 }
 

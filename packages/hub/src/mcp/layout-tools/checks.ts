@@ -33,7 +33,7 @@ export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
   PHASES.flatMap((phase) => {
     const check = checks[phase];
     if (!check) return `- ${groupName(phase)}: not run.`;
-    const unknown = check.skipped.filter(({ counted }) => !counted).length;
+    const unknown = check.skipped.filter(({ counted, partly }) => !counted && !partly).length;
     const notRun = unknown > 0 ? `, ${unknown} not run` : "";
     const errors = standing(check, "error").slice(0, 4);
     return [
@@ -64,6 +64,8 @@ function checkLines(check: PhaseCheck, most: number): Line[] {
       hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, toAgent(hit), n(hit.waived)]),
     ),
     hits.length > most && `+${hits.length - most} more, none heavier than these`,
-    ...skipped.flatMap(({ rule, why, counted }) => (counted ? [] : `Not run: ${rule}: ${why}`)),
+    ...skipped.flatMap(({ rule, why, counted, partly }) =>
+      counted ? [] : `${partly ? "Run in part" : "Not run"}: ${rule}: ${why}`,
+    ),
   ];
 }

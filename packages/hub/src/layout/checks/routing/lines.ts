@@ -69,6 +69,8 @@ interface DrawnLine {
   routes: LineRoutes;
 }
 
+const PARTLY = { partly: true };
+
 type CutLine = ReturnType<typeof cutLine>;
 type Planes = (layer: string) => Plane | null;
 
@@ -78,7 +80,7 @@ export function impedances(out: Verdicts, routed: Routed) {
   if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
   const around = surroundings(board);
   if (!around.layers)
-    out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
+    out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.", PARTLY);
 
   const handled = new Set<string>();
   for (const net of controlled) {
@@ -100,7 +102,11 @@ export function impedances(out: Verdicts, routed: Routed) {
     if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { ...UNMEASURED, at: found.at, ...most });
     // The first track of a pair is written before there is a gap to measure.
     else if (partner?.segs.length === 0)
-      out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
+      out.skip(
+        "LW-602",
+        `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`,
+        PARTLY,
+      );
     // Alone it would have half the pair's impedance, and could never be written.
     else if (!cut)
       out.hit(
@@ -303,7 +309,11 @@ function tellImpedance(
     if (verdict) return fact(range, (isOff() || !z) && (verdict.why ?? SHORT_AND_RIGHT));
     if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
     if (!isOff()) return fact(range);
-    out.skip("LW-602", `${label}: ${range} measured; ${targetText(target!)}, but what is off is too short to judge.`);
+    out.skip(
+      "LW-602",
+      `${label}: ${range} measured; ${targetText(target!)}, but what is off is too short to judge.`,
+      PARTLY,
+    );
     return fact(range, "too short to judge");
   }
   const text = `${label}: ${range} measured; ${targetText(target!)}`;
@@ -363,6 +373,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
   const lands = landsOf(board, ...board.netNames());
   const without = new Set<string>();
   const found: Beside[] = [];
+  let isAnyOver = false;
   for (const { name, segs, pads } of nets.filter((net) => isFast(net) && !astray.has(net.name))) {
     const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
     const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
@@ -371,6 +382,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
       if (!layer) without.add(seg.layer);
       return layer && seg.length > 0 ? { seg, layer, plane: references(layer)! } : [];
     });
+    isAnyOver ||= over.length > 0;
     const place = firstAt(over, ({ seg, layer, plane }, point, before) => {
       if (!isFree(point)) return null;
       const isEdge = (reach: number) => isNearEdge(plane, lands, seg, point, margin, reach);
@@ -398,7 +410,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
       () => ({ severity: isClose ? "warning" : "info" }),
     );
   }
-  if (without.size > 0) out.skip("LW-613", `No plane next to ${[...without].join(", ")}.`);
+  if (without.size > 0) out.skip("LW-613", `No plane next to ${[...without].join(", ")}.`, { partly: isAnyOver });
 }
 
 interface Beside {
