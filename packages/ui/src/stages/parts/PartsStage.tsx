@@ -69,7 +69,9 @@ export function PartsStage(props: PartsStageProps) {
     title: each.value === "gaps" ? linesOf(each.title, notCounted) : each.title,
     count: lines.filter(each.passes).length,
   }));
-  const gaps = bom.answer && health.answer && filters.find(({ value }) => value === "gaps")!.count;
+  // The last answers still show while the next ones come, or where they fail.
+  const isCurrent = [bom, health].every(({ answer, loading, error }) => answer && !loading && error === null);
+  const gaps = isCurrent ? filters.find(({ value }) => value === "gaps")!.count : null;
   // The shell forgets the count when the schematic changes, also where it stays the same.
   useOnChange(`${props.version} ${gaps}`, () => gaps !== null && props.onGaps(gaps));
 
