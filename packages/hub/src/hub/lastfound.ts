@@ -71,7 +71,7 @@ export async function keepFound<What extends keyof LastFindings>(
   what: What,
   found: NonNullable<Found[What]>,
 ): Promise<void> {
-  // Without KiCad's checks a board passes for one that isn't routed yet. That is not told once KiCad is there.
+  // What was found without KiCad's checks is not told once KiCad is there.
   const kicad = await hub.kicad();
   if (!kicad?.version || isTooOld(kicad)) return;
   // A folder may hold a Brief and a plan, and no design yet.

@@ -610,6 +610,15 @@ describe("Edges", () => {
     expect(told(drawn("AE1", -15))).toEqual([expect.stringMatching(`^${solve}solve it before you lay out`)]);
     expect(told(drawn("AE1", -15), track("RF", "30 6", "30 9"))).toEqual([expect.stringMatching(`^${solve}em_result`)]);
     expect(told(drawn("U1", -15, "RF_Antenna:IFA"))).toHaveLength(1);
+    // Our own reading tells what is routed, where KiCad could not read the board.
+    const problems = [{ check: "drc" as const, text: "DRC failed." }];
+    const unread = (...items: string[]) =>
+      check("edges", {
+        board: boardOf(drawn("AE1", -15), track("RF", "30 6", "30 9"), ...items),
+        checks: { findings: [], problems },
+      }).fact("Antenna AE1");
+    expect(unread()).toContain("em_result");
+    expect(unread(part("R1", "30 20", ["RF", "0 0"]))).toContain("solve it before");
     expect(told(part("AE1", "30 6", ["RF", "0 0"]), track("RF", "30 6", "30 26"))).toHaveLength(1);
     // The pads of a chip's body, an electrode and a tag's coil
     expect(told(drawn("AE1", -2), drawn("E1", -15))).toEqual([]);

@@ -6,6 +6,7 @@ import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullTypes, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
@@ -75,10 +76,16 @@ export function tellOverlaps(
   );
 }
 
-/** Tells of a net whether it lacks a connection. All do while DRC can't tell. */
-export function openNets(facts: LayoutFacts): (net: string) => boolean {
+/** The missing connections by our own reading. */
+const missingIn = once((board: BoardFile) => connectivity(board).unrouted);
+
+/** Tells of a net whether it lacks a connection. While DRC can't tell, our own reading does. */
+function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolean {
   const drc = drcOf(facts);
-  if (typeof drc === "string") return () => true;
+  if (typeof drc === "string") {
+    const nets = new Set(missingIn(board).map(({ net }) => net));
+    return (net) => nets.has(net);
+  }
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = new Set(open.flatMap(({ items }) => items.map(itemNet)));
   return (net) => nets.has(unescapeNet(net));
@@ -91,12 +98,12 @@ export function openNets(facts: LayoutFacts): (net: string) => boolean {
 export function openParts(facts: LayoutFacts, board: BoardFile): (part: FootprintInfo, yard: Box) => boolean {
   const drc = drcOf(facts);
   if (typeof drc === "string") {
-    const refs = new Set(connectivity(board).unrouted.flatMap(({ a, b }) => [refOf(a), refOf(b)]));
+    const refs = new Set(missingIn(board).flatMap(({ a, b }) => [refOf(a), refOf(b)]));
     return ({ reference }) => refs.has(reference);
   }
   const open = drc.filter(({ source }) => source === "unconnected");
   if (fullTypes(open).length > 0) {
-    const isOpen = openNets(facts);
+    const isOpen = openNets(facts, board);
     return ({ pads }) => pads.some(({ net }) => net !== undefined && isOpen(net));
   }
   const ends = open.flatMap(({ items }) => items);
@@ -113,7 +120,7 @@ const FEW_OPEN = 0.05;
 
 export function isRouted(facts: LayoutFacts, board: BoardFile): boolean {
   const nets = [...padsByNet(board).keys()];
-  return copperItems(board).length > 0 && nets.filter(openNets(facts)).length <= FEW_OPEN * nets.length;
+  return copperItems(board).length > 0 && nets.filter(openNets(facts, board)).length <= FEW_OPEN * nets.length;
 }
 
 const notRun = ({ kicad, problems }: LayoutFacts, what: string) =>
