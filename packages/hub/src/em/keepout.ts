@@ -12,7 +12,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
-import { DETUNES, ENOUGH, keepoutIn, printedKeepout } from "../layout/slots/printed.js";
+import { DETUNES, drawnKeepout, ENOUGH, keepoutIn, printedKeepout, printedRoom } from "../layout/slots/printed.js";
 import { type PastGround, pastGround } from "./keepout/ground.js";
 import { nameOf } from "./view.js";
 
@@ -31,7 +31,12 @@ export const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e
 
 /** Null when no area is left beside the feed. */
 export function antennaKeepout(board: BoardFile, model: EmAntennaModel): KeepoutProposal | null {
-  const { corners, margin } = roundAntenna(board, model, DETUNES);
+  const part = "footprint" in model.antenna ? board.footprint(model.antenna.footprint) : null;
+  const printed = part && printedRoom(board, part);
+  const { corners, margin } =
+    printed?.fed.length === 1
+      ? { corners: boxCorners(drawnKeepout(board, printed)), margin: DETUNES }
+      : roundAntenna(board, model, DETUNES);
   const { x1, y1, x2, y2 } = boxOf(corners);
   if (!(x2 - x1 > SMALLEST && y2 - y1 > SMALLEST)) return null;
   const outline = corners.map(([x, y]): Point => [rounded(x, 3), rounded(y, 3)]);

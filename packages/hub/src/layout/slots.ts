@@ -8,7 +8,7 @@ export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/co
 export { acrossFeeds, feedLines } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
-export { keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
+export { drawnKeepout, keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
 export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";

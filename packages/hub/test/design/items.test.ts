@@ -211,16 +211,26 @@ it("writes the stackups that a fab publishes", async () => {
 it("draws the area round a printed antenna from its pads on, out to the board's edge and up to other parts", async () => {
   const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
   const yard = '(fp_rect (start -6 -5) (end 2 2) (layer "F.CrtYd"))';
-  const areaOf = async (ref: string, margin?: number) => {
-    const antenna = part(ref, "15 6", ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm} ${yard})`);
+  const areaOf = async (ref: string, margin?: number, x = 15) => {
+    const antenna = part(ref, `${x} 6`, ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm} ${yard})`);
     const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
-    const start = boardOf(outline, antenna, part("C1", "19 3", ["A", "0 0"]));
+    const start = boardOf(outline, antenna, part("C1", `${x + 4} 3`, ["A", "0 0"]));
     const around = { ref, ...(margin !== undefined && { margin }) };
     const ops = await itemOps(start, [{ op: "rule_area", layers: ["F.Cu"], around }], library);
     const [{ box, no } = { box: null, no: null }] = ruleAreas(editItems(start, ops, {}).board);
     return [box, no?.tracks, no?.pads];
   };
   expect(await areaOf("AE1")).toEqual([{ x1: 5, y1: 0, x2: 17.5, y2: 5.5 }, false, false]);
+  expect(await areaOf("AE1", undefined, 12), "and no finger of ground beside it").toEqual([
+    { x1: 0, y1: 0, x2: 14.5, y2: 5.5 },
+    false,
+    false,
+  ]);
+  expect(await areaOf("AE1", undefined, 54), "but where a part stands there").toEqual([
+    { x1: 44, y1: 0, x2: 56.5, y2: 5.5 },
+    false,
+    false,
+  ]);
   expect(await areaOf("AE1", 1)).toEqual([{ x1: 9, y1: 1, x2: 17, y2: 5.5 }, false, false]);
   expect(await areaOf("NT1"), "of any other part its courtyard").toEqual([
     { x1: 9, y1: 1, x2: 17, y2: 8 },

@@ -34,6 +34,7 @@ import {
   belongsOnBack,
   bestSpot,
   distributeMoves,
+  drawnKeepout,
   keepoutIn,
   keptOff,
   type Move,
@@ -272,7 +273,8 @@ function roundPrinted(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
   const part = around && board.footprint(around.ref);
   const printed = part && edgeKind(part, 0)?.kind === "antenna" && printedRoom(board, part, around.margin);
   if (!printed) return op;
-  const free = keepoutIn(board, printed.free, printed.room);
+  const free =
+    around.margin === undefined ? drawnKeepout(board, printed) : keepoutIn(board, printed.free, printed.room);
   return { ...area, rules: { tracks: "allowed", pads: "allowed", ...rules }, points: boxCorners(free) };
 }
 

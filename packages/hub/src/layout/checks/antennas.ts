@@ -14,7 +14,7 @@ import type { CopperAntenna } from "../../em/printed.js";
 import { antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
-import { clearPlaces, keepoutIn, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
+import { clearPlaces, drawnKeepout, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { planesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
@@ -159,10 +159,11 @@ function printedAntenna(
   out: Verdicts,
   facts: LayoutFacts,
   board: BoardFile,
-  { ref, room, free, fed }: Printed & { ref: string },
+  { ref, ...printed }: Printed & { ref: string },
   areas: readonly RuleArea[],
 ) {
-  const keepout = keepoutIn(board, free, room);
+  const { room, fed } = printed;
+  const keepout = drawnKeepout(board, printed);
   const within = grow(printedField(board, partsOf(board).get(ref)!)!, -RIM);
   const spots = [...clearPlaces(POINT, within, STEP, [])];
   const planes = planesOf(board, () => true);

@@ -5,7 +5,7 @@ import { crossedOut, SLACK } from "@gavrovesk/kicad/em";
 import { boardOutline, boxOf, courtyards, footprintChords } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, boxesMeet, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
-import { EDGE_SIDES, type EdgeSide, insetsOf, overlaps } from "../floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, overlaps, SIDES } from "../floorplan/boxes.js";
 import { padExtent } from "./taken.js";
 
 /**
@@ -82,8 +82,30 @@ export function printedKeepout(board: BoardFile, part: FootprintInfo, reach: num
   return printed?.fed.length === 1 ? keepoutIn(board, printed.free, printed.room) : null;
 }
 
+/**
+ * The rule area to draw round an antenna that draws copper. Where it would leave but a finger of ground between itself and the
+ * board's edge, it takes that too, unless a part there needs it.
+ */
+export function drawnKeepout(board: BoardFile, { free, room, fed }: Printed): Box {
+  let box = keepoutIn(board, free, room);
+  const outline = boardOutline(board).box;
+  if (!outline || fed.length !== 1) return box;
+  const pads = joinedPads(board);
+  for (const side of EDGE_SIDES) {
+    const gap = insetsOf(box, outline)[side];
+    if (fed.includes(side) || gap <= 0 || gap >= DETUNES) continue;
+    const wider = { ...box, [SIDES[side]]: outline[SIDES[side]] };
+    if (!pads.some((pad) => overlaps(pad, wider) && !overlaps(pad, box))) box = wider;
+  }
+  return box;
+}
+
 /** How much of the ground round other parts' pads stays theirs, in mm. */
 const AROUND_PADS = 1;
+
+/** A mounting hole needs no pour. */
+const joinedPads = (board: BoardFile): Box[] =>
+  board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net).map(padExtent));
 
 /**
  * What a rule area may take of the room that an antenna needs free: up to the board's edge, and to parts that stand there
@@ -92,9 +114,7 @@ const AROUND_PADS = 1;
 export function keepoutIn(board: BoardFile, free: Box, least: Box): Box {
   const outline = boardOutline(board).box;
   let box = outline && boxesMeet(outline, free) ? commonBox(outline, free) : free;
-  // A mounting hole needs no pour.
-  const joined = board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net));
-  for (const pad of joined.map(padExtent)) {
+  for (const pad of joinedPads(board)) {
     if (!overlaps(pad, box) || overlaps(pad, least)) continue;
     const cuts: Box[] = [];
     if (pad.x2 <= least.x1) cuts.push({ ...box, x1: Math.min(least.x1, pad.x2 + AROUND_PADS) });
