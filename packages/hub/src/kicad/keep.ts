@@ -15,24 +15,29 @@ export async function keepNewest(folder: string, count: number, ending: string):
   for (const { name } of files.slice(count)) await rm(join(folder, name), { force: true });
 }
 
-/** What an order's files, a 3D model, a plot and a check's result are called until they are whole. */
-const HALF_MADE = /^fab-run-|\.tmp\b/;
+/** What an order's files, a 3D model, a record and a plot are called until they are whole. A board may be called "a.tmp". */
+const HALF_MADE = /^fab-run-|\.[0-9a-f]+\.tmp$|\.tmp\.[0-9a-f]+\.pdf$/;
 
 /**
  * Removes what a killed hub left half made in its cache. Call it before this hub makes anything there: what is to go is
  * looked up at once.
  */
 export async function removeHalfMade(cache: string): Promise<void> {
-  const left = [".", ...namesIn(cache)].flatMap((folder) =>
-    namesIn(join(cache, folder)).flatMap((name) => (HALF_MADE.test(name) ? join(cache, folder, name) : [])),
-  );
-  await Promise.all(left.map((path) => rm(path, scratchRm()).catch(() => {})));
+  await Promise.all(halfMadeIn(cache).map((path) => rm(path, scratchRm()).catch(() => {})));
 }
 
-function namesIn(folder: string): string[] {
+function halfMadeIn(folder: string): string[] {
+  return entriesIn(folder).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (HALF_MADE.test(entry.name)) return path;
+    return entry.isDirectory() ? halfMadeIn(path) : [];
+  });
+}
+
+function entriesIn(folder: string) {
   try {
-    return readdirSync(folder);
+    return readdirSync(folder, { withFileTypes: true });
   } catch {
-    return []; // a file, or not there
+    return []; // not there
   }
 }

@@ -82,13 +82,23 @@ it("empties the Flatpak's folder of what was left there long ago, and of nothing
 it("empties a hub's cache of what one that was killed left half made there", async () => {
   const cache = join(top, "cache");
   const [whole, plot] = [join(cache, "glb/a-full.glb"), join(cache, "plots/b.pdf")];
-  for (const folder of [`${whole}.12.tmp`, join(cache, "fab-run-x1/board"), join(cache, "plots")])
+  const order = join(cache, "fab/amp/board.json");
+  for (const folder of [`${whole}.12.tmp`, join(cache, "fab-run-x1/board"), join(cache, "plots"), dirname(order)])
     mkdirSync(folder, { recursive: true });
-  for (const file of [whole, `${whole}.12.tmp/board.glb`, plot, `${plot}.tmp.a1b2c3d4.pdf`]) writeFileSync(file, "");
+  for (const file of [
+    whole,
+    `${whole}.12.tmp/board.glb`,
+    plot,
+    `${plot}.tmp.a1b2c3d4.pdf`,
+    order,
+    `${order}.a1b2c3d4.tmp`,
+  ])
+    writeFileSync(file, "");
   await removeHalfMade(cache);
-  expect(["", "glb", "plots"].map((folder) => readdirSync(join(cache, folder)))).toEqual([
-    ["glb", "plots"],
+  expect(["", "glb", "plots", "fab/amp"].map((folder) => readdirSync(join(cache, folder)))).toEqual([
+    ["fab", "glb", "plots"],
     ["a-full.glb"],
     ["b.pdf"],
+    ["board.json"],
   ]);
 });
