@@ -19,11 +19,11 @@ export async function keepNewest(folder: string, count: number, ending: string):
 const HALF_MADE = /^fab-run-|\.[0-9a-f]+\.tmp$|\.tmp\.[0-9a-f]+\.pdf$/;
 
 /**
- * Removes what a killed hub left half made in its cache. Call it before this hub makes anything there: what is to go is
- * looked up at once.
+ * Removes what a killed hub left half made in its cache, or in another folder of its own. Call it before this hub makes
+ * anything there: what is to go is looked up at once.
  */
-export async function removeHalfMade(cache: string): Promise<void> {
-  await Promise.all(halfMadeIn(cache).map((path) => rm(path, scratchRm()).catch(() => {})));
+export async function removeHalfMade(folder: string): Promise<void> {
+  await Promise.all(halfMadeIn(folder).map((path) => rm(path, scratchRm()).catch(() => {})));
 }
 
 function halfMadeIn(folder: string): string[] {
