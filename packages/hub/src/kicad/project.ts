@@ -12,10 +12,14 @@ import {
   withVariables,
 } from "@gavrovesk/kicad/hierarchy";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { isMissing, readFile, readOrNull } from "../files.js";
+import { isMissing, readFile, readOrNull, readTextOrNull } from "../files.js";
 
 /** The file with the board's own design rules, which a project need not have. */
 export const rulesFile = (pro: string): string => pro.replace(/\.kicad_pro$/, ".kicad_dru");
+
+/** The board's own design rules as they are written; empty without any. Only KiCad's DRC applies them. */
+export const customRules = async (root: string, pro: string): Promise<string> =>
+  (await readTextOrNull(join(root, rulesFile(pro))))?.trim() ?? "";
 
 /** A project file's JSON, "missing" when there is none, or "unreadable". */
 export type ProjectFile = Record<string, unknown> | "missing" | "unreadable";

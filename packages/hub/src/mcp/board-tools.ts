@@ -4,7 +4,9 @@
 import { pcbWords } from "@gavrovesk/protocol/progress";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { PCB_OPS } from "../design/pcbops/table.js";
+import { kindOf, PCB_OPS } from "../design/pcbops/table.js";
+import type { PcbOp } from "../design/pcbops/types.js";
+import { customRules } from "../kicad/project.js";
 import { fail, lines, text } from "./answers.js";
 import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
 import { PCB_EDIT } from "./board-tools/words.js";
@@ -25,6 +27,21 @@ const TELL_MS = 1000;
 /** Agents may say `rip_up` for `remove_copper`. */
 const named = (asked: z.output<typeof operation>) =>
   asked.op === "rip_up" ? { ...asked, op: "remove_copper" } : asked;
+
+/** Whether an operation judges distances, for which it has the net classes alone. */
+const goesByClasses = (asked: z.output<typeof operation>): boolean => {
+  const { op } = named(asked) as { op: PcbOp["op"] };
+  return kindOf(op) === "copper" || op === "route_step" || op === "replicate_copper";
+};
+
+async function customRulesNote(chat: ToolContext): Promise<string> {
+  const { hub, threadId } = chat;
+  const found = await hub.designOrNull(projectOf(chat).projectId);
+  const rules = found && (await customRules(await hub.workingRoot(threadId), found.design.pro));
+  return rules?.includes("(rule")
+    ? "The board has custom rules (board_get rules). Only KiCad’s DRC applies them: what is said of room and distances while copper is drawn or removed goes by the net classes."
+    : "";
+}
 
 const tools: readonly Registration[] = [
   tool(
@@ -48,7 +65,8 @@ const tools: readonly Registration[] = [
       const done = await chat.hub
         .editPcb(projectId, { threadId: chat.threadId, ops: ops.map(named), apply: true, tell })
         .finally(end);
-      if (!done.ok) return fail(done.error);
+      const own = ops.some(goesByClasses) ? await customRulesNote(chat) : "";
+      if (!done.ok) return fail(lines([done.error, own]));
       const { files, saved, did, facts, keep = [], summary, warnings } = done;
       const head = saved === undefined ? await editHead(chat, files) : `Saved v${saved}.`;
       return text(
@@ -56,6 +74,7 @@ const tools: readonly Registration[] = [
           files.length === 0 ? unchanged(chat, "Nothing to change.") : did ? `${head} ${did}` : head,
           ...(facts?.length ? [...facts, ...keep] : summary.map((line) => `- ${line}`)),
           capped(warnings.map((warning) => `Warning: ${warning}`).join("\n"), "board_get findings"),
+          own,
         ]),
       );
     },

@@ -30,7 +30,7 @@ async function open(demo: string) {
 }
 
 test("a net is routed at the width of its class's pattern, and no track crosses a text", async () => {
-  const { call, saved, board, told } = await open("pic_programmer");
+  const { call, saved, board, root, told } = await open("pic_programmer");
   const across = {
     op: "track",
     net: "GND",
@@ -58,6 +58,14 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
   );
   const drawn = copperItems(board()).filter(({ kind, uuid }) => kind === "segment" && !before.has(uuid));
   expect(new Set(drawn.map(({ width }) => width))).toEqual(new Set([0.8]));
+
+  writeFileSync(
+    join(root, "pic_programmer.kicad_dru"),
+    "(version 1)\n(rule near (constraint clearance (min 0.1mm)))\n",
+  );
+  expect(await call("pcb_edit", { ops: [across] })).toMatch(
+    /^✗ .*\nThe board has custom rules .* goes by the net classes\.$/s,
+  );
 });
 
 test("new parts, a mounting hole and a new edge leave no faults of their own", async () => {

@@ -1,20 +1,18 @@
 // Answers `board_get`: from the board itself, in its thread; from KiCad's checks; and from the hub's searches.
 
-import { join } from "node:path";
 import { sideLayer } from "@gavrovesk/kicad/board";
 import { centreOf } from "@gavrovesk/protocol/box";
 import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { messageOf, plural } from "@gavrovesk/protocol/text";
+import { labelled, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { readTextOrNull } from "../../files.js";
 import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
-import { readProject, rulesFile } from "../../kicad/project.js";
+import { customRules, readProject } from "../../kicad/project.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { whyWithParts } from "../../layout/routestep.js";
 import { type LayoutFacts, netSettings } from "../../layout/walk.js";
@@ -199,7 +197,7 @@ const RULES_SHOWN = 2000;
 async function rulesText(root: string, pro: string): Promise<string> {
   const project = await readProject(root, pro);
   if (project === "unreadable") throw new Error(`${pro} could not be read.`);
-  const custom = (await readTextOrNull(join(root, rulesFile(pro)))) ?? "";
+  const custom = await customRules(root, pro);
   const rules = (project as { board?: { design_settings?: { rules?: object } } }).board?.design_settings?.rules ?? {};
   const minimums = Object.entries(rules).filter(([key, value]) => key.startsWith("min_") && typeof value === "number");
   const length = (value: unknown) => (typeof value === "number" ? mm(value, 3) : "—");
@@ -221,7 +219,7 @@ async function rulesText(root: string, pro: string): Promise<string> {
             ...["clearance", "track_width", "via_diameter", "via_drill"].map((key) => length(each[key])),
           ]),
         ),
-    custom.trim() === "" ? "" : `Custom rules (.kicad_dru):\n${custom.trim().slice(0, RULES_SHOWN)}`,
+    labelled("Custom rules (.kicad_dru):\n", custom.slice(0, RULES_SHOWN)),
   ]);
 }
 
