@@ -78,7 +78,7 @@ interface Counted {
  * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With another
  * netlist it is out of date, until an Undo brings that back.
  */
-function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer } }: ProjectDesign) {
+function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer, error } }: ProjectDesign) {
   const netlist = useMemo(() => answer && hashText(JSON.stringify(answer)), [answer]);
   const [known, setKnown] = useState<ById<Counted>>({});
   const stored = useMemo(() => projectId && storedGaps(projectId), [projectId]);
@@ -90,8 +90,11 @@ function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer
   // Without the sheets' versions, which count from the start of the hub.
   const lasting = counted && JSON.stringify({ count: counted.count, netlist: counted.netlist });
   useOnChange(`${projectId} ${lasting}`, () => projectId && lasting && writeStored(gapsKey(projectId), lasting));
+  // With an error, the netlist is one from before the sheets changed.
+  const isStale = ({ sheets: of, netlist: from }: Counted) =>
+    (error !== null && of !== sheets) || (netlist !== null && from !== netlist);
   return {
-    gaps: counted ? { count: counted.count, stale: netlist !== null && counted.netlist !== netlist } : null,
+    gaps: counted ? { count: counted.count, stale: isStale(counted) } : null,
     setGaps: (count: number) => setCounted({ count, sheets, netlist }),
   };
 }

@@ -406,4 +406,9 @@ test("the rail goes on counting library gaps while other stages and projects are
   // A new page knows it, too, without the Parts stage.
   await page.reload();
   await gap.waitFor();
+  // Parts goes on showing what it last knew, which is no new count.
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await page.getByRole("tab", { name: "Library gaps 1" }).waitFor();
+  writeFileSync(sheet, "(kicad_sch (version 20250114) (nonsense))");
+  await page.getByRole("button", { name: "Parts 1 gap, stale", exact: true }).waitFor();
 });
