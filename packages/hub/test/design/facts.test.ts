@@ -10,6 +10,7 @@ import {
   wholeOpens,
 } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
+import { added } from "@gavrovesk/hub/design/swap/findings";
 import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
@@ -35,6 +36,16 @@ describe("What KiCad finds after an edit", () => {
     const fresh = finding("silk_overlap", ["d"]);
     expect(freshFindings([old], [turned, turned, excluded, fresh, fresh])).toEqual([fresh]);
     expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
+  });
+
+  it("is the same one where KiCad measures a length otherwise", () => {
+    const measured = (min: string, actual: string) =>
+      finding("length_out_of_range", ["Pad 1 [A] of U1"], {
+        description: `Track length out of range (rule 'DQ' min length ${min} mm; actual ${actual} mm)`,
+      });
+    const [before, after, other] = [measured("31", "28.2057"), measured("31", "28.1969"), measured("33", "28.1969")];
+    expect(freshFindings([before], [after, other])).toEqual([other]);
+    expect(added([before], [after, other], [])).toEqual([other]);
   });
 
   it("is neither new nor gone where a full list lacked it, unless its item was not there", () => {

@@ -22,8 +22,15 @@ export const REFUSING: ReadonlySet<string> = new Set([
 ]);
 
 /** What makes two findings the same one, however often KiCad reports it. */
-export const findingKey = ({ source, type, description, items }: Finding): string =>
-  [source, type, description, ...items.map((item) => item.uuid ?? item.description).sort()].join("|");
+export const findingKey = (finding: Finding): string =>
+  [
+    ...[finding.source, finding.type, lastingText(finding)],
+    ...finding.items.map((item) => item.uuid ?? item.description).sort(),
+  ].join("|");
+
+/** A finding's text without what KiCad (9.0.2) measures otherwise in each run: a net's length where its tracks meet. */
+export const lastingText = ({ type, description }: Finding): string =>
+  type === "length_out_of_range" ? description.replace(/; actual [^;)]*/, "") : description;
 
 /** What two runs of KiCad's checks tell of the change between them. */
 export interface Comparison {

@@ -2,11 +2,12 @@
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
-import { judgeUnseen, opened } from "../pcbedit/findings.js";
+import { judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
-export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
-  const told = description.replace(
+export function findingKey(finding: Finding, refs: readonly string[]): string {
+  const { source, type, items } = finding;
+  const told = lastingText(finding).replace(
     /\(nets (.+) and (.+)\)/,
     (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
   );
