@@ -198,6 +198,18 @@ describe("the profile", () => {
     expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
   });
 
+  it("says which inner layers have another weight than the order, which has one for all", () => {
+    const own = stackup("JLC06161H-3313");
+    const said = (inner: number[]) => {
+      const board = boardOf(own);
+      board.stackup!.copper.splice(1, 4, ...inner);
+      const { profile } = seedProfile({ board, panelAssembly: null }, GENERIC);
+      return profileFindings(profile, board).flatMap(({ short = "" }) => (short.startsWith("Inner") ? short : []));
+    };
+    expect(said([0.035, 0.035, 0.035, 0.035])).toEqual([]);
+    expect(said([0.018, 0.035, 0.035, 0.018])).toEqual(["Inner copper not all 0.5 oz: L3 1 oz, L4 1 oz"]);
+  });
+
   it("names no template for another thickness than the board's, and the nearest by what impedance goes by", () => {
     const thin = stackup("JLC04161H-3313");
     for (const [i, thickness] of [0.1, 0.84, 0.1].entries()) thin.gaps[i]!.thickness = thickness;

@@ -2,12 +2,12 @@
 
 import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { capitalize, plural } from "@gavrovesk/protocol/text";
+import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
-import { stackupTemplate, templatesOf } from "../stackups.js";
+import { ouncesOf, stackupTemplate, templatesOf } from "../stackups.js";
 
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
@@ -60,6 +60,7 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
     const text = `The board’s stackup differs from ${stackup}: ${match.differences.join("; ")}.`;
     yield ["warning", text, `Board’s stackup differs from ${stackup}`];
   }
+  yield* heavierInside(profile, board);
   if (board.stackup?.impedance && !impedance && layers >= 4) {
     yield [
       "info",
@@ -71,6 +72,15 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
     const text = `${firstOf(board.fingers)}: contacts on the board’s edge. Order gold fingers, and a bevel if the socket asks for one.`;
     yield ["warning", text + wears, `Gold fingers: ${fewOf(board.fingers)}`];
   }
+}
+
+/** An order has one weight for all inner layers. A board may have several, such as heavier planes. */
+function* heavierInside({ layers, innerOz }: FabProfile, { stackup }: BoardFab): Found {
+  const inner = stackup?.copper.slice(1, -1).map(ouncesOf) ?? [];
+  if (innerOz === null || inner.length !== layers - 2 || new Set(inner).size < 2) return;
+  const others = inner.flatMap((oz, i) => (oz === innerOz ? [] : `L${i + 2} ${oz} oz`));
+  const text = `The board’s inner copper is not all ${innerOz} oz: ${allOf(others)}. Send its stackup with the order.`;
+  yield ["warning", text, `Inner copper not all ${innerOz} oz: ${others.join(", ")}`];
 }
 
 function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: BoardFab, refs: readonly string[]): Found {

@@ -7,7 +7,7 @@ import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch }
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, inferFab, tierLabel } from "../registry.js";
-import { stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
+import { ouncesOf, stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
 import { offeredAssembly, offeredThickness } from "./patch.js";
 
 /** What a seed is read from. */
@@ -112,8 +112,7 @@ function stackupText(board: BoardFab | null, fab: Fab, layers: number, match: Te
 }
 
 function weightOf(thickness: number, where: "outer" | "inner"): Seed<number> {
-  const oz = thickness >= 0.06 ? 2 : thickness >= 0.025 ? 1 : 0.5;
-  return [oz, "board", `${Math.round(thickness * 1e4) / 10} µm ${where} copper on the board`];
+  return [ouncesOf(thickness), "board", `${Math.round(thickness * 1e4) / 10} µm ${where} copper on the board`];
 }
 
 function seedFinish(board: BoardFab | null, fab: Fab): Seed<Finish | null> {
