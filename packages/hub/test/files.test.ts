@@ -1,7 +1,16 @@
-import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { setImmediate as next } from "node:timers/promises";
-import { copyFile, readHashed, readTextOrNull } from "@gavrovesk/hub/files";
+import { copyFile, readFile, readHashed, readTextOrNull, unlessUnchanged } from "@gavrovesk/hub/files";
 import { expect, it } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
 
@@ -60,4 +69,34 @@ it("waits for a design file that is being saved", async () => {
   const since = performance.now();
   expect((await readHashed(file)).text).toBe(halves[0]);
   expect(performance.now() - since).toBeLessThan(1000);
+});
+
+it("reads a file again only when it may have changed", async () => {
+  const file = join(scratch("unchanged"), "a");
+  let reads = 0;
+  const read = unlessUnchanged(1, (path) => {
+    reads++;
+    return readFile(path, "utf8");
+  });
+  const look = async () => {
+    const before = reads;
+    return [await read(file), reads > before];
+  };
+  writeFileSync(file, "old");
+  await expect.poll(look).toEqual(["old", false]);
+
+  // as an archive puts it there, with its size and time
+  const { atime, mtime } = statSync(file);
+  writeFileSync(file, "new");
+  utimesSync(file, atime, mtime);
+  expect(await look()).toEqual(["new", true]);
+  await expect.poll(look).toEqual(["new", false]);
+
+  // the next write may give it this time again
+  const later = Date.now() / 1000 + 3600;
+  utimesSync(file, later, later);
+  for (let i = 0; i < 2; i++) expect(await look()).toEqual(["new", true]);
+
+  rmSync(file);
+  await expect(read(file)).rejects.toThrow("ENOENT");
 });

@@ -2,6 +2,7 @@
 
 import { createHash, type Hash } from "node:crypto";
 import { openFile } from "./plain.js";
+import { unlessUnchanged } from "./unchanged.js";
 
 export function sha256(data: string | Uint8Array): string {
   return createHash("sha256").update(data).digest("hex");
@@ -26,6 +27,12 @@ export async function hashFile(path: string): Promise<string> {
   await addFile(hash, path);
   return hash.digest("hex");
 }
+
+/** A library in a project can have thousands of footprints. */
+const HASHES_KEPT = 10_000;
+
+/** The same for what is made of a file: it is read only when it may have changed. What guards a write reads it. */
+export const knownHash = unlessUnchanged(HASHES_KEPT, hashFile);
 
 /** Adds a file's bytes to a hash, a piece at a time, since a board can be large. */
 export async function addFile(hash: Hash, file: string): Promise<void> {

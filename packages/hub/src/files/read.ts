@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
 import { readFile, readFileSync } from "./plain.js";
+import { unlessUnchanged } from "./unchanged.js";
 import { isSaved } from "./whole.js";
 
 /** What these read is mostly looked at on the hub's own thread. In bytes. */
@@ -34,6 +35,9 @@ export const readOrNull = (file: string): Promise<Buffer | null> =>
 
 export const readTextOrNull = (file: string): Promise<string | null> =>
   readFile(file, "utf8", limitOf(file)).catch(nullIfMissing);
+
+/** As `readTextOrNull`, for settings and library tables, which every look at a design asks for many times. */
+export const settingsText = unlessUnchanged(50, readTextOrNull);
 
 /** The same for a copy of a design file under another name. */
 export const readCopyOrNull = (file: string): Promise<string | null> => readFile(file, "utf8").catch(nullIfMissing);

@@ -9,7 +9,7 @@ import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { readFile, readOrNull } from "../files.js";
+import { readFile, readOrNull, stepAfter } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";
@@ -141,9 +141,6 @@ export async function netlistInPieces(file: string, sheets: ReadonlyMap<string, 
 /** A thread takes longer to start than a netlist of this size takes to read. */
 const LARGE = MB;
 
-/** How long another save may give a file the same time. FAT, as on a USB stick, counts in steps of two seconds. */
-const stepOf = (time: number): number => (time % 1000 === 0 ? 2_000 : 0) + 20;
-
 type InfoOf = (file: string) => Promise<Stats | null>;
 
 const statsIn =
@@ -155,7 +152,7 @@ const statsIn =
 async function stampOf(files: readonly string[], infoOf: InfoOf): Promise<{ text: string; sureFrom: number }> {
   const times = await Promise.all(files.map(infoOf));
   const stamps = times.map((info, i) => `${files[i]}:${info?.mtimeMs ?? 0}:${info?.size ?? 0}`);
-  const sureFrom = Math.max(...times.map((info) => (info ? info.mtimeMs + stepOf(info.mtimeMs) : 0)));
+  const sureFrom = Math.max(...times.map((info) => (info ? info.mtimeMs + stepAfter(info.mtimeMs) : 0)));
   return { text: stamps.join("|"), sureFrom };
 }
 

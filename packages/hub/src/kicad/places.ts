@@ -1,11 +1,10 @@
 // Where a board's parts lie, told without holding the board: read once for each state of its file.
 
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { firstAtom, properties } from "@gavrovesk/kicad/schematic";
-import { readFile } from "../files.js";
+import { readFile, statOrNull, unlessUnchanged } from "../files.js";
 import { offThread } from "../threads.js";
 
 export interface PartPlace {
@@ -20,25 +19,14 @@ export interface PartPlace {
 /** A thread takes longer to start than a board of this size takes to read. */
 const LARGE = 1 << 20;
 const BOARDS_KEPT = 20;
-const boards = new Map<string, { stamp: string; places: Promise<Map<string, PartPlace>> }>();
+
+const placesIn = unlessUnchanged(BOARDS_KEPT, async (file) => {
+  const size = (await statOrNull(file))?.size ?? 0;
+  return size > LARGE ? offThread(import.meta.url, readPlaces, [file]) : readPlaces(file);
+});
 
 /** Each part's place by its reference; fails when the board can't be read. */
-export async function placesOn(root: string, pcb: string): Promise<Map<string, PartPlace>> {
-  const file = join(root, pcb);
-  const { ino, size, mtimeMs, ctimeMs } = await stat(file);
-  const stamp = [ino, size, mtimeMs, ctimeMs].join(" ");
-  const known = boards.get(file);
-  if (known?.stamp === stamp) return known.places;
-  const places = size > LARGE ? offThread(import.meta.url, readPlaces, [file]) : readPlaces(file);
-  boards.delete(file);
-  boards.set(file, { stamp, places });
-  places.catch(() => boards.delete(file));
-  for (const oldest of boards.keys()) {
-    if (boards.size <= BOARDS_KEPT) break;
-    boards.delete(oldest);
-  }
-  return places;
-}
+export const placesOn = (root: string, pcb: string): Promise<Map<string, PartPlace>> => placesIn(join(root, pcb));
 
 /** Threads call it. */
 export async function readPlaces(file: string): Promise<Map<string, PartPlace>> {

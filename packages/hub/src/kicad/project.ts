@@ -12,7 +12,7 @@ import {
   withVariables,
 } from "@gavrovesk/kicad/hierarchy";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
-import { isMissing, readFile, readOrNull, readTextOrNull } from "../files.js";
+import { isMissing, readFile, readOrNull, readTextOrNull, unlessUnchanged } from "../files.js";
 
 /** The file with the board's own design rules, which a project need not have. */
 export const rulesFile = (pro: string): string => pro.replace(/\.kicad_pro$/, ".kicad_dru");
@@ -24,15 +24,21 @@ export const customRules = async (root: string, pro: string): Promise<string> =>
 /** A project file's JSON, "missing" when there is none, or "unreadable". */
 export type ProjectFile = Record<string, unknown> | "missing" | "unreadable";
 
+const PROJECTS_KEPT = 20;
+
+const projectJson = unlessUnchanged(PROJECTS_KEPT, async (file) =>
+  withoutComments((await readFile(file, "utf8")).replace(/^\uFEFF/, "")),
+);
+
 export async function readProject(root: string, pro: string): Promise<ProjectFile> {
-  let text: string;
+  let json: string;
   try {
-    text = await readFile(join(root, pro), "utf8");
+    json = await projectJson(join(root, pro));
   } catch (error) {
     return isMissing(error) ? "missing" : "unreadable";
   }
   try {
-    const project: unknown = JSON.parse(withoutComments(text.replace(/^\uFEFF/, "")));
+    const project: unknown = JSON.parse(json);
     return typeof project === "object" && project !== null ? (project as Record<string, unknown>) : "unreadable";
   } catch {
     return "unreadable";
@@ -77,8 +83,6 @@ const readerIn =
 
 interface Sheet extends DrawnSheet {
   form: SexprList;
-  /** The file that KiCad 10 loads, then the one that KiCad 9 loads if that is another. */
-  files: string[];
 }
 
 /** A schematic file as far as the hierarchy goes. Without further sheets only the root is parsed. */
@@ -143,16 +147,31 @@ export async function hierarchyFiles(
   sheets: Iterable<string>,
   pro: string,
   project?: ProjectFile,
-  readSheet = readerIn(root),
+  readSheet?: ReadSheet,
 ): Promise<Set<string>> {
-  const read = (file: string) => readSheet(file).catch(() => null);
-  const textOf = sheetReader({ root, pro, project, read });
+  const namesOn = async (file: string) =>
+    readSheet ? namesDrawn(await readSheet(file)) : knownNamesDrawn(join(root, file));
+  const locate = locator(root, pro, project);
   const files = new Set(sheets);
   // a set gives what is added to it while it is walked
   for (const file of files)
-    for (const sheet of (await textOf(file)).sheets) for (const drawn of sheet.files) files.add(drawn);
+    for (const names of await namesOn(file).catch(() => []))
+      for (const drawn of await locate(file, names)) files.add(drawn);
   return files;
 }
+
+/** More than a large design's sheets. */
+const SHEETS_KEPT = 1000;
+
+const knownNamesDrawn = unlessUnchanged(SHEETS_KEPT, async (file) => namesDrawn(await readOrNull(file)));
+
+/** What the sheet symbols of a file draw. */
+function namesDrawn(data: Buffer | null): SheetNames[] {
+  const form = data && mayHoldSheets(data) ? parseSexpr(data.toString("utf8")) : undefined;
+  return form ? children(form, "sheet").map((sheet) => namesOf(sheet, versionOf(form))) : [];
+}
+
+const versionOf = (form: SexprList): number => Number(atoms(child(form, "version"))[0]);
 
 /**
  * The sheets at the top of a project's schematic. KiCad 10 loads and saves all of them, but locks only the root sheet,
@@ -174,8 +193,6 @@ export async function topLevelSheets(root: string, pro: string, project: Project
 interface SheetReading {
   root: string;
   pro: string;
-  /** The project file, if it is read already. */
-  project?: ProjectFile | undefined;
   read: ReadSheet;
   /** The root sheet. */
   top?: string;
@@ -188,28 +205,36 @@ export async function projectSheets(root: string, pro: string, sch: string, read
 }
 
 /** Reads schematic files of a project for the sheets on them. */
-function sheetReader({ root, pro, project, read, top }: SheetReading): (file: string) => Promise<SheetText> {
+function sheetReader({ root, pro, read, top }: SheetReading): (file: string) => Promise<SheetText> {
+  const locate = locator(root, pro);
+  return async (file) => {
+    const data = await read(file);
+    const form = data && (file === top || mayHoldSheets(data)) ? parseSexpr(data.toString("utf8")) : undefined;
+    const sheets = (form ? children(form, "sheet") : []).map(async (sheet): Promise<Sheet> => {
+      const names = namesOf(sheet, versionOf(form!));
+      const [drawn = ""] = await locate(file, names);
+      return { uuid: atoms(child(sheet, "uuid"))[0] ?? "", name: names.name, file: drawn, form: sheet };
+    });
+    return { form, sheets: await Promise.all(sheets) };
+  };
+}
+
+/**
+ * Tells which files a sheet symbol on `file` draws: the one that KiCad 10 loads, then the one that KiCad 9 loads if that
+ * is another.
+ * @param project the project file, if it is read already
+ */
+function locator(root: string, pro: string, project?: ProjectFile) {
   let variables: Promise<Map<string, string>> | undefined;
   const expand = async (name: string) => {
     if (!name.includes("${")) return name;
     variables ??= Promise.resolve(project ?? readProject(root, pro)).then((found) => projectVars(found, pro));
     return withVariables(name, await variables);
   };
-  return async (file) => {
-    const data = await read(file);
-    const form = data && (file === top || mayHoldSheets(data)) ? parseSexpr(data.toString("utf8")) : undefined;
-    const located = (name: string) => {
-      const path = childFile(file, name);
-      return isAbsolute(path) ? relative(root, path).split(sep).join("/") : path;
-    };
-    const version = Number(atoms(form && child(form, "version"))[0]);
-    const sheets = (form ? children(form, "sheet") : []).map(async (sheet): Promise<Sheet> => {
-      const { name, file10, file9 } = namesOf(sheet, version);
-      const names = [await expand(file10), file9].filter((each) => each !== "");
-      const files = [...new Set(names.map(located))];
-      return { uuid: atoms(child(sheet, "uuid"))[0] ?? "", name, file: files[0] ?? "", files, form: sheet };
-    });
-    return { form, sheets: await Promise.all(sheets) };
+  return async (file: string, { file10, file9 }: SheetNames): Promise<string[]> => {
+    const names = [await expand(file10), file9].filter((each) => each !== "");
+    const paths = names.map((name) => childFile(file, name));
+    return [...new Set(paths.map((path) => (isAbsolute(path) ? relative(root, path).split(sep).join("/") : path)))];
   };
 }
 

@@ -1,13 +1,12 @@
 // Settings for one check of KiCad, whose global library tables hold only what the design names. KiCad 10 loads every
 // library of its tables before it checks anything: with the stock ones that is five times the work of the check itself.
 
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Env } from "../env.js";
-import { codeOf, copyFile, openFile, readTextOrNull } from "../files.js";
+import { codeOf, copyFile, openFile, settingsText, statOrNull, unlessUnchanged } from "../files.js";
 import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
 import { tableRows } from "../library/tables/rows.js";
-import { remember } from "../remember.js";
 import { offThread } from "../threads.js";
 import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
@@ -43,7 +42,7 @@ export async function trimmedTables(kicad: Kicad, files: readonly string[]): Pro
     const name = `${kind}-lib-table`;
     // KiCad itself takes its template when it first needs a table, but kicad-cli goes without
     let text: string | null = null;
-    for (const folder of from) text ??= await readTextOrNull(join(folder, name));
+    for (const folder of from) text ??= await settingsText(join(folder, name));
     if (!text) continue;
     const rows = await rowsOf(text, named[kind], kicad, variables);
     tables.set(name, rows ? `(${kind}_lib_table\n\t(version 7)\n${rows.join("")})\n` : text);
@@ -98,52 +97,51 @@ const LARGE = 4 << 20;
 /** The nicknames of libraries, and the files of 3D and SPICE models as they are written. */
 type Named = Record<"sym" | "fp" | "models" | "spice", Set<string>>;
 
-const KEPT = 20;
-/** By the paths, times and sizes of the files. */
-const known = new Map<string, Promise<Named>>();
+const KEPT = 1000;
+
+const namesOf = unlessUnchanged(KEPT, async (file) => {
+  const size = (await statOrNull(file))?.size ?? 0;
+  return size > LARGE ? offThread(import.meta.url, namesIn, [file]) : namesIn(file);
+});
+
+const none = (): Named => ({ sym: new Set(), fp: new Set(), models: new Set(), spice: new Set() });
 
 /** The libraries and models that sheets and boards (absolute paths) name. */
 export async function namedBy(files: readonly string[]): Promise<Named> {
-  const found = await Promise.all(
-    [...new Set(files)].map(async (file) => [file, await stat(file).catch(() => null)] as const),
-  );
-  const key = found.map(([file, info]) => [file, info?.ino, info?.mtimeMs, info?.size].join(" ")).join("\n");
-  const kept = known.get(key);
-  if (kept) return kept;
-  const bytes = found.reduce((sum, [, info]) => sum + (info?.size ?? 0), 0);
-  const named = bytes > LARGE ? offThread(import.meta.url, namesIn, [files]) : namesIn(files);
-  remember(known, key, named, KEPT);
-  named.catch(() => known.delete(key));
-  return named;
+  const all = none();
+  // one after the other, since all sheets of a large design at once would hold the hub's loop
+  for (const file of new Set(files)) {
+    const named = await namesOf(file);
+    for (const kind of ["sym", "fp", "models", "spice"] as const) for (const name of named[kind]) all[kind].add(name);
+  }
+  return all;
 }
 
 /**
- * The nicknames in the files' symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a board
+ * The nicknames in a file's symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a board
  * can have 70 MB. Threads call it.
  */
-export async function namesIn(files: readonly string[]): Promise<Named> {
-  const named = { sym: new Set<string>(), fp: new Set<string>(), models: new Set<string>(), spice: new Set<string>() };
-  for (const file of new Set(files)) {
-    let text = "";
-    try {
-      const { handle } = await openFile(file);
-      for await (const piece of handle.createReadStream({ encoding: "utf8", highWaterMark: 1 << 18 })) {
-        text = text.slice(-OVERLAP) + piece;
-        for (const [, kind, quoted, bare = ""] of text.matchAll(NAME)) {
-          const name = quoted?.replace(/\\(.)/g, "$1") ?? bare;
-          const models = kind === "model" ? named.models : kind!.includes("Sim.Library") ? named.spice : null;
-          if (models) {
-            models.add(name);
-            continue;
-          }
-          const [nickname = ""] = name.split(":");
-          named[kind === "lib_id" ? "sym" : "fp"].add(nickname.includes("${") ? ANY : nickname);
+export async function namesIn(file: string): Promise<Named> {
+  const named = none();
+  let text = "";
+  try {
+    const { handle } = await openFile(file);
+    for await (const piece of handle.createReadStream({ encoding: "utf8", highWaterMark: 1 << 18 })) {
+      text = text.slice(-OVERLAP) + piece;
+      for (const [, kind, quoted, bare = ""] of text.matchAll(NAME)) {
+        const name = quoted?.replace(/\\(.)/g, "$1") ?? bare;
+        const models = kind === "model" ? named.models : kind!.includes("Sim.Library") ? named.spice : null;
+        if (models) {
+          models.add(name);
+          continue;
         }
+        const [nickname = ""] = name.split(":");
+        named[kind === "lib_id" ? "sym" : "fp"].add(nickname.includes("${") ? ANY : nickname);
       }
-    } catch (error) {
-      // KiCad tells of a missing sheet
-      if (codeOf(error) !== "ENOENT") throw error;
     }
+  } catch (error) {
+    // KiCad tells of a missing sheet
+    if (codeOf(error) !== "ENOENT") throw error;
   }
   return named;
 }

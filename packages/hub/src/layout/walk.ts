@@ -2,7 +2,6 @@
 // kept until a file changes, so that KiCad is not asked twice about the same files. Nothing that can't be read fails a
 // gathering; its field is null and a sentence in `problems` tells why.
 
-import { createHash } from "node:crypto";
 import { dirname, join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
@@ -10,7 +9,7 @@ import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { Fab } from "../fab/registry.js";
-import { addFile, readFile, sha256 } from "../files.js";
+import { knownHash, readFile, sha256 } from "../files.js";
 import { librariesSha, runChecks } from "../kicad/checks.js";
 import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
@@ -286,10 +285,8 @@ async function inputsOf(root: string, design: Design, home: string, kicad: Kicad
   if (pcb !== null) files.add(pcb);
   if (sch !== null) for (const sheet of await allSchematics(root, design).catch(() => [sch])) files.add(sheet);
   const hashes = [...files].sort(plainOrder).map(async (file) => {
-    const hash = createHash("sha256");
-    // a file that can't be read counts as an empty one
-    await addFile(hash, join(file === FAB_PATH ? home : root, file)).catch(() => {});
-    return `${file}:${hash.digest("hex")}`;
+    const hash = await knownHash(join(file === FAB_PATH ? home : root, file)).catch(() => "");
+    return `${file}:${hash}`;
   });
   const libraries = kicad && librariesSha(root, design, kicad);
   return (await Promise.all([...hashes, libraries])).join("|");

@@ -1,23 +1,19 @@
 // What runs in a `BoardThread`: it keeps the board that it read last.
 
-import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { readFile } from "../files.js";
+import { readFile, stampOf } from "../files.js";
 import type { BoardPlace, BoardQuestion } from "./boardthread.js";
 
 interface Read {
   path: string;
-  /** Changes whenever the file is written or replaced; null when that was too recent to tell the next write by it. */
+  /** As it was just before the file was read. */
   stamp: string | null;
   data: Buffer;
   board: BoardFile;
 }
 
 let last: Read | null = null;
-
-/** File systems count time in steps: two writes within one leave the same time. */
-const STEP_MS = 2000;
 
 export const LAST_BOARD = import.meta.url;
 
@@ -30,8 +26,7 @@ export async function askBoard(place: BoardPlace, module: string, name: string, 
 async function read({ root, file }: BoardPlace): Promise<BoardFile> {
   const path = join(root, file);
   try {
-    const { ino, size, mtimeNs, ctimeNs, ctimeMs } = await stat(path, { bigint: true });
-    const stamp = Date.now() - Number(ctimeMs) > STEP_MS ? [ino, size, mtimeNs, ctimeNs].join(" ") : null;
+    const stamp = await stampOf(path);
     if (last?.path === path && last.stamp === stamp && stamp !== null) return last.board;
     const data = await readFile(path);
     if (last?.path === path && last.data.equals(data)) last.stamp = stamp;

@@ -4,7 +4,7 @@
 import { basename, join } from "node:path";
 import type { Availability } from "@gavrovesk/protocol/brief/status";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
-import { statOrNull } from "../../files.js";
+import { stampOf } from "../../files.js";
 import type { MadeFiles } from "../../hub/types.js";
 import { type LibTableEntry, readLibTables } from "../../library/tables.js";
 import { KeptThread } from "../../threads.js";
@@ -115,12 +115,12 @@ async function shapeIn<Shape>(
   name: string,
   read: (file: string, name: string, env: CandidateCheckEnv) => Promise<Shape | null>,
 ): Promise<Shape | null> {
-  const found = await oncePerRead(env, `file ${file}`, () => statOrNull(file).catch(() => null));
-  if (!found) return null;
-  const key = [file, name, found.size, found.mtimeMs, found.ctimeMs].join("\0");
+  const stamp = await oncePerRead(env, `file ${file}`, () => stampOf(file).catch(() => undefined));
+  if (stamp === undefined) return null;
+  const key = [file, name, stamp].join("\0");
   if (shapes.has(key)) return shapes.get(key) as Shape | null;
   const shape = await read(file, name, env).catch(() => undefined);
   if (shapes.size >= MOST_SHAPES) shapes.clear();
-  if (shape !== undefined) shapes.set(key, shape);
+  if (shape !== undefined && stamp !== null) shapes.set(key, shape);
   return shape ?? null;
 }

@@ -5,7 +5,7 @@ import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { addFile } from "../../files.js";
+import { knownHash, sha256 } from "../../files.js";
 import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
 import { relativeIn } from "../../paths.js";
 import { drawingSheet } from "../drawingsheet.js";
@@ -97,11 +97,14 @@ async function addSpiceModels(hash: Hash, folder: string, kicad: Kicad, sheets: 
   for (const model of spice) await addNamed(hash, model, resolve(folder, expandVars(model, variables) ?? ""));
 }
 
+const EMPTY = sha256("");
+
+/** A file that can't be read weighs the same as an empty one. */
+const weighed = async (name: string, file: string): Promise<string> =>
+  `${name}\0${await knownHash(file).catch(() => EMPTY)}\0`;
+
 async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
-  hash.update(`${name}\0`);
-  // a file that can't be read weighs the same as an empty one
-  await addFile(hash, file).catch(() => {});
-  hash.update("\0");
+  hash.update(await weighed(name, file));
 }
 
 /** So many of a library's files are read at once. */
@@ -132,11 +135,7 @@ async function addLibraries(
     const names = isStock(path) ? [""] : (await readdir(path).catch(() => [""])).sort(plainOrder);
     const look = async (name: string) => {
       const file = join(path, name);
-      if (relativeIn(root, path) !== null) {
-        const own = createHash("sha256");
-        await addNamed(own, name, file);
-        return own.digest("hex");
-      }
+      if (relativeIn(root, path) !== null) return weighed(name, file);
       const found = await stat(file).catch(() => null);
       return `${name}\0${found?.size}\0${found?.mtimeMs}\0`;
     };

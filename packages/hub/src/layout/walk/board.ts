@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { readFile } from "../../files.js";
+import { knownHash, readFile } from "../../files.js";
 import { offThread } from "../../threads.js";
 import { shaOf, shared, textOf } from "./bytes.js";
 import { boardMajor } from "./project.js";
@@ -33,9 +33,9 @@ export class BoardText {
 
   /** Reads a board file (relative to `root`); answers `known` while that still holds the same bytes. */
   static async read(root: string, file: string, known?: BoardText): Promise<BoardText> {
+    if (known?.file === file && known.sha === (await knownHash(join(root, file)))) return known;
     const data = await readFile(join(root, file));
-    const sha = await shaOf(data);
-    return known?.sha === sha && known.file === file ? known : new BoardText(file, await shared(data), sha);
+    return new BoardText(file, await shared(data), await shaOf(data));
   }
 
   /** Fails with the reader's sentence. */

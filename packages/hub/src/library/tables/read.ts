@@ -3,7 +3,7 @@
 
 import { stat } from "node:fs/promises";
 import { basename, join, normalize } from "node:path";
-import { readFile, readTextOrNull } from "../../files.js";
+import { settingsText } from "../../files.js";
 import { isFlatpak } from "../../kicad/register/places.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { personalSettings } from "../../kicad/settings.js";
@@ -41,11 +41,11 @@ export async function kicadVariables(kicad: Kicad | null, folder?: string | null
     const settings = await personalSettings(kicad);
     if (settings)
       try {
-        const common = JSON.parse(await readFile(join(settings, "kicad_common.json"), "utf8"));
+        const common = JSON.parse((await settingsText(join(settings, "kicad_common.json"))) ?? "{}");
         for (const [name, value] of Object.entries(common.environment?.vars ?? {}))
           if (typeof value === "string") variables.set(name, value);
       } catch {
-        // the person's KiCad has no such file yet
+        // KiCad can't read it either, and goes without
       }
   }
   for (const [name, value] of Object.entries(process.env))
@@ -116,7 +116,7 @@ export async function readLibTables(
 export async function readTable(file: string, kicad: Kicad | null): Promise<string | null> {
   const own = kicad?.stock && isFlatpak(kicad.id) ? kicad.stock.tables : [];
   for (const place of [file, ...own.map((folder) => join(folder, basename(file)))]) {
-    const text = await readTextOrNull(place);
+    const text = await settingsText(place);
     if (text !== null) return text;
   }
   return null;
