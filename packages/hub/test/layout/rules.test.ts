@@ -708,6 +708,7 @@ describe("The review", () => {
       ...["D[0]", ..."ABCDEF"].map((net) =>
         finding("unconnected", "unconnected_items", [`Pad 1 [${net}] of U1`, `Track [${net}]`]),
       ),
+      finding("parity", "field", [], { description: "Field 'MPN' differs (PCB: '~', Schematic: '')" }),
     ];
     const board = boardOf(
       part("U1", "0 0", ["VCC", "0 0"], ["VIN", "2 0"]),

@@ -99,8 +99,6 @@ const isSameFootprint = (a: string | undefined, b: string) => a !== undefined &&
 
 const footprintName = (id: string) => id.slice(id.indexOf(":") + 1);
 
-/** Older KiCads wrote an empty field as "~". */
-const BLANK = /differs \(PCB: '~?', Schematic: '~?'\)/;
 const MISMATCH = /^(.+) doesn't match footprint given by symbol \((.+)\)/;
 const REMARK = /\bfield '(?:Description|Datasheet)'/i;
 
@@ -110,8 +108,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     return out.skip("LW-003", "No board yet: open the PCB Editor in KiCad’s project window, which creates it.");
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
-  const found = compared.filter(({ description }) => !BLANK.test(description));
-  const named = found.map((finding, i) => {
+  const named = compared.map((finding, i) => {
     const part = findingRef(finding);
     const name = findingPad(finding) ?? part ?? `${finding.type} ${i + 1}`;
     const slight = slightOf(facts.board, finding);
@@ -132,7 +129,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
       },
       (left) => ({ severity: left[0]!.severity, repeats: left.map(({ finding }) => finding) }),
     );
-  out.fact("Parity", found.length > 0 ? plural(found.length, "item") : "in step");
+  out.fact("Parity", compared.length > 0 ? plural(compared.length, "item") : "in step");
 }
 
 const partOf = (board: BoardFile | null, finding: Finding) =>

@@ -38,11 +38,15 @@ export function drcOf(facts: LayoutFacts, what = "DRC"): Findings {
   return problemTexts(drcProblems(checks)) || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
 }
 
+/** Older KiCads wrote an empty field as "~". */
+const BLANK = /differs \(PCB: '~?', Schematic: '~?'\)/;
+
 /** Without a schematic DRC compares nothing, and reports no difference. */
 export function parityOf(facts: LayoutFacts, what = "DRC"): Findings {
   const drc = drcOf(facts, what);
   if (typeof drc === "string") return drc;
-  return facts.design.sch === null ? "No schematic." : drc.filter(({ source }) => source === "parity");
+  if (facts.design.sch === null) return "No schematic.";
+  return drc.filter(({ source, description }) => source === "parity" && !BLANK.test(description));
 }
 
 /** None from a DRC that did not run: for rules that do not rest on it. */

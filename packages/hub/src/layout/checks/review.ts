@@ -105,7 +105,8 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
 
   const parity = parityOf(facts);
   if (typeof parity === "string") out.skip("LW-703", parity);
-  else if (parity.length > 0) out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`);
+  else if (parity.length > 0)
+    out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`, { counted: true });
   const compared = typeof parity !== "string" && `${parity.length} parity`;
   out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
 }
