@@ -34,11 +34,14 @@ const goesByClasses = (asked: z.output<typeof operation>): boolean => {
   return kindOf(op) === "copper" || op === "route_step" || op === "replicate_copper";
 };
 
+/** One that is not commented out. */
+const RULE = /^[^#\n]*\(\s*rule\b/m;
+
 async function customRulesNote(chat: ToolContext): Promise<string> {
   const { hub, threadId } = chat;
   const found = await hub.designOrNull(projectOf(chat).projectId);
   const rules = found && (await customRules(await hub.workingRoot(threadId), found.design.pro));
-  return rules?.includes("(rule")
+  return rules && RULE.test(rules)
     ? "The board has custom rules (board_get rules). Only KiCad’s DRC applies them: what is said of room and distances while copper is drawn or removed goes by the net classes."
     : "";
 }
