@@ -39,13 +39,17 @@ describe("What KiCad finds after an edit", () => {
   });
 
   it("is the same one where KiCad measures a length otherwise", () => {
-    const measured = (min: string, actual: string) =>
+    const measured = (min: number, actual: number) => [
       finding("length_out_of_range", ["Pad 1 [A] of U1"], {
         description: `Track length out of range (rule 'DQ' min length ${min} mm; actual ${actual} mm)`,
-      });
-    const [before, after, other] = [measured("31", "28.2057"), measured("31", "28.1969"), measured("33", "28.1969")];
-    expect(freshFindings([before], [after, other])).toEqual([other]);
-    expect(added([before], [after, other], [])).toEqual([other]);
+      }),
+      finding("skew_out_of_range", ["Pad 1 [A] of U1"], {
+        description: `Skew between tracks out of range (rule 'DQ' min skew ${min} mm; actual ${30 - actual} mm; target net length 30 mm (from B); actual ${actual} mm)`,
+      }),
+    ];
+    const [before, after, other] = [measured(31, 28.2057), measured(31, 28.1969), measured(33, 28.1969)];
+    expect(freshFindings(before, [...after, ...other])).toEqual(other);
+    expect(added(before, [...after, ...other], [])).toEqual(other);
   });
 
   it("is neither new nor gone where a full list lacked it, unless its item was not there", () => {

@@ -30,7 +30,7 @@ export const findingKey = (finding: Finding): string =>
 
 /** A finding's text without what KiCad (9.0.2) measures otherwise in each run: a net's length where its tracks meet. */
 export const lastingText = ({ type, description }: Finding): string =>
-  type === "length_out_of_range" ? description.replace(/; actual [^;)]*/, "") : description;
+  /^(?:length|skew)_out_of_range$/.test(type) ? description.replace(/; actual .*/, "") : description;
 
 /** What two runs of KiCad's checks tell of the change between them. */
 export interface Comparison {
