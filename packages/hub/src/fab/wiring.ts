@@ -22,8 +22,8 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
         const service = await hub.layout();
         const { layout, invalid } = await service.peek(projectId);
         if (invalid) return null;
-        const beside = await service.groundBeside(projectId, layout);
-        return layout.classes.map((row) => ({ ...row, beside: beside?.get(row.id) ?? null }));
+        const lines = await service.plannedLines(projectId, layout);
+        return layout.classes.map((row) => ({ ...row, ...lines?.get(row.id) }));
       },
       kicads: hub.kicads,
       panels: await hub.panels(),

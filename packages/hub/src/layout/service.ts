@@ -11,6 +11,7 @@ import type { StepMove } from "../design/types.js";
 import { OpError, refuse } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
+import type { PlannedLine } from "./checks/layers.js";
 import type { FootprintPlace } from "./edges.js";
 import { widthForKind } from "./ipc.js";
 import { putItem, sameContent, waiversIn } from "./model/items.js";
@@ -25,7 +26,7 @@ export interface LayoutServiceHost extends DocumentStoreHost {
   survey(
     projectId: string,
     root?: string,
-  ): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "groundBeside" | "overlays">>;
+  ): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "plannedLines" | "overlays">>;
   /** Where a chat's staged changes leave the parts; null when it has none. */
   stagedPlaces(threadId: string): Promise<ReadonlyMap<string, FootprintPlace> | null>;
 }
@@ -65,12 +66,12 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     return applyWaivers(await survey.check(phase, layout, SOLVES_MS.alone), layout);
   }
 
-  /** The gap to the ground that is poured beside each class's controlled lines; null where the design can't be read. */
-  async groundBeside(projectId: string, layout: LayoutRecord): Promise<ReadonlyMap<string, number> | null> {
+  /** By class; null where the design can't be read. */
+  async plannedLines(projectId: string, layout: LayoutRecord): Promise<ReadonlyMap<string, PlannedLine> | null> {
     if (!layout.classes.some(({ target }) => target)) return new Map();
     const survey = await ifKnown(() => this.#host.survey(projectId));
-    const gaps = await ifKnown(() => survey?.groundBeside(layout));
-    return gaps ? new Map(gaps) : null;
+    const lines = await ifKnown(() => survey?.plannedLines(layout));
+    return lines ? new Map(lines) : null;
   }
 
   /** What can't be told of the design is left out. */

@@ -13,6 +13,7 @@ import type {
 import type { PanelSettings, PanelStatus, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignFindings } from "../../hub/findings.js";
+import type { PlannedLine } from "../../layout/checks/layers.js";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
 
@@ -34,10 +35,8 @@ export interface MeasuredPanel {
 }
 
 export interface ControlledClass
-  extends Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "pairs" | "layers"> {
-  /** The gap to the ground poured beside its lines, in mm: without that, the same width has another impedance. */
-  beside?: number | null;
-}
+  extends Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "pairs" | "layers">,
+    Partial<PlannedLine> {}
 
 export interface NotesInput {
   target: OrderTarget;

@@ -182,11 +182,12 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
   });
 }
 
-function drawnAs({ target, width, pair, layers, beside }: ControlledClass): string {
+function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass): string {
   const single = width !== null && `${width} mm wide`;
   const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
   const ground = size && typeof beside === "number" && `with ground ${round4(beside)} mm beside it`;
-  return joined([size, layers && `on ${layers.join(", ")}`, ground], " ");
+  const off = size && typeof missed === "number" && `(that comes to ${missed.toFixed(1)} Ω)`;
+  return joined([size, layers && `on ${layers.join(", ")}`, ground, off], " ");
 }
 
 function orderNumber(form: Form, { markers }: NotesInput): void {

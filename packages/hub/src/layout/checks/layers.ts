@@ -102,20 +102,36 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
   };
 }
 
-/** How far from a class's lines ground is poured beside them, in mm; only for classes with an impedance to hold. */
-export function groundBeside(
+/** What a controlled class's lines come to as they are planned. */
+export interface PlannedLine {
+  /** How far from them ground is poured beside them, in mm; null without any. */
+  beside: number | null;
+  /** Their impedance where it misses the target. */
+  missed: number | null;
+}
+
+export function plannedLines(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
-): [id: string, gap: number][] {
+): [id: string, line: PlannedLine][] {
   const { board } = facts;
   const rows = rowsOf(layout, proposal);
   const controlled = rows.filter(({ target }) => target);
   if (!board || controlled.length === 0) return [];
   const layers = layersOf(facts, board, layout, rows);
-  return controlled.flatMap((row) => {
+  const stack = tlineStack(board);
+  return controlled.map((row) => {
     const layer = layerOf(row);
-    return isCoplanar(layers, layer) ? [[row.id, gapBeside(row, layer, facts, layers)]] : [];
+    const coplanar = isCoplanar(layers, layer);
+    const line = stack && lineOf(row, coplanar, facts, layers, stack);
+    return [
+      row.id,
+      {
+        beside: coplanar ? gapBeside(row, layer, facts, layers) : null,
+        missed: line && !line.isMet ? line.z : null,
+      },
+    ];
   });
 }
 
@@ -285,33 +301,35 @@ function controlOffered(out: Verdicts, rows: readonly Row[], met: readonly Row[]
     );
 }
 
-/** Whether it is known to meet its target. */
-function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]): boolean {
-  const { id } = row;
+/** The line of a class's width on the stackup, with or without ground beside it; null for a class without a width. */
+function lineOf(row: Row, ground: boolean, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]) {
   const kicad = facts.classes.find(({ name }) => name === row.kicad);
   const ofKicad = (key: string) => (typeof kicad?.[key] === "number" ? kicad[key] : undefined);
   const layer = layerOf(row);
-  const inner = isInner(layers, layer);
-  const coplanar = isCoplanar(layers, layer);
   const pair = row.kind === "diff";
   const single = row.width ?? ofKicad("track_width");
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
-  if (w === undefined || (pair && s === undefined)) {
-    out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
+  if (w === undefined || (pair && s === undefined)) return null;
+  const { ohms, tolerance } = row.target!;
+  const structure = structureOf({ inner: isInner(layers, layer), coplanar: ground, pair });
+  const g = ground ? gapBeside(row, layer, facts, layers) : undefined;
+  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
+  const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
+  const isMet = z !== null && Math.abs(z - ohms) <= tolerance * ohms;
+  return { z, isMet, text: `${z?.toFixed(1)} Ω on ${layer} (${section})` };
+}
+
+/** Whether it is known to meet its target. */
+function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]): boolean {
+  const { id } = row;
+  const layer = layerOf(row);
+  const line = lineOf(row, isCoplanar(layers, layer), facts, layers, stack);
+  if (!line) {
+    out.skip("LW-207", `${id} has no geometry yet (width${row.kind === "diff" ? " and gap" : ""}).`);
     return false;
   }
-
   const target = row.target!;
-  const lineWith = (ground: boolean) => {
-    const structure = structureOf({ inner, coplanar: ground, pair });
-    const g = ground ? gapBeside(row, layer, facts, layers) : undefined;
-    const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
-    const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
-    const isMet = z !== null && Math.abs(z - target.ohms) <= target.tolerance * target.ohms;
-    return { z, isMet, text: `${z?.toFixed(1)} Ω on ${layer} (${section})` };
-  };
-  const line = lineWith(coplanar);
   if (line.z === null) {
     out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, {
       names: ["unsolved"],
@@ -319,8 +337,8 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     });
     return false;
   }
-  const isToPour = !line.isMet && !inner && !layers.poured;
-  const beside = isToPour ? lineWith(true) : line;
+  const isToPour = !line.isMet && !isInner(layers, layer) && !layers.poured;
+  const beside = (isToPour && lineOf(row, true, facts, layers, stack)) || line;
   if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
   else if (beside.isMet) out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
   else

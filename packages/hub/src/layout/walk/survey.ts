@@ -8,6 +8,7 @@ import { sha256 } from "../../files.js";
 import type { BoardQuestion } from "../../threads/boardthread.js";
 import { askHub, KeptThread, named, pieceOf } from "../../threads.js";
 import { within } from "../../within.js";
+import type { PlannedLine } from "../checks/layers.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { FootprintPlace } from "../edges.js";
@@ -156,8 +157,8 @@ export class Survey {
     return this.askOnce(STUDIES, named<typeof studies.overlays>("overlays"), layout, []);
   }
 
-  groundBeside(layout: LayoutRecord): Promise<[id: string, gap: number][]> {
-    return this.askOnce(STUDIES, named<typeof studies.groundBeside>("groundBeside"), layout, []);
+  plannedLines(layout: LayoutRecord): Promise<[id: string, line: PlannedLine][]> {
+    return this.askOnce(STUDIES, named<typeof studies.plannedLines>("plannedLines"), layout, []);
   }
 
   floorplan(layout: LayoutRecord): Promise<Floorplan | null> {
