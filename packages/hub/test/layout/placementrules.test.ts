@@ -535,6 +535,15 @@ describe("Placement", () => {
     ]);
   });
 
+  it("tells apart the supply pins of one name", () => {
+    const netlist = netlistOf({ "+5V": "U1.7:VDD:power_in U1.19:VDD:power_in C1.1", GND: "C1.2" });
+    const chip = part("U1", "0 0", ["+5V", "0 0"], ["+5V", "9 0"]).replace('"1"', '"7"').replace('"2"', '"19"');
+    const board = boardOf(chip, part("C1", "0 1", ["+5V", "0 0"]));
+    expect(check("placement", { netlist, board }).said(503)).toEqual([
+      "warning +5V: U1 VDD (pin 19): C1 is 8.0 mm from the pin (6 mm at most).",
+    ]);
+  });
+
   it("reaches a leaded crystal from both sides", () => {
     const back = (ref: string, at: string) => part(ref, at, ["XI", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
     const netlist = netlistOf({ XI: "U1.1 Y1.1 C1.1 C2.1", GND: "C1.2 C2.2" });

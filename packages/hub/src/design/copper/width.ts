@@ -6,6 +6,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { PIN_NECK, padByName, withNecks } from "@gavrovesk/kicad/route";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { CARRYING, COOL, classWidth } from "../../layout/ipc.js";
@@ -137,14 +138,17 @@ export function necked(
   const segments = isRouted
     ? built.segments
     : withNecks(built.segments, net, pads(), standingOn(board), rules, settings.minWidth);
-  for (const [i, pad] of ends.entries()) {
+  const whose = Math.abs(width - settings.geometry(net).width) > EPS ? "track" : "class";
+  const necks = ends.flatMap((pad, i) => {
     const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
-    if (!isPadName(pad) || !neck[0]) continue;
+    if (!isPadName(pad) || !neck[0]) return [];
     const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
-    const whose = Math.abs(width - settings.geometry(net).width) > EPS ? "track" : "class";
-    run.summary.push(neckNote(net, neck[0].width, width, { pad, narrow: neck[0].width, length }, whose));
-    if (neck.length === segments.length) break;
-  }
+    const { narrow } = padByName(board, pad, i === 0 ? from : to);
+    return { drawn: neck[0].width, pad, narrow, length, isWhole: neck.length === segments.length };
+  });
+  // A track that is narrow all along is told of once, by the narrower of its pads.
+  const told = necks[0]?.isWhole ? [greatest(necks, ({ narrow }) => -narrow)!] : necks;
+  run.summary.push(...told.map((neck) => neckNote(net, neck.drawn, width, neck, whose)));
   return { ...built, segments };
 }
 

@@ -68,7 +68,11 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
   return sideOf(a) !== sideOf(b);
 }
 
-const pinText = ({ ref, fn, pin }: PinRef) => `${ref} ${fn || pin}`;
+/** With its number where the part has several pins of that name: they may stand far apart. */
+function pinText({ t }: PlacementFacts, { ref, fn, pin }: PinRef): string {
+  const alike = pinsOfPart(t, ref).filter((each) => each.fn === fn);
+  return `${ref} ${fn || pin}${fn && alike.length > 1 ? ` (pin ${pin})` : ""}`;
+}
 
 interface Served {
   pin: PinRef;
@@ -96,7 +100,7 @@ export function supplyPins(scene: PlacementFacts): Served[] {
   return wanting.flatMap(({ pin, net }) => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
-    const served = { pin, name: pinName(pin), lead: pinText(pin), net, at };
+    const served = { pin, name: pinName(pin), lead: pinText(scene, pin), net, at };
     const measured = caps.get(net)!.map((cap) => ({ cap, d: placedApart(t, gap, pin, cap) }));
     const near = greatest(measured, ({ d }) => -d);
     if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
@@ -236,7 +240,15 @@ function reservoirs(out: Verdicts, scene: Scene) {
     );
     if (near && !(near.d > load && Number.isFinite(near.d))) return [];
     const what = near ? `${near.cap} is ${tenths(near.d)} away` : `there is none on ${rail}`;
-    return { name: pinName(pin), part: pin.ref, at: scene.pad(pin.ref, pin.pin), rail, near, what, lead: pinText(pin) };
+    return {
+      name: pinName(pin),
+      part: pin.ref,
+      at: scene.pad(pin.ref, pin.pin),
+      rail,
+      near,
+      what,
+      lead: pinText(scene, pin),
+    };
   });
   for (const [, alike] of groupBy(far, ({ rail, near }) => `${rail} ${near !== undefined}`)) {
     const [{ rail, near }] = alike as [(typeof far)[0]];
@@ -311,7 +323,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
     const isCatch = netsOf(t, ref).some(t.isGround);
     const loop = isCatch ? "catch diode" : "output diode";
     const what = role !== "bootstrap" ? loop : ref.startsWith("D") ? "bootstrap diode" : "bootstrap cap";
-    const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
+    const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(scene, anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
   const ics = [...t.pinsOf.keys()].filter(isIc);
@@ -331,7 +343,7 @@ function feedback(out: Verdicts, scene: Scene) {
   const { max } = rule("LW-507").params;
   for (const { ref, anchor, near } of serving(scene, "feedback"))
     if (near && near.d > max)
-      out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(anchor)} (${max} mm at most).`, {
+      out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(scene, anchor)} (${max} mm at most).`, {
         at: near.at,
       });
 }
@@ -391,7 +403,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     if (pins && (role === "filter" || pins.every(({ node }) => node.type === "input"))) {
       const across = fartherPin(scene, ref, pins);
       if (across && across.d > max)
-        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(across.pin)}.`, {
+        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(scene, across.pin)}.`, {
           at: across.at,
         });
       continue;
@@ -403,7 +415,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
       out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
         at,
       });
-    else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(anchor)}.`, { at: near.at });
+    else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(scene, anchor)}.`, { at: near.at });
   }
 }
 
