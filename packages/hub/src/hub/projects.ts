@@ -10,7 +10,7 @@ import { readFile as read } from "../files.js";
 import { listHistory } from "../history/repository.js";
 import { isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
-import { chooseProject, discoverDesigns } from "../kicad/designs.js";
+import { chooseProject, discoverDesigns, keepFirst } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
@@ -213,6 +213,8 @@ async function recordOpened(hub: Hub, projectId: string): Promise<void> {
 }
 
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
+  const { root, name } = requireProject(hub, projectId);
+  await keepFirst(root, name).catch(logFailure(`Keeping which design of ${name} comes first`));
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));

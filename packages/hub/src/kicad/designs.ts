@@ -1,13 +1,13 @@
 // Finds the KiCad designs in a project's folder and the schematic files of one. Designs are found, never declared; only
-// which one comes first is the person's choice, and stands in .gavrovesk/project.json.
+// which one comes first stands in .gavrovesk/project.json: the one that the person opened.
 
 import type { Dirent } from "node:fs";
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { mkdir, readdir, stat } from "node:fs/promises";
+import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { isFile, nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
+import { isFile, nullIfMissing, readTextOrNull, replaceFile, statOrNull } from "../files.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
 import { projectSheets } from "./project.js";
 import { readStart } from "./settings.js";
@@ -94,12 +94,28 @@ export async function chooseProject(root: string, pro: string, isOpen: boolean):
   if (!main || main.pro === pro || !designs.some((design) => design.pro === pro)) return;
   const kept = join(root, ".gavrovesk");
   const held = await readdir(kept).catch(nullIfMissing);
-  if (isOpen || held?.some((name) => name !== "history.git"))
+  if (isOpen || held?.some((name) => name !== "history.git" && name !== "project.json"))
     throw new Error(
       `This folder’s Brief, plans and history belong to ${main.pro}. To work on ${pro}, copy its files to a folder of its own, and open that.`,
     );
+  await choose(root, pro);
+}
+
+/**
+ * Keeps the design first that the open project is named after, else the one that comes first now: a copy saved beside it may
+ * come before it by its name, and would be taken for the design.
+ */
+export async function keepFirst(root: string, name: string): Promise<void> {
+  if ((await chosenProject(root)) !== null) return;
+  const designs = await discoverDesigns(root);
+  const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? designs[0];
+  if (first) await choose(root, first.pro);
+}
+
+async function choose(root: string, pro: string): Promise<void> {
+  const kept = join(root, ".gavrovesk");
   await mkdir(kept, { recursive: true });
-  await writeFile(join(kept, "project.json"), `${JSON.stringify({ project: pro })}\n`);
+  replaceFile(join(kept, "project.json"), `${JSON.stringify({ project: pro })}\n`);
 }
 
 /**

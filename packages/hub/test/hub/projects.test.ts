@@ -1,4 +1,4 @@
-import { readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
@@ -55,6 +55,20 @@ describe("a project", () => {
     hub.removeProject(third);
     const fourth = await hub.addProject(join(looked, "b.kicad_pro"));
     expect((await hub.design(fourth)).design.pro).toBe("b.kicad_pro");
+  });
+
+  it("stays the design that was opened, whatever copy is saved beside it", async () => {
+    const { hub, root, projectId } = await stage();
+    const first = async () => (await hub.design(projectId)).design.pro;
+    const choice = join(root, ".gavrovesk/project.json");
+    await eventually(() => expect(existsSync(choice)).toBe(true));
+    writeFileSync(join(root, "amp-old.kicad_pro"), "{}");
+    expect(await first()).toBe("amp.kicad_pro");
+    // as a project has it that was copied with another one's choice
+    writeFileSync(choice, '{ "project": "gone.kicad_pro" }');
+    expect(await first()).toBe("amp-old.kicad_pro");
+    observe(hub, projectId, 0);
+    await eventually(async () => expect(await first()).toBe("amp.kicad_pro"));
   });
 
   it("is kept as it was opened, so that its first change can be undone", async () => {
