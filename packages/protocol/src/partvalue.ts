@@ -21,9 +21,9 @@ export const PREFIXES: ReadonlyMap<string, number> = new Map(
   }),
 );
 
-/** "100nF", "4k7", "10 uF", "1%"; "1Meg" as SPICE writes it. */
+/** "100nF", "4k7", "10kR", "10 uF", "1%"; "1Meg" as SPICE writes it. */
 const VALUE_LIKE =
-  /^(\d+)(?:[.,](\d+))?\s*(?:([Mm][Ee][Gg]|[pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
+  /^(\d+)(?:[.,](\d+))?\s*(?:([Mm][Ee][Gg]|[pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9RVWA%]|ohms?|Hz)?$/;
 
 /** Null for a text that is no component value. */
 export function valueNumber(text: string): number | null {
