@@ -2,7 +2,7 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes, footprintChords } from "@gavrovesk/kicad/geometry";
 import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
@@ -124,8 +124,12 @@ export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] 
 export function isBare(footprint: FootprintInfo): boolean {
   const { type } = fabAttributes(footprint);
   if (type !== "smd" && !(type === "other" && isFlat(footprint))) return false;
-  return !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
+  const isPasted = footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
+  return !isPasted && footprintChords(footprint, PASTE).length === 0;
 }
+
+/** Some footprints draw their paste themselves, smaller than the pads. */
+const PASTE = new Set(["F.Paste", "B.Paste"]);
 
 const isFlat = ({ node, pads }: FootprintInfo): boolean =>
   pads.length > 0 && pads.every(({ type }) => FLAT.includes(type)) && !child(glance(node), "model");

@@ -95,13 +95,19 @@ describe("the assembly files", () => {
         part("TP1", { paste: "Mask", LCSC: "C5" }),
         part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
         part("C9", { paste: "Mask", LCSC: "C7", type: "", attr: "exclude_from_pos_files", model: '(model "C.step")' }),
+        part("U2", {
+          paste: "Mask",
+          LCSC: "C3",
+          name: "QFN-16",
+          model: '(fp_rect (start 0 0) (end 1 1) (layer "F.Paste"))',
+        }),
         part("TA-1", {}),
         part("LOGO", { attr: "board_only" }),
       ],
       { leaveOff: ["R5", "TA-1"], rotations: { "/^sot/i": 180 } },
     );
     expect(bomCsv(bom, JLC)).toBe(
-      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"10k, 1,5""","R2,R10",R_0402,C1\n10k,U1,QFN-16,C3\n',
+      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"10k, 1,5""","R2,R10",R_0402,C1\n10k,"U1,U2",QFN-16,C3\n',
     );
     expect(cplCsv(cpl, JLC).split("\n")).toEqual([
       "Designator,Mid X,Mid Y,Layer,Rotation",
@@ -109,6 +115,7 @@ describe("the assembly files", () => {
       "R2,10.0000,-7.0000,Top,270",
       "R10,2.0000,0.0000,Top,0",
       "U1,2.0000,0.0000,Top,0",
+      "U2,2.0000,0.0000,Top,0",
       "",
     ]);
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
@@ -124,7 +131,7 @@ describe("the assembly files", () => {
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(shifted).toEqual([
-      { footprint: "QFN-16", refs: ["U1"], mm: 2 },
+      { footprint: "QFN-16", refs: ["U1", "U2"], mm: 2 },
       { footprint: "R_0402", refs: ["R2", "R10"], mm: 2 },
       { footprint: "SOT-23", refs: ["Q1"], mm: 2 },
     ]);
