@@ -12,6 +12,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { readFile, readOrNull, stepAfter } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
+import { DrawnUnits } from "./drawnunits.js";
 import { type Export, withExport } from "./export.js";
 import { knownNetlist, netlistFiles, netlistKey } from "./keptnetlists.js";
 import { type ReadSheet, sheetFiles } from "./project.js";
@@ -81,13 +82,16 @@ async function exportNetlist(
   key: string,
   { read: readSheet, forget }: SheetsOnce,
 ): Promise<Netlist> {
-  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, and the power symbols' values,
-  // which name their nets.
+  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, those of a part's units, and the
+  // power symbols' values, which name their nets.
   const supplies = new Set<string>();
-  const noteSupplies = (_: string, data: Buffer) => {
-    for (const [, name] of data.toString().matchAll(POWER_SYMBOL)) supplies.add(name!);
+  const units = new DrawnUnits();
+  const note = (file: string, data: Buffer) => {
+    const text = data.toString();
+    for (const [, name] of text.matchAll(POWER_SYMBOL)) supplies.add(name!);
+    units.note(file, text, file === sch);
   };
-  const sheets = await sheetFiles(root, sch, noteSupplies, readSheet);
+  const sheets = await sheetFiles(root, sch, note, readSheet);
   forget();
   const asked: Export = {
     kicad,
@@ -97,7 +101,11 @@ async function exportNetlist(
     file: join(root, sch),
     options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
   };
-  const read = async (file: string) => nameLibraries(root, await readExported(file, sheets));
+  const read = async (file: string) => {
+    const netlist = await readExported(file, sheets);
+    await units.placePins(netlist, (sheet) => readFile(join(root, sheet), "utf8"));
+    return nameLibraries(root, netlist);
+  };
   const known = knownNetlist(key);
   const netlist = known
     ? await inScratchFolder(kicad, asked.prefix, async (folder) => {

@@ -9,6 +9,7 @@ import { readSheets, sheetCalled } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
 import { allSchematics, discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
+import { DrawnUnits } from "@gavrovesk/hub/kicad/drawnunits";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
 import { findFootprint } from "@gavrovesk/hub/kicad/inspect/read";
@@ -16,7 +17,7 @@ import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
-import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { afterAll, describe, expect, it } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
 
@@ -255,6 +256,25 @@ it("reads pin functions and fields of netlists", () => {
   expect(nets).toEqual([{ name: "GND", netClass: "GND", nodes: [{ ref: "U1", pin: "7", fn: "EN", type: "input" }] }]);
   expect(parseNetlist(netlist("9.0.2")).nets[0]!.nodes[0]!.fn).toBe("EN_7");
   expect(() => parseNetlist("(export)(export)")).toThrow("The netlist is not readable.");
+});
+
+it("places each pin on the sheet of its unit, as this design draws it", async () => {
+  const unit = (root: string, number: number) =>
+    `(symbol (lib_id "L:FPGA") (instances (project "" (path "/${root}/x" (reference "U1") (unit ${number})))))`;
+  const pins = [1, 2].map((number) => `(symbol "FPGA_${number}_1" (pin input line (number "A${number}")))`).join(" ");
+  const a = `(kicad_sch (uuid "a") (lib_symbols (symbol "L:FPGA" ${pins}) (symbol "L:R" (number "A2"))) ${unit("top", 1)})`;
+  const units = new DrawnUnits();
+  units.note("top.kicad_sch", '(kicad_sch (uuid "top"))', true);
+  units.note("a.kicad_sch", a, false);
+  units.note("b.kicad_sch", unit("top", 2) + unit("another", 1), false);
+  const parts = [{ ref: "U1", value: "", footprint: "", sheet: "a.kicad_sch", lib: "L:FPGA", fields: {} }];
+  const nets = ["A1", "A2"].map((pin) => ({
+    ...{ name: pin, netClass: null },
+    nodes: [{ ref: "U1", pin, fn: null, type: null }],
+  }));
+  await units.placePins({ parts, nets }, async () => a);
+  const drawn = new Map(parts.map((part) => [part.ref, part]));
+  expect(nets.map((net) => filesOfNet(net, drawn))).toEqual([["a.kicad_sch"], ["b.kicad_sch"]]);
 });
 
 describe("a board as KiCad reads it", () => {

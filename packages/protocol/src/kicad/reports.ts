@@ -220,6 +220,8 @@ export interface NetlistNode {
   fn: string | null;
   /** The pin's electrical type as KiCad writes it, such as "power_in". */
   type: string | null;
+  /** The schematic file that the pin's unit is drawn in, where that is not its part's. */
+  sheet?: string;
 }
 
 export interface NetlistNet {

@@ -1,7 +1,15 @@
 // What people call schematic files. The names that their sheets have in KiCad are another matter: one file can be drawn as
 // several sheets.
 
+import { unique } from "../lists.js";
 import { lastPart } from "../text.js";
+import type { NetlistNet, NetlistPart } from "./reports.js";
+
+/** The files of the sheets that a net's pins are drawn in. */
+export const filesOfNet = (
+  { nodes }: Pick<NetlistNet, "nodes">,
+  parts: ReadonlyMap<string, Pick<NetlistPart, "sheet">>,
+): string[] => unique(nodes.flatMap(({ ref, sheet }) => sheet ?? parts.get(ref)?.sheet ?? []));
 
 /** A schematic file's name without its folder and ending. */
 export const sheetLabel = (file: string): string => lastPart(file).replace(/\.kicad_sch$/, "");

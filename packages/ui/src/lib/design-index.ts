@@ -2,7 +2,6 @@
 
 import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
 
@@ -82,10 +81,6 @@ export const isSinglePinNet = (net: Net): boolean => net.nodes.length === 1 && n
 
 /** KiCad gives each pin that is on no net a net of its own. */
 export const isRealNet = (name: string | null): name is string => Boolean(name) && !name!.startsWith("unconnected-");
-
-/** The files of the sheets that a net's parts are drawn on. */
-export const sheetsOfNet = (index: DesignIndex, { nodes }: Net): string[] =>
-  unique(nodes.flatMap(({ ref }) => index.parts.get(ref)?.sheet ?? []));
 
 /** The net that a simulation takes as its ground, of these full names. */
 export function groundNet(names: Iterable<string>): string | null {

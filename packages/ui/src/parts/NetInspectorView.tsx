@@ -2,12 +2,13 @@
 
 import { lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { filesOfNet } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
-import { type DesignIndex, groundNet, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
+import { type DesignIndex, groundNet, isSinglePinNet } from "../lib/design-index.js";
 import type { NetInspectorProps } from "../shell/pieces.js";
 import { Fact, SheetFact, ShowInKicad } from "./pieces.js";
 
@@ -77,7 +78,7 @@ function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
             <Breakable text={unescapeNet(net.name)} />
           </Fact>
           <Fact name="Class">{net.netClass}</Fact>
-          <SheetFact files={sheetsOfNet(index, net)} />
+          <SheetFact files={filesOfNet(net, index.parts)} />
         </dl>
       </div>
       <div className="group">

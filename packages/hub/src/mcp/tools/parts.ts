@@ -2,6 +2,7 @@
 
 import { lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { allOf, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -18,7 +19,6 @@ import {
   partLine,
   partsOf,
   sheetName,
-  sheetNames,
   table,
 } from "../design.js";
 import { READS, tool } from "../registry.js";
@@ -87,7 +87,7 @@ export const netGet = tool(
     if (typeof net === "string") return fail(net);
     const parts = partsOf(design);
     const { nodes } = net;
-    const sheets = sheetNames(nodes.map(({ ref }) => parts.get(ref)));
+    const sheets = sheetLabels(filesOfNet(net, parts));
     const namesakes = design.nets.filter((other) => other !== net && lastSegment(other.name) === net.name);
     return text(
       lines([

@@ -1,6 +1,6 @@
 // The Nets stage: every net of the schematic, or the connections that are planned.
 
-import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { memo, useDeferredValue, useMemo, useRef } from "react";
 import { useKept } from "../../desk.js";
@@ -21,7 +21,7 @@ import {
   useOnChange,
   useRowStop,
 } from "../../kit.js";
-import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../../lib/design-index.js";
+import { type DesignIndex, isSinglePinNet } from "../../lib/design-index.js";
 import { useStageDrawer } from "../drawer.js";
 import type { NetsStageProps } from "../inputs.js";
 import { StageError } from "../StageError.js";
@@ -140,7 +140,7 @@ const Row = memo(function Row(props: {
 }) {
   const { index, row, on, inReach, onReach, onOpen } = props;
   const { name, nodes } = row.net;
-  const sheets = sheetLabels(sheetsOfNet(index, row.net)).join(", ");
+  const sheets = sheetLabels(filesOfNet(row.net, index.parts)).join(", ");
   const refs = [...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder);
   return (
     <tr
