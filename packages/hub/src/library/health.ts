@@ -14,6 +14,9 @@ type FootprintHealth = Pick<PartHealth, "footprint" | "model">;
 /** Parts whose fields are searched before the hub goes on with its other work. */
 const AT_ONCE = 100;
 
+/** An address or a file, and no word for none, such as the "Undefined" of boards that came from elsewhere. */
+const PLACE = /\.[a-z]|\$\{/i;
+
 export async function partsHealth(
   { parts }: Netlist,
   libraries: DesignLibraries,
@@ -32,7 +35,7 @@ export async function partsHealth(
       symbol: symbols.get(lib) ? "library" : "embedded",
       ...footprints.get(footprint)!,
       datasheet: Object.entries(fields).some(
-        ([name, value]) => name.toLowerCase() === "datasheet" && said(value.trim()),
+        ([name, value]) => name.toLowerCase() === "datasheet" && PLACE.test(value),
       ),
       sourced: isSourced(
         ref,

@@ -52,7 +52,8 @@ test.each([
     );
     const ops = [
       { op: "place", lib: "amp:TS100", at: [101.6, 76.2] },
-      { op: "place", lib: "Device:R", at: [152.4, 76.2] },
+      // not a datasheet
+      { op: "place", lib: "Device:R", at: [152.4, 76.2], fields: { Datasheet: "Undefined" } },
       ...nets.map(({ name, pins }) => ({ op: "connect", net: name, pins })),
     ];
     expect(await call("sch_edit", { ops })).toContain("New parts: U1, R1");
