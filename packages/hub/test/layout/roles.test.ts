@@ -593,17 +593,17 @@ describe("blocks", () => {
   it("keep a clamp with its connector, what hangs on a rail alone where that comes in, and a boost converter's output", () => {
     const nets = {
       IN: "J1.1 F1.1",
-      VIN: "F1.2 D9.1 L1.1 C1.1 U1.1:VIN:power_in U2.1:VDD:power_in U3.1:VDD:power_in U5.1:VDD:power_in",
+      VIN: "F1.2 D9.1 U6.1 L1.1 C1.1 U1.1:VIN:power_in U2.1:VDD:power_in U3.1:VDD:power_in U5.1:VDD:power_in",
       SW: "L1.2 U1.2:SW D1.2",
       VOUT: "D1.1 C2.1 C3.1 J2.1",
       DATA: "J1.3 U4.1 U2.3",
-      GND: "J1.2 J2.2 D9.2 C1.2 C2.2 C3.2 U1.3 U2.2 U3.2 U4.2 U5.2",
+      GND: "J1.2 J2.2 D9.2 C1.2 C2.2 C3.2 U1.3 U2.2 U3.2 U4.2 U5.2 U6.2",
     };
-    const values = { C1: "10u", C2: "100n", C3: "22u", U4: "USBLC6-2" };
+    const values = { C1: "10u", C2: "100n", C3: "22u", U4: "USBLC6-2", U6: "TVS3300DRV" };
     const parts = Object.entries(values).map(([ref, value]) => [ref, { value }]);
     const { blocks } = modelsOf(netlistOf(nets, Object.fromEntries(parts))).model;
     const refsOf = (id: string) => blocks.find((block) => block.id === id)?.refs.join(" ");
-    expect([refsOf("u1"), refsOf("j1")]).toEqual(["C1 C2 C3 D1 L1 U1", "D9 F1 J1 U4"]);
+    expect([refsOf("u1"), refsOf("j1")]).toEqual(["C1 C2 C3 D1 L1 U1", "D9 F1 J1 U4 U6"]);
   });
 
   it("keep a switch with the terminal of its load", () => {

@@ -38,7 +38,7 @@ const MCU_PINS = 32;
 const SMALL_MCU_PINS = 10;
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
-  const { t, roles, brief, kindOf, pinCount, isConnector } = wiring;
+  const { t, roles, brief, kindOf, pinCount, isClamp, isConnector } = wiring;
   const candidates = new Set(anchorCandidates(t, roles).map(({ ref }) => ref));
   const chain = powerChain(t);
   const [entry] = chain;
@@ -55,8 +55,7 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const loops = playing("bootstrap", "hot-loop");
     const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
     const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
-    const clamps = playing("esd").map(({ ref }) => ref);
-    const ics = refs.filter((ref) => isIc(ref) && !clamps.includes(ref));
+    const ics = refs.filter((ref) => isIc(ref) && !isClamp(ref));
     const anchor =
       greatest(ics, pinCount) ??
       refs.find((ref) => candidates.has(ref)) ??

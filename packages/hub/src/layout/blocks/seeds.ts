@@ -74,10 +74,9 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   }
   for (const { id, name, refs } of brief?.functions ?? [])
     sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
-  const clamps = new Set(roles.flatMap(({ ref, role }) => (role === "esd" ? ref : [])));
   // What two chips share, of which one is fitted, goes to that.
   const rank = (ref: string) => (fitted.parts.has(ref) ? pinCount(ref) : 0);
-  for (const ref of [...free].filter((each) => isIc(each) && !clamps.has(each)).sort((a, b) => rank(b) - rank(a)))
+  for (const ref of [...free].filter((each) => isIc(each) && !wiring.isClamp(each)).sort((a, b) => rank(b) - rank(a)))
     sowPart(ref, `${ref} and the parts that serve it`);
   // What drives a buzzer stands at it, and only one line leads there from the chip.
   for (const { refs } of hangingGroups(t)) {

@@ -7,7 +7,8 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { kindOn } from "../loads.js";
 import type { ClassRow } from "../model.js";
-import { CONNECTOR } from "../roles/parts.js";
+import { CONNECTOR, isTvs } from "../roles/parts.js";
+import { partIs } from "../roles/topology.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 
 export interface BlockInput {
@@ -28,6 +29,8 @@ export interface Wiring extends BlockInput {
   partsOn(net: string): readonly string[];
   kindOf(net: string): ClassKind;
   pinCount(ref: string): number;
+  /** What clamps a connector's line, or a supply: no chip that a block gathers round. */
+  isClamp(ref: string): boolean;
   /** Unlike the test for passive roles, this takes in USB1 and does not look at the footprint. */
   isConnector(ref: string): boolean;
 }
@@ -36,7 +39,8 @@ export interface Wiring extends BlockInput {
 export const WIDE = 6;
 
 export function wiringOf(input: BlockInput): Wiring {
-  const { netlist, t, rows } = input;
+  const { netlist, t, roles, rows } = input;
+  const guards = new Set(roles.flatMap(({ ref, role }) => (role === "esd" ? ref : [])));
   const parts = new Map(netlist.nets.map(({ name }) => [name, sortedNames(t.on(name).map(({ ref }) => ref))]));
   const kinds = new Map(rows.flatMap((row) => row.nets.map((net) => [net, kindOn(t, row, net)] as const)));
   return {
@@ -45,6 +49,7 @@ export function wiringOf(input: BlockInput): Wiring {
     partsOn: (net) => parts.get(net) ?? [],
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
+    isClamp: (ref) => guards.has(ref) || partIs(t, ref, isTvs),
     isConnector: (ref) =>
       ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
   };
