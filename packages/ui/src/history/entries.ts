@@ -671,7 +671,9 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
       ],
       " · ",
     );
-    const tip = [...lostLine(lost), ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");
+    // The row's two lines may have no room for what stayed.
+    const stayed = [itemsText(items, Infinity), followedText(followed, Infinity)].filter((text) => text !== "");
+    const tip = [...lostLine(lost), ...stayed, ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");
     const change = isOver ? { ...restore, before: null } : restore;
     return { ...entry("restore", title, change, what, tip), told: 2 };
   };

@@ -193,12 +193,12 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
 }
 
 /** What an Undo or Redo left as it is in the files that it wrote; empty for nothing. */
-export const itemsText = (items: readonly string[] = []): string =>
-  items.length > 0 ? `${firstFew(items, 4, ", ")} left out: other changes there` : "";
+export const itemsText = (items: readonly string[] = [], most = 4): string =>
+  items.length > 0 ? `${firstFew(items, most, ", ")} left out: other changes there` : "";
 
 /** Whose fields, flags or nets an Undo left on the board; empty for nothing. */
-export const followedText = (followed: readonly string[] = []): string =>
-  followed.length > 0 ? `${firstFew(followed, 4, ", ")} left on the board as in the schematic` : "";
+export const followedText = (followed: readonly string[] = [], most = 4): string =>
+  followed.length > 0 ? `${firstFew(followed, most, ", ")} left on the board as in the schematic` : "";
 
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
