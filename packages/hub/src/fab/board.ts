@@ -35,7 +35,7 @@ export function boardFab(board: BoardFile): BoardFab {
     parts: assembledParts(board),
     ...(footprints.length === 0 && { empty: true }),
     fingers: cardEdges(board),
-    ...maskColour(board),
+    ...asked(board),
     // KiCad 10 no longer keeps the mark for them in the board's setup.
     ...(halfHoles(board, footprints).length > 0 && { castellated: true }),
     ...(unprinted.length > 0 && { unprinted }),
@@ -43,13 +43,19 @@ export function boardFab(board: BoardFile): BoardFab {
   };
 }
 
-function maskColour(board: BoardFile): Pick<BoardFab, "mask"> {
+/** What the board's setup asks of the fab beside the layers. */
+function asked(board: BoardFile): Pick<BoardFab, "mask" | "platedEdge" | "bevel"> {
   const setup = child(board.root, "setup");
   const stackup = setup && child(setup, "stackup");
-  const layers = stackup ? childrenOf(stackup, "layer") : [];
-  const masks = layers.filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
-  const colours = unique(masks.flatMap((layer) => firstOf(layer, "color") || []));
-  return colours.length > 0 ? { mask: colours.join(" and ") } : {};
+  if (!stackup) return {};
+  const masks = childrenOf(stackup, "layer").filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
+  const colours = masks.flatMap((layer) => firstOf(layer, "color") || []);
+  const [top, bottom = top] = colours;
+  return {
+    ...(top && { mask: top === bottom ? top : `${top} on the top, ${bottom} on the bottom` }),
+    ...(firstOf(stackup, "edge_plating") === "yes" && { platedEdge: true }),
+    ...(firstOf(stackup, "edge_connector") === "bevelled" && { bevel: true }),
+  };
 }
 
 /** How far contacts may end from the edge that goes into the socket. */

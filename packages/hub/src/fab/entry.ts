@@ -49,6 +49,7 @@ const ORDER_FIELDS = [
   "finish",
   "mask",
   "castellated",
+  "edgePlating",
   "assembly",
   "tooling",
   "contents",

@@ -353,7 +353,7 @@ describe("the order notes", () => {
     profile: {
       profile: { ...seed, quantity: 20, impedance: true },
       board: {
-        ...{ stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true },
+        ...{ stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true, platedEdge: true },
         unprinted: ["R10", "R2"],
       } as BoardFab,
       findings: [],
@@ -415,6 +415,7 @@ Controlled lines     RF_50 50 Ω ±10%, 0.5 mm wide on F.Cu with ground 0.2 mm b
 Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes
+Edge plating         Yes
 Not printed          References that the silkscreen doesn’t show: R2, R10
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side

@@ -229,33 +229,42 @@ describe("the profile", () => {
     expect(applyProfilePatch(generic, { fab: "jlcpcb" }, board)).toMatchObject({ thickness: 1.2, stackup: null });
   });
 
-  it("asks for gold fingers where contacts end at the edge, not further inside", () => {
+  it("asks for gold fingers where contacts end at the edge, not further inside, bevelled as the setup says", () => {
     const pads = [1, 2, 3, 4].map((x) => `(pad "${x}" connect rect (at ${x} 0) (size 0.7 4) (layers "F.Cu" "F.Mask"))`);
     const contacts = (ref: string, y: number) =>
       `(footprint "L:C" (layer "F.Cu") (at 10 ${y}) (property "Reference" "${ref}") ${pads.join(" ")})`;
-    const text = `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))
+    const card = (
+      setup: string,
+    ) => `(kicad_pcb (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user)) ${setup}
       (gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts")) ${contacts("BUS1", 37)} ${contacts("TP1", 20)})`;
-    const card = boardFab(new BoardFile("card.kicad_pcb", text));
-    const asked = (finish: FabProfile["finish"]) =>
-      profileFindings({ ...profile, finish }, card).flatMap(({ text }) => (text.includes("gold fingers") ? text : []));
+    const asked = (finish: FabProfile["finish"], setup = "") =>
+      profileFindings({ ...profile, finish }, boardFab(new BoardFile("card.kicad_pcb", card(setup)))).flatMap(
+        ({ text }) => (text.includes("gold fingers") ? text : []),
+      );
     const asks = "BUS1: contacts on the board’s edge. Order gold fingers, and a bevel if the socket asks for one.";
     expect([asked("enig"), asked("hasl")]).toEqual([[asks], [`${asks} HASL (with lead) wears off in a socket.`]]);
+    expect(asked("enig", "(setup (stackup (edge_connector bevelled)))")).toEqual([
+      "BUS1: contacts on the board’s edge. Order gold fingers, with the bevel that the board’s setup asks for.",
+    ]);
   });
 
-  it("knows the mask's colour that the board's setup names, and half holes on its edge", () => {
-    const asked = (x: number, colour = "") => {
-      const masks = ["F", "B"].map((side) => `(layer "${side}.Mask" (type "Solder Mask") ${colour})`);
+  it("knows the mask's colours and the plated edge that the board's setup names, and half holes on its edge", () => {
+    const asked = (x: number, top = "", bottom = top) => {
+      const masks = [top, bottom].map((colour) => `(layer "Mask" (type "Solder Mask") ${colour})`);
+      if (top !== bottom) masks.push("(edge_plating yes)");
       const pad = `(pad "1" thru_hole circle (at 0 0) (size 1 1) (drill 0.6) (layers "*.Cu"))`;
       const text = `(kicad_pcb (layers (0 "F.Cu" signal) (25 "Edge.Cuts" user)) (setup (stackup ${masks.join(" ")}))
         (gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts"))
         (footprint "L:J" (layer "F.Cu") (at ${x} 20) (property "Reference" "J1") ${pad}))`;
-      const { mask, castellated } = boardFab(new BoardFile("a.kicad_pcb", text));
-      return [mask, castellated];
+      const { mask, castellated, platedEdge } = boardFab(new BoardFile("a.kicad_pcb", text));
+      return [mask, castellated, platedEdge];
     };
-    expect([asked(40, '(color "Blue")'), asked(39.9), asked(39)]).toEqual([
-      ["Blue", true],
-      [undefined, true],
-      [undefined, undefined],
+    const [blue, red] = ['(color "Blue")', '(color "Red")'];
+    expect([asked(40, blue), asked(39.9), asked(39), asked(39, red, blue)]).toEqual([
+      ["Blue", true, undefined],
+      [undefined, true, undefined],
+      [undefined, undefined, undefined],
+      ["Red on the top, Blue on the bottom", undefined, true],
     ]);
   });
 

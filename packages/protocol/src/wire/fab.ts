@@ -69,6 +69,10 @@ export interface BoardFab {
   fingers: string[];
   /** The solder mask's colour, in KiCad's words, where the board's setup names one. */
   mask?: string;
+  /** The board's setup asks for an edge plated all round. */
+  platedEdge?: true;
+  /** The board's setup asks for a bevelled edge connector. */
+  bevel?: true;
   /** It has plated half holes on its edge. */
   castellated?: true;
   /** The parts to place whose references the silkscreen doesn’t show. */

@@ -69,7 +69,10 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
   }
   if (board.fingers.length > 0) {
     const wears = finish === null || LASTING.includes(finish) ? "" : ` ${FINISH_LABEL[finish]} wears off in a socket.`;
-    const text = `${firstOf(board.fingers)}: contacts on the board’s edge. Order gold fingers, and a bevel if the socket asks for one.`;
+    const bevel = board.bevel
+      ? "with the bevel that the board’s setup asks for"
+      : "and a bevel if the socket asks for one";
+    const text = `${firstOf(board.fingers)}: contacts on the board’s edge. Order gold fingers, ${bevel}.`;
     yield ["warning", text + wears, `Gold fingers: ${fewOf(board.fingers)}`];
   }
 }
