@@ -1,13 +1,13 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, fabAttributes, footprintChords } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes, footprintChords, viaAsks, viaSpan } from "@gavrovesk/kicad/geometry";
 import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
@@ -38,6 +38,7 @@ export function boardFab(board: BoardFile): BoardFab {
     ...asked(board),
     // KiCad 10 no longer keeps the mark for them in the board's setup.
     ...(halfHoles(board, footprints).length > 0 && { castellated: true }),
+    ...specialVias(board),
     ...(unprinted.length > 0 && { unprinted }),
     kicad: boardMajor(board),
   };
@@ -56,6 +57,23 @@ function asked(board: BoardFile): Pick<BoardFab, "mask" | "platedEdge" | "bevel"
     ...(firstOf(stackup, "edge_plating") === "yes" && { platedEdge: true }),
     ...(firstOf(stackup, "edge_connector") === "bevelled" && { bevel: true }),
   };
+}
+
+/** Other vias than through the whole board, with copper layers counted from the top as fabs do, and those to be filled. */
+function specialVias(board: BoardFile): Pick<BoardFab, "vias"> {
+  const [isFilled, isCapped] = [viaAsks(board, "filling"), viaAsks(board, "capping")];
+  const copper = copperLayers(board.layers.copper);
+  const kinds = childrenOf(board.root, "via").flatMap((node) => {
+    const via = glance(node);
+    const span = viaSpan(board, via);
+    const [from, to] = [span[0]!, span.at(-1)!].map((layer) => `L${copper.indexOf(layer) + 1}`);
+    return [
+      span.length < copper.length ? `only from ${from} to ${to}` : [],
+      isFilled(via) ? `filled${isCapped(via) ? " and capped" : ""}` : [],
+    ].flat();
+  });
+  const vias = [...groupBy(kinds, (kind) => kind)].map(([kind, { length }]) => `${length} ${kind}`);
+  return vias.length > 0 ? { vias } : {};
 }
 
 /** How far contacts may end from the edge that goes into the socket. */

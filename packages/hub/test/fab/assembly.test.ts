@@ -353,7 +353,13 @@ describe("the order notes", () => {
     profile: {
       profile: { ...seed, quantity: 20, impedance: true },
       board: {
-        ...{ stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true, platedEdge: true },
+        ...{
+          stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] },
+          mask: "Blue",
+          castellated: true,
+          platedEdge: true,
+          vias: ["2 only from L1 to L2", "1 filled"],
+        },
         unprinted: ["R10", "R2"],
       } as BoardFab,
       findings: [],
@@ -416,6 +422,7 @@ Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes
 Edge plating         Yes
+Vias                 2 only from L1 to L2, 1 filled
 Not printed          References that the silkscreen doesn’t show: R2, R10
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side

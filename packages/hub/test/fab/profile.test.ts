@@ -268,6 +268,20 @@ describe("the profile", () => {
     ]);
   });
 
+  it("names vias that don't go through the board or are filled, as the board's setup says for those that don't", () => {
+    const vias = (setup: string, ...forms: string[]) => {
+      const layers = '(0 "F.Cu" signal) (4 "In1.Cu" power "PWR") (6 "In2.Cu" signal) (2 "B.Cu" signal)';
+      const all = forms.map((form) => `(via (at 1 1) (size 0.6) (drill 0.3) ${form})`);
+      return boardFab(new BoardFile("a.kicad_pcb", `(kicad_pcb (layers ${layers}) ${setup} ${all.join(" ")})`)).vias;
+    };
+    const through = '(layers "F.Cu" "B.Cu")';
+    expect([
+      vias("(setup (filling no))", through, through),
+      vias("", '(layers "In1.Cu" "F.Cu")', `${through} (filling yes) (capping yes)`, '(layers "F.Cu" "In1.Cu")'),
+      vias("(setup (filling yes))", through, through, `${through} (filling no)`),
+    ]).toEqual([undefined, ["2 only from L1 to L2", "1 filled and capped"], ["2 filled"]]);
+  });
+
   it("says beforehand which parts the fab could not buy", () => {
     const parts = ["R2", "R1", "LOGO"].map((ref) => ({ ref, fields: new Map([["MPN", "X"]]) }));
     const said = (type: FabProfile["assembly"]["type"], fab: Fab) =>

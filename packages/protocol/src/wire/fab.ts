@@ -75,6 +75,8 @@ export interface BoardFab {
   bevel?: true;
   /** It has plated half holes on its edge. */
   castellated?: true;
+  /** The kinds of vias that an order must name, each with its number. */
+  vias?: string[];
   /** The parts to place whose references the silkscreen doesn’t show. */
   unprinted?: string[];
   /** The major version of the KiCad that wrote the board. */

@@ -120,10 +120,11 @@ function layerBuild(form: Form, input: NotesInput): void {
   if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
-  const { mask, castellated, platedEdge, unprinted } = input.profile.board ?? {};
+  const { mask, castellated, platedEdge, vias, unprinted } = input.profile.board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (platedEdge) answer(form, "edgePlating", "Yes", "board setup");
+  if (vias) form.lines.push({ label: "Vias", value: vias.join(", "), source: "board" });
   if (unprinted) {
     const refs = sortedNames(unprinted);
     const value = `References that the silkscreen doesn’t show: ${firstOf(refs)}`;

@@ -1,8 +1,8 @@
 // How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
 
 import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
-import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { boxOf, viaAsks } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, type CopperItem, copperItems, isExposed, wholePad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
@@ -103,10 +103,9 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   const least = rule("LW-611").params.pad;
   const vias = copperItems(board).filter(({ kind, net }) => kind === "via" && (!only || only.has(net ?? "")));
   const found: { name: string; at: Point }[] = [];
-  const filledAll = firstOf(child(board.root, "setup") ?? board.root, "filling") === "yes";
+  const isFilled = viaAsks(board, "filling");
   for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
-    const filling = firstOf(glance(via.node), "filling");
-    if (filling ? filling === "yes" : filledAll) continue;
+    if (isFilled(glance(via.node))) continue;
     const isWide = ({ pad, part }: (typeof pads)[number]) =>
       Math.min(...wholePad(pad, part).size) >= least || isExposed(pad, part);
     const isThermal = pads.some((each) => isWide(each) && (each.pad.net ?? null) === via.net);
