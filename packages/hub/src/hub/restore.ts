@@ -740,8 +740,11 @@ export async function removeCheckpoint(hub: Hub, projectId: string, checkpointId
 
 // Revisions
 
-/** What comes along as it is now: how the board is ordered and panelized, and the impedances that its net classes are for. */
-const FOLLOWING = ["fab", "panel", "impedance"].map((name) => `.gavrovesk/${name}.json`);
+/**
+ * What comes along as it is now: which design comes first, how the board is ordered and panelized, and the impedances that its
+ * net classes are for.
+ */
+const FOLLOWING = ["project", "fab", "panel", "impedance"].map((name) => `.gavrovesk/${name}.json`);
 
 const FOLDER_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()+-]{0,79}$/;
 

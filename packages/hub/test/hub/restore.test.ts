@@ -906,3 +906,13 @@ it("starts a revision beside the project with a version's design and the present
   await hub.removeCheckpoint(projectId, hub.state.projects[projectId]!.checkpoints[0]!.id);
   expect(hub.state.projects[projectId]!.checkpoints).toHaveLength(1);
 });
+
+it("starts a revision with the same design first, whatever copy lies beside it", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  mkdirSync(join(scene.root, ".gavrovesk"), { recursive: true });
+  put(scene, { "amp-old.kicad_pro": "{}", ".gavrovesk/project.json": '{ "project": "amp.kicad_pro" }' });
+  const version = await hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
+  const made = await hub.forkRevision(projectId, version!.commit, "amp 2");
+  expect(hub.state.projects[made.projectId]!.name).toBe("amp");
+});
