@@ -103,19 +103,22 @@ export async function chooseProject(root: string, pro: string, isOpen: boolean):
 
 /**
  * Keeps the design first that the open project is named after, else the one that comes first now: a copy saved beside it may
- * come before it by its name, and would be taken for the design.
+ * come before it by its name, and would be taken for the design. Where the chosen one is missing, it may be back soon, as
+ * after another branch was checked out: no other takes its place for good.
  */
 export async function keepFirst(root: string, name: string): Promise<void> {
   if ((await chosenProject(root)) !== null) return;
   const designs = await discoverDesigns(root);
-  const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? designs[0];
+  const isChosen = isFile(choiceIn(root));
+  const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? (isChosen ? undefined : designs[0]);
   if (first) await choose(root, first.pro);
 }
 
+const choiceIn = (root: string): string => join(root, ".gavrovesk/project.json");
+
 async function choose(root: string, pro: string): Promise<void> {
-  const kept = join(root, ".gavrovesk");
-  await mkdir(kept, { recursive: true });
-  replaceFile(join(kept, "project.json"), `${JSON.stringify({ project: pro })}\n`);
+  await mkdir(join(root, ".gavrovesk"), { recursive: true });
+  replaceFile(choiceIn(root), `${JSON.stringify({ project: pro })}\n`);
 }
 
 /**
@@ -123,7 +126,7 @@ async function choose(root: string, pro: string): Promise<void> {
  * the project's folder is not taken.
  */
 async function chosenProject(root: string): Promise<string | null> {
-  const text = await readTextOrNull(join(root, ".gavrovesk/project.json"));
+  const text = await readTextOrNull(choiceIn(root));
   try {
     const { project } = JSON.parse(text ?? "{}");
     if (typeof project !== "string" || !project.endsWith(".kicad_pro")) return null;

@@ -5,6 +5,7 @@ import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
+import { keepFirst } from "@gavrovesk/hub/kicad/designs";
 import type { ProjectOutside } from "@gavrovesk/protocol/state";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -63,6 +64,11 @@ describe("a project", () => {
     const choice = join(root, ".gavrovesk/project.json");
     await eventually(() => expect(existsSync(choice)).toBe(true));
     writeFileSync(join(root, "amp-old.kicad_pro"), "{}");
+    expect(await first()).toBe("amp.kicad_pro");
+    // as on a branch without it
+    renameSync(join(root, "amp.kicad_pro"), join(root, "away"));
+    await keepFirst(root, "amp");
+    renameSync(join(root, "away"), join(root, "amp.kicad_pro"));
     expect(await first()).toBe("amp.kicad_pro");
     // as a project has it that was copied with another one's choice
     writeFileSync(choice, '{ "project": "gone.kicad_pro" }');
