@@ -14,8 +14,8 @@ type FootprintHealth = Pick<PartHealth, "footprint" | "model">;
 /** Parts whose fields are searched before the hub goes on with its other work. */
 const AT_ONCE = 100;
 
-/** An address or a file, and no word for none, such as the "Undefined" of boards that came from elsewhere. */
-const PLACE = /\.[a-z]|\$\{/i;
+/** An address or a file, and no word for none, such as "N.A." or the "Undefined" of boards that came from elsewhere. */
+const PLACE = /:\/\/|\.[a-z]\w|\$\{/i;
 
 export async function partsHealth(
   { parts }: Netlist,
