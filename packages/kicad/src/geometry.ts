@@ -287,10 +287,13 @@ export function viaSpan(board: BoardFile, via: CstList): string[] {
   return from < 0 || to < 0 ? copper : copper.slice(Math.min(from, to), Math.max(from, to) + 1);
 }
 
-/** Tells whether a via asks for its hole to be filled, or capped over that; the board says so for those that say nothing. */
+/** Tells whether a via asks for its hole to be filled, or capped over that; the board says so for those that say nothing or "none". */
 export function viaAsks(board: BoardFile, what: "filling" | "capping"): (via: CstList) => boolean {
   const forAll = firstOf(child(board.root, "setup") ?? board.root, what);
-  return (via) => (firstOf(via, what) ?? forAll) === "yes";
+  return (via) => {
+    const own = firstOf(via, what) ?? "none";
+    return (own === "none" ? forAll : own) === "yes";
+  };
 }
 
 /** What a zone's keepout list forbids; null for a zone without one. */

@@ -278,7 +278,7 @@ describe("the profile", () => {
     expect([
       vias("(setup (filling no))", through, through),
       vias("", '(layers "In1.Cu" "F.Cu")', `${through} (filling yes) (capping yes)`, '(layers "F.Cu" "In1.Cu")'),
-      vias("(setup (filling yes))", through, through, `${through} (filling no)`),
+      vias("(setup (filling yes))", through, `${through} (filling none)`, `${through} (filling no)`),
     ]).toEqual([undefined, ["2 only from L1 to L2", "1 filled and capped"], ["2 filled"]]);
   });
 
