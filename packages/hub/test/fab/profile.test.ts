@@ -222,9 +222,12 @@ describe("the profile", () => {
       from: "default",
       text: "No JLCPCB template of 1.2 mm for 4 layers",
     });
-    expect(profileFindings(profile, board).map(({ text }) => text)).toContain(
+    const said = (impedance: boolean) => profileFindings({ ...profile, impedance }, board);
+    expect(said(false).map(({ text }) => text)).toContain(
       "No stackup chosen: JLCPCB’s form offers its default (none listed).",
     );
+    const unheld = expect.objectContaining({ severity: "warning", short: "Impedance control without a stackup" });
+    expect([said(false), said(true)]).toEqual([expect.not.arrayContaining([unheld]), expect.arrayContaining([unheld])]);
     const generic = seedProfile({ board, panelAssembly: null }, GENERIC).profile;
     expect(applyProfilePatch(generic, { fab: "jlcpcb" }, board)).toMatchObject({ thickness: 1.2, stackup: null });
   });

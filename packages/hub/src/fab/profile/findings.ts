@@ -60,6 +60,10 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
     const text = `The board’s stackup differs from ${stackup}: ${match.differences.join("; ")}.`;
     yield ["warning", text, `Board’s stackup differs from ${stackup}`];
   }
+  if (impedance && stackup === null && layers >= 4 && fab.stackups && board.stackup) {
+    const text = `Impedance control is ordered without a stackup: on ${fab.call}’s own choice, impedance figured on the board’s stackup may not hold.`;
+    yield ["warning", `${text} Send the board’s with the order.`, "Impedance control without a stackup"];
+  }
   yield* heavierInside(profile, board);
   if (board.stackup?.impedance && !impedance && layers >= 4) {
     yield [
