@@ -278,7 +278,7 @@ describe("proposed classes", () => {
         "Net-(D7-A)": "L1.2 D7.2:A",
         "Net-(U3-VI)": "D7.1:K U3.1:VI:power_in",
         "Net-(U2-PA2)": "R4.2 R5.1 U2.5:PA2",
-        "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K SW1.2 SW2.2 Q5.2:S R7.1",
+        "Net-(U1-VIN)": "D4.1:K U9.1:IN U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K SW1.2 SW2.2 Q5.2:S R7.1",
         "Net-(J6-Pin_1)": "J6.1 Q5.3:D",
         "Net-(Q5-G)": "Q5.1:G R7.2 U2.8:PA5",
         "Net-(BT1-+)": "BT1.1:+ SW1.1",
@@ -296,7 +296,7 @@ describe("proposed classes", () => {
         CLAMPED: "D6.2:A J4.5 R3.1",
         "Net-(U2-PA1)": "R3.2 U2.4:PA1",
       },
-      { D3: { lib: "Device:LED" }, D5: { value: "SMBJ24A" }, R6: { value: "50m" } },
+      { D3: { lib: "Device:LED" }, D5: { value: "SMBJ24A" }, R6: { value: "50m" }, U9: { value: "TVS3300DRV" } },
     );
     const { classes } = proposeClasses({ netlist });
     expect(

@@ -91,7 +91,9 @@ export function feeds(
       .get(net)!
       .flatMap((pin) => behind(pin).flatMap((next) => (isOnWay(pin, next) ? { ref: pin.ref, net: next } : [])));
   for (const { name: start, nodes } of nets) {
-    const input = nodes.find((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
+    const inputs = nodes.filter((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
+    // A clamp's pin may be called so, too.
+    const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0];
     if (!input || kindOf(start) !== "power") continue;
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
