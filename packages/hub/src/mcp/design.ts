@@ -5,7 +5,7 @@ import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { netsNamed } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { sheetLabel, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
 import { runningChats } from "../hub/core.js";
@@ -180,13 +180,6 @@ export const partLine = ({ ref, value, footprint, fields, sheet }: NetlistPart):
   partNumber(fields),
   sheetName(sheet),
 ];
-
-/** The distinct sheets that some parts are drawn on, by name. */
-export function sheetNames(parts: Iterable<NetlistPart | undefined>): string[] {
-  const files = new Set<string>();
-  for (const part of parts) if (part?.sheet) files.add(part.sheet);
-  return sheetLabels([...files]);
-}
 
 export const partsOf = ({ parts }: Netlist): Map<string, NetlistPart> => new Map(parts.map((part) => [part.ref, part]));
 

@@ -1,12 +1,14 @@
 // The project at a glance, also before a KiCad project exists, and what the person has on the screen.
 
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
 import { lines, text } from "../answers.js";
 import { briefLine } from "../brief-tools/overview.js";
-import { designOf, netlistOf, projectOf, sheetNames } from "../design.js";
+import { designOf, netlistOf, projectOf } from "../design.js";
 import { READS, tool } from "../registry.js";
 
 export const designOverview = tool(
@@ -35,7 +37,9 @@ export const designOverview = tool(
     const { pro, pcb, sch } = found.design;
     const kinds = new Map<string, number>();
     for (const net of nets) kinds.set(netKind(net), (kinds.get(netKind(net)) ?? 0) + 1);
-    const sheets = sheetNames(parts);
+    // Some hold only further units of their parts.
+    const drawn = [...parts, ...nets.flatMap(({ nodes }) => nodes)].flatMap(({ sheet }) => sheet ?? []);
+    const sheets = sheetLabels(unique(drawn));
     return answer([
       ...head,
       modeLine(mode),
