@@ -27,6 +27,8 @@ export function boardFab(board: BoardFile): BoardFab {
   const footprints = board.footprints();
   const toPlace = new Set(assembled(footprints).map(({ reference }) => reference));
   const unprinted = unique(hiddenReferences(board)).filter((ref) => toPlace.has(ref));
+  const known = child(board.root, "variants");
+  const variants = known ? childrenOf(known, "variant").flatMap((one) => firstOf(one, "name") ?? []) : [];
   return {
     copperLayers: read.copper,
     thickness,
@@ -39,6 +41,7 @@ export function boardFab(board: BoardFile): BoardFab {
     // KiCad 10 no longer keeps the mark for them in the board's setup.
     ...(halfHoles(board, footprints).length > 0 && { castellated: true }),
     ...specialVias(board),
+    ...(variants.length > 0 && { variants }),
     ...(unprinted.length > 0 && { unprinted }),
     kicad: boardMajor(board),
   };

@@ -285,6 +285,17 @@ describe("the profile", () => {
     ]).toEqual([undefined, ["2 only from L1 to L2", "1 filled and capped"], ["2 filled"]]);
   });
 
+  it("says that a design's variants are not what the order files hold", () => {
+    const said = (form: string, type: FabProfile["assembly"]["type"] = "standard") => {
+      const board = boardFab(new BoardFile("a.kicad_pcb", `(kicad_pcb (layers (0 "F.Cu" signal)) ${form})`));
+      const { assembly } = profile;
+      const found = profileFindings({ ...profile, assembly: { ...assembly, type } }, board);
+      return found.flatMap(({ short = "" }) => (short.includes("variant") ? short : []));
+    };
+    const two = '(variants (variant (name "Lite")) (variant (name "Pro")))';
+    expect([said(""), said(two, "none"), said(two)]).toEqual([[], [], ["Default variant, not Lite, Pro"]]);
+  });
+
   it("says beforehand which parts the fab could not buy", () => {
     const parts = ["R2", "R1", "LOGO"].map((ref) => ({ ref, fields: new Map([["MPN", "X"]]) }));
     const said = (type: FabProfile["assembly"]["type"], fab: Fab) =>

@@ -77,6 +77,8 @@ export interface BoardFab {
   castellated?: true;
   /** The kinds of vias that an order must name, each with its number. */
   vias?: string[];
+  /** The names of the design's variants beside KiCad's default one. */
+  variants?: string[];
   /** The parts to place whose references the silkscreen doesn’t show. */
   unprinted?: string[];
   /** The major version of the KiCad that wrote the board. */

@@ -90,10 +90,15 @@ function* heavierInside({ layers, innerOz }: FabProfile, { stackup }: BoardFab):
   yield ["warning", text, `Inner copper not all ${innerOz} oz: ${others.join(", ")}`];
 }
 
-function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: BoardFab, refs: readonly string[]): Found {
+function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, refs: readonly string[]): Found {
+  const { top, bottom } = parts;
   if (assembly.type === "none") {
     if (top + bottom > 0) yield ["info", `Bare boards: ${top + bottom} parts are left for hand assembly.`];
     return;
+  }
+  if (variants) {
+    const text = `The design has variants (${firstOf(variants)}), but the BOM and the placement file hold its default one. For another, export both in KiCad.`;
+    yield ["warning", text, `Default variant, not ${fewOf(variants)}`];
   }
   const are = (count: number) => plural(count, "assembled part is", "assembled parts are");
   if (assembly.sides === "top" && bottom > 0) {
