@@ -6,7 +6,7 @@ import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, unwatchFi
 import { readdir, stat } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { SPICE_FILE } from "@gavrovesk/protocol/sim";
-import { isWholeSexpr } from "./files/whole.js";
+import { isSaved } from "./files/whole.js";
 import { readFile } from "./files.js";
 import { MB } from "./run.js";
 import { offThread } from "./threads.js";
@@ -340,6 +340,6 @@ async function versionOf(file: string, sexpr: boolean): Promise<string> {
 
 export async function readVersion(file: string, sexpr: boolean): Promise<string> {
   const bytes = await readFile(file);
-  if (sexpr && !isWholeSexpr(bytes)) return "";
+  if (sexpr && !isSaved(bytes)) return "";
   return createHash("sha1").update(bytes).digest("hex").slice(0, 16);
 }

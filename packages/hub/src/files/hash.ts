@@ -40,13 +40,12 @@ export async function addFile(hash: Hash, file: string): Promise<void> {
   try {
     if (found.size === 0) return;
     // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it. It is
-    // small at first, since a large one for each of a library's footprints keeps the garbage collector busy.
-    let piece = Buffer.allocUnsafe(1 << 14);
+    // no larger than the file, since a large one for each of a library's footprints keeps the garbage collector busy.
+    const piece = Buffer.allocUnsafe(Math.min(found.size, 1 << 19));
     for (;;) {
       const { bytesRead } = await handle.read(piece, 0, piece.length, null);
       if (bytesRead === 0) return;
       hash.update(piece.subarray(0, bytesRead));
-      if (bytesRead === 1 << 14) piece = Buffer.allocUnsafe(1 << 19);
     }
   } finally {
     await handle.close();

@@ -7,7 +7,7 @@ import { settingsText } from "../../files.js";
 import { isFlatpak } from "../../kicad/register/places.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { personalSettings } from "../../kicad/settings.js";
-import { tableRows } from "./rows.js";
+import { type TableRow, tableRows } from "./rows.js";
 
 export interface LibTableEntry {
   kind: "symbol" | "footprint";
@@ -48,8 +48,8 @@ export async function kicadVariables(kicad: Kicad | null, folder?: string | null
         // KiCad can't read it either, and goes without
       }
   }
-  for (const [name, value] of Object.entries(process.env))
-    if (name.startsWith("KICAD") && value) variables.set(name, value);
+  for (const name of Object.keys(process.env))
+    if (name.startsWith("KICAD") && process.env[name]) variables.set(name, process.env[name]);
   if (folder) variables.set("KIPRJMOD", folder);
   return variables;
 }
@@ -73,13 +73,13 @@ const TABLES = [
 /**
  * Every library for a design; `folder` is that of its .kicad_pro. Its own tables win over the global ones. A person who
  * has no global table yet has that of KiCad's template, which KiCad copies when it first needs one.
- * @param isWanted which of them to tell: to look for hundreds on the disk takes a while
+ * @param isWanted which of them to tell: hundreds take a while, also to look for on the disk
  */
 export async function readLibTables(
   kicad: Kicad | null,
   folder?: string | null,
   withGlobal = true,
-  isWanted: (entry: LibTableEntry) => boolean = () => true,
+  isWanted: (entry: Pick<LibTableEntry, "kind" | "nickname">) => boolean = () => true,
 ): Promise<LibTableEntry[]> {
   const variables = await kicadVariables(kicad, folder);
   const kept = new Map<string, LibTableEntry>();
@@ -87,12 +87,14 @@ export async function readLibTables(
   const read = async (file: string, kind: LibTableEntry["kind"], scope: LibTableEntry["scope"], depth: number) => {
     const text = await readTable(file, kicad);
     if (text === null) return false;
-    for (const entry of parseLibTable(text, kind, scope, variables)) {
+    for (const row of tableRows(text) ?? []) {
+      if (row.type !== "Table" && !isWanted({ kind, nickname: row.nickname })) continue;
+      const entry = entryOf(row, kind, scope, variables);
       if (entry.type === "Table" && entry.status === "ok" && entry.path !== null && depth < 4) {
         if (await read(entry.path, kind, scope, depth + 1).catch(() => false)) continue;
         entry.status = "missing";
       }
-      kept.set(`${kind} ${entry.nickname}`, entry);
+      if (isWanted(entry)) kept.set(`${kind} ${entry.nickname}`, entry);
     }
     return true;
   };
@@ -101,15 +103,15 @@ export async function readLibTables(
     for (const dir of globals) if (await read(join(dir, table), kind, "global", 0)) break;
   if (folder) for (const [table, kind] of TABLES) await read(join(folder, table), kind, "project", 0);
 
-  const wanted = [...kept.values()].filter(isWanted);
+  const entries = [...kept.values()];
   await Promise.all(
-    wanted.map(async (entry) => {
+    entries.map(async (entry) => {
       if (entry.status !== "ok" || entry.path === null || entry.type === "Table") return;
       const found = await stat(entry.path).catch(() => null);
       if (!(entry.kind === "symbol" ? found?.isFile() : found?.isDirectory())) entry.status = "missing";
     }),
   );
-  return wanted;
+  return entries;
 }
 
 /** A table's text. The Flatpak's KiCad names those of its own libraries by where it sees them itself. */
@@ -128,23 +130,21 @@ async function globalTables(kicad: Kicad): Promise<string[]> {
   return [...(settings ? [settings] : []), ...(kicad.stock?.tables ?? [])];
 }
 
-function parseLibTable(
-  text: string,
+function entryOf(
+  { nickname, uri, descr, isDisabled, ...row }: TableRow,
   kind: LibTableEntry["kind"],
   scope: LibTableEntry["scope"],
   variables: ReadonlyMap<string, string>,
-): LibTableEntry[] {
-  return (tableRows(text) ?? []).map(({ nickname, uri, descr, isDisabled, ...row }) => {
-    // KiCad ignores letter case here: its own table of version 9.0.2 has a row of type "Kicad".
-    const type = row.type.replace(/^(?:kicad)?$/i, "KiCad");
-    const path = expandVars(uri, variables);
-    const status = isDisabled
-      ? "disabled"
-      : path === null
-        ? "unresolved"
-        : type !== "KiCad" && type !== "Table"
-          ? "unsupported"
-          : "ok";
-    return { kind, nickname, uri, path, type, descr, scope, status };
-  });
+): LibTableEntry {
+  // KiCad ignores letter case here: its own table of version 9.0.2 has a row of type "Kicad".
+  const type = row.type.replace(/^(?:kicad)?$/i, "KiCad");
+  const path = expandVars(uri, variables);
+  const status = isDisabled
+    ? "disabled"
+    : path === null
+      ? "unresolved"
+      : type !== "KiCad" && type !== "Table"
+        ? "unsupported"
+        : "ok";
+  return { kind, nickname, uri, path, type, descr, scope, status };
 }
