@@ -7,6 +7,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { hideFromGit } from "../design/write/trash.js";
 import { isFile, nullIfMissing, readTextOrNull, replaceFile, statOrNull } from "../files.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
 import { projectSheets } from "./project.js";
@@ -84,6 +85,9 @@ export function inProject(root: string, path: string): string {
   return relative(root, path).split(sep).join("/");
 }
 
+/** What a project's folder gets by being opened. */
+const OPENED: ReadonlySet<string> = new Set(["history.git", "project.json", ".gitignore"]);
+
 /**
  * Has the design come first whose project file the person opened. The Brief and the plans are the folder's, so it is refused
  * once the folder `isOpen` or holds any. A history alone is no hindrance: it begins when a folder is opened.
@@ -94,7 +98,7 @@ export async function chooseProject(root: string, pro: string, isOpen: boolean):
   if (!main || main.pro === pro || !designs.some((design) => design.pro === pro)) return;
   const kept = join(root, ".gavrovesk");
   const held = await readdir(kept).catch(nullIfMissing);
-  if (isOpen || held?.some((name) => name !== "history.git" && name !== "project.json"))
+  if (isOpen || held?.some((name) => !OPENED.has(name)))
     throw new Error(
       `This folder’s Brief, plans and history belong to ${main.pro}. To work on ${pro}, copy its files to a folder of its own, and open that.`,
     );
@@ -117,7 +121,10 @@ export async function keepFirst(root: string, name: string): Promise<void> {
 const choiceIn = (root: string): string => join(root, ".gavrovesk/project.json");
 
 async function choose(root: string, pro: string): Promise<void> {
-  await mkdir(join(root, ".gavrovesk"), { recursive: true });
+  const kept = join(root, ".gavrovesk");
+  await mkdir(kept, { recursive: true });
+  // A repository is not changed by being looked at.
+  await hideFromGit(kept, ["/.gitignore", "/project.json"]);
   replaceFile(choiceIn(root), `${JSON.stringify({ project: pro })}\n`);
 }
 

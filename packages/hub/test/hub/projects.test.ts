@@ -8,7 +8,7 @@ import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
 import { keepFirst } from "@gavrovesk/hub/kicad/designs";
 import type { ProjectOutside } from "@gavrovesk/protocol/state";
 import { afterEach, describe, expect, it, vi } from "vitest";
-import { scratch } from "../../../../testing/kicad.js";
+import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { append, stage } from "./stage.js";
 
@@ -75,6 +75,15 @@ describe("a project", () => {
     expect(await first()).toBe("amp-old.kicad_pro");
     observe(hub, projectId, 0);
     await eventually(async () => expect(await first()).toBe("amp.kicad_pro"));
+
+    const repository = scratch("repository");
+    const git = (...args: string[]) => tool("git", args, { cwd: repository });
+    git("init", "-q");
+    writeFileSync(join(repository, "b.kicad_pro"), "{}");
+    git("add", "b.kicad_pro");
+    await hub.addProject(repository);
+    await eventually(() => expect(existsSync(join(repository, ".gavrovesk/project.json"))).toBe(true));
+    expect(git("status", "--short").trim()).toBe("A  b.kicad_pro");
   });
 
   it("is kept as it was opened, so that its first change can be undone", async () => {

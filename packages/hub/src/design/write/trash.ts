@@ -65,9 +65,9 @@ async function newFolder(root: string): Promise<string> {
 
 const isLink = async (path: string) => (await lstat(path).catch(() => null))?.isSymbolicLink();
 
-/** Keeps a folder of the product's own out of the person's `git status` and `git add`. */
-export async function hideFromGit(folder: string): Promise<void> {
-  await writeFile(join(folder, ".gitignore"), "*\n", { flag: "wx" }).catch(() => {});
+/** Keeps a folder of the product's own, or some files in it, out of the person's `git status` and `git add`. */
+export async function hideFromGit(folder: string, files: readonly string[] = ["*"]): Promise<void> {
+  await writeFile(join(folder, ".gitignore"), `${files.join("\n")}\n`, { flag: "wx" }).catch(() => {});
 }
 
 async function freeName(path: string): Promise<string> {
