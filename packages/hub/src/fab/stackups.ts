@@ -11,8 +11,12 @@ export const USUAL_THICKNESS = 1.6;
 const OUNCE = 0.035;
 const MASK = 0.01;
 
+/** The most that a profile can order. */
+const HEAVIEST = 4;
+
 /** The weight that copper of some thickness is ordered by. */
-export const ouncesOf = (thickness: number): number => (thickness >= 0.06 ? 2 : thickness >= 0.025 ? 1 : 0.5);
+export const ouncesOf = (thickness: number): number =>
+  thickness < 0.025 ? 0.5 : thickness < 0.06 ? 1 : Math.min(Math.round(thickness / OUNCE), HEAVIEST);
 
 /** A fab, by the id of its stackup data. */
 export interface StackupOwner {

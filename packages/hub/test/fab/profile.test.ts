@@ -208,6 +208,7 @@ describe("the profile", () => {
     };
     expect(said([0.035, 0.035, 0.035, 0.035])).toEqual([]);
     expect(said([0.018, 0.035, 0.035, 0.018])).toEqual(["Inner copper not all 0.5 oz: L3 1 oz, L4 1 oz"]);
+    expect(said([0.07, 0.105, 0.06, 0.14])).toEqual(["Inner copper not all 2 oz: L3 3 oz, L5 4 oz"]);
   });
 
   it("names no template for another thickness than the board's, and the nearest by what impedance goes by", () => {
