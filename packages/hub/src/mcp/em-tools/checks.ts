@@ -67,7 +67,10 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
     how.stale && staleText(result, "analysis"),
     result.omit && `As em_match solved it: fed at ${result.feed}, with ${result.omit.join(", ")} left out.`,
     table(
-      ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
+      [
+        ...["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`],
+        ...(matched ? [`${band.name} worst S11, alone`, "With its match"] : [`${band.name} worst S11`]),
+      ],
       [
         [
           resonanceText(resonance.f, resonance),
@@ -75,6 +78,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
           bwText(bandwidth, bandwidth?.open ? ", past the sweep" : ""),
           zText(zin),
           dB(band.s11),
+          ...(matched ? [dB(matched.s11)] : []),
         ],
       ],
     ),
