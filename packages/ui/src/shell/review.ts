@@ -30,12 +30,14 @@ export function useReview(
   const { checks, live } = useMemo(() => (news ? withKnown(kept, news.runs, news.of) : kept), [kept, news]);
   useOnChange(news, () => news && setKept((state) => withKnown(state, news.runs, news.of)));
 
-  // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none.
+  // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none, and until
+  // it has told the project's design, nobody has asked for its checks yet.
+  const isReading = design === null || known.loading;
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   const isOld = [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
   const [last, setLast] = useKeyedState(projectId, { changed: false, hellos: -1 });
-  const changed = known.loading && last.hellos !== hellos ? last.changed : isOld;
-  if (!known.loading && (last.changed !== isOld || last.hellos !== hellos)) setLast({ changed: isOld, hellos });
+  const changed = isReading && last.hellos !== hellos ? last.changed : isOld;
+  if (!isReading && (last.changed !== isOld || last.hellos !== hellos)) setLast({ changed: isOld, hellos });
 
   // Reading the rules of a design costs an ERC and a DRC, unless both are known.
   const current =
@@ -117,7 +119,7 @@ export function useReview(
   const isTold = answer !== null || plan.error !== null || readAt === null;
   const isMeasured = design?.pcb === null || lines !== null || measured.error !== null || measuredAt === null;
   const isAsking = [known, before, plan, measured, panel, numbers, judged].some(({ loading }) => loading);
-  const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
+  const isWhole = isTold && isMeasured && !isReading && !isAsking && !groups.some(isUnchecked);
   const { design: version } = versions;
   const whole = useMemo(() => ({ groups, version, hellos }), [groups, version, hellos]);
   const [settled, setSettled] = useKeyedState<typeof whole | null>(projectId, null);
