@@ -9,7 +9,7 @@ import { VIA_COVERS } from "@gavrovesk/kicad/newproject";
 import { FORMATS, syntaxOf } from "@gavrovesk/kicad/versions";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
-import { hashFile, sha256 } from "../files.js";
+import { knownHash, sha256 } from "../files.js";
 import { boardThread } from "../threads/boardthread.js";
 
 /** A board's file as it is saved now. */
@@ -20,7 +20,7 @@ export interface BoardNow {
 
 /** Null when there is no board that can be read. */
 export const boardNow = (file: Promise<string>): Promise<BoardNow | null> =>
-  file.then(async (pcb) => ({ pcb, sha: await hashFile(pcb) })).catch(() => null);
+  file.then(async (pcb) => ({ pcb, sha: await knownHash(pcb) })).catch(() => null);
 
 /** By the path: the hash of the items of the file that was read last. */
 const known = new Map<string, BoardNow & { drawn: Promise<string> }>();

@@ -9,7 +9,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
 import { drawnSha, formerSha } from "../design/drawn.js";
 import { fabThread } from "../fab/thread.js";
-import { hashFile, readHashed, readTextOrNull, sha256 } from "../files.js";
+import { knownHash, readHashed, readTextOrNull, sha256 } from "../files.js";
 import { named } from "../threads.js";
 import { drcRules, plotSettings } from "./source/project.js";
 
@@ -61,7 +61,7 @@ export const asHashedNow = <Made extends { sourceSha: string }>(made: Made, src:
   src?.former.includes(made.sourceSha) ? { ...made, sourceSha: src.sha } : made;
 
 /** The `exact` of a board's files, for which a large board need not be in memory. */
-export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
+export const exactSha = async (pcb: string): Promise<string> => exactOver(await knownHash(pcb), await filesBeside(pcb));
 
 /** A text that doesn't parse is not as Vesk wrote it. */
 export async function readHashes(pcb: string): Promise<PanelHashes> {
