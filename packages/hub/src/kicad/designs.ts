@@ -2,7 +2,7 @@
 // which one comes first stands in .gavrovesk/project.json: the one that the person opened.
 
 import type { Dirent } from "node:fs";
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
@@ -115,16 +115,21 @@ export async function keepFirst(root: string, name: string): Promise<void> {
   const designs = await discoverDesigns(root);
   const isChosen = isFile(choiceIn(root));
   const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? (isChosen ? undefined : designs[0]);
-  if (first) await choose(root, first.pro);
+  if (first) await choose(root, first.pro, true);
 }
 
 const choiceIn = (root: string): string => join(root, ".gavrovesk/project.json");
 
-async function choose(root: string, pro: string): Promise<void> {
+const HIDDEN = ["/.gitignore", "/project.json"];
+
+/** @param isFound the person has not chosen it: a repository is not changed by being looked at */
+async function choose(root: string, pro: string, isFound = false): Promise<void> {
   const kept = join(root, ".gavrovesk");
   await mkdir(kept, { recursive: true });
-  // A repository is not changed by being looked at.
-  await hideFromGit(kept, ["/.gitignore", "/project.json"]);
+  const ignored = join(kept, ".gitignore");
+  if (isFound) await hideFromGit(kept, HIDDEN);
+  // What they did choose goes into their git with its Brief.
+  else if ((await readTextOrNull(ignored)) === `${HIDDEN.join("\n")}\n`) await rm(ignored);
   replaceFile(choiceIn(root), `${JSON.stringify({ project: pro })}\n`);
 }
 

@@ -54,8 +54,11 @@ describe("a project", () => {
     const third = await hub.addProject(looked);
     await eventually(() => expect(hub.state.projects[third]!.tree).not.toBeNull());
     hub.removeProject(third);
+    const hidden = join(looked, ".gavrovesk/.gitignore");
+    expect(existsSync(hidden)).toBe(true);
     const fourth = await hub.addProject(join(looked, "b.kicad_pro"));
     expect((await hub.design(fourth)).design.pro).toBe("b.kicad_pro");
+    expect(existsSync(hidden), "the person's own choice is kept from their git").toBe(false);
   });
 
   it("stays the design that was opened, whatever copy is saved beside it", async () => {
