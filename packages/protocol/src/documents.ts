@@ -465,6 +465,37 @@ export const changesMovedBy = (
 ): Pick<Change, "before" | "after">[] =>
   changesOf(project, threads).filter((change) => taleOf(project, change).isLeft(restore) !== null);
 
+/** A change of which the design holds another part than it did at an earlier time. */
+export interface MovedSince extends Pick<Change, "before" | "after"> {
+  was: Place;
+  is: Place;
+}
+
+/** How much of a change the design holds. */
+export type Place = "in" | "partly" | "out";
+
+/**
+ * The changes that were undone, or done again, since there were so many restores, by whatever way.
+ * @param restores those of the project that count
+ */
+export function placesSince(
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  restores: readonly RestoreRecord[],
+  count: number,
+): MovedSince[] {
+  if (restores.length === count) return [];
+  const [then, now] = [restores.slice(0, count), restores].map((some) => ({ ...project, tree: null, restores: some }));
+  const placeIn = (project: ProjectState, change: Change): Place => {
+    const { held, out } = standing(project, change);
+    return out.length === 0 ? "in" : held === 0n ? "out" : "partly";
+  };
+  return changesOf(project, threads).flatMap((change) => {
+    const [was, is] = [placeIn(then!, change), placeIn(now!, change)];
+    return was === is && is !== "partly" ? [] : { before: change.before, after: change.after, was, is };
+  });
+}
+
 /** Whether nothing is left in the design of what a restore did: what it took out is back, or the other way round. */
 export function isTakenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const { before, after, beforeTree, afterTree, to, undid, files, at } = restore;

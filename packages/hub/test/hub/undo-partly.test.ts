@@ -329,3 +329,17 @@ it("takes off again, with an older version, what had been undone and done again 
   await sheet.takeBack(back, true);
   expect(sheet.values).toBe("0b0");
 });
+
+it("brings back no value of an undone change that had come back with an older version", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const change = await sheet.apply("b00");
+  await sheet.redo(await sheet.takeBack(change));
+  const whole = await sheet.restore(first.after!);
+  await sheet.takeBack(first);
+  await sheet.takeBack(whole);
+  expect(sheet.values).toBe("b00");
+  await sheet.takeBack(change);
+  expect([sheet.values, sheet.placeOf(first), sheet.placeOf(change)]).toEqual(["000", "out", "out"]);
+});

@@ -15,14 +15,21 @@ const NONE: Items = new Set();
 /**
  * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is no
  * part of it. The change may be an Undo or a restore itself.
+ */
+export async function takenOutBefore(hub: Hub, projectId: string, asked: Change): Promise<string[]> {
+  return [...(await movedItems(hub, projectId, asked)).out];
+}
+
+/**
+ * The items, by their uuids, in which a change was taken out of the design since, and those in which it is there again.
  * @param from the first restore that counts, if not the first since the change
  */
-export async function takenOutBefore(
+export async function movedItems(
   hub: Hub,
   projectId: string,
   asked: Change,
   from?: RestoreRecord,
-): Promise<string[]> {
+): Promise<{ out: Items; back: Items }> {
   const restores = restoresInEffect(requireProject(hub, projectId));
   const undos = restores.filter(({ undid }) => undid);
   const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
@@ -35,7 +42,8 @@ export async function takenOutBefore(
   const isOwn = (restore: RestoreRecord) => about.has(restore) && isSame(about.get(restore)!, change);
   const isOfWhole = (restore: RestoreRecord) => about.has(restore) && wholeOf(about.get(restore)!) >= 0;
   // Otherwise it is in the design with all its items, or with none.
-  if (!later.some((restore) => isInPart(restore) && (isOwn(restore) || isOfWhole(restore)))) return [];
+  if (!later.some((restore) => isInPart(restore) && (isOwn(restore) || isOfWhole(restore))))
+    return { out: NONE, back: NONE };
 
   const itemsOf = async (steps: Parameters<typeof itemsChanged>[2]) =>
     (await itemsChanged(hub, projectId, steps)).ids as Items;
@@ -74,7 +82,8 @@ export async function takenOutBefore(
   const then = gone[first - 1] ?? NONE;
   const now = gone.at(-1)!;
   // To take an Undo back is to have the change again.
-  return [...(isUndo ? without(then, now) : without(now, then))];
+  const [out, back] = [without(now, then), without(then, now)];
+  return isUndo ? { out: back, back: out } : { out, back };
 }
 
 const without = (items: Items, others: Items): Items => new Set([...items].filter((id) => !others.has(id)));

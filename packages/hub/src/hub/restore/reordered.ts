@@ -8,18 +8,21 @@ import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { changeBetween } from "../writers.js";
-import { takenOutBefore } from "./gone.js";
+import { movedItems } from "./gone.js";
 import { type Change, isInPart, isSame, keyOf, madeBy, originOf, timing, undoneIn, undosBehind } from "./order.js";
+import { withStanding } from "./standing.js";
 import { itemsChanged } from "./without.js";
 
-type Steps = readonly PartStep[];
+export type Steps = readonly PartStep[];
 
-interface PartStep {
+export interface PartStep {
   from: string | null;
   to: string;
   files: readonly string[];
   /** The items, by their uuids, in which it stays. */
   kept?: readonly string[];
+  /** It is another change's, and stays where others have gone on with the same. */
+  isBeside?: true;
 }
 
 /** What is taken out of a version for the design without a change, and with it; the oldest step comes first. */
@@ -35,10 +38,20 @@ export interface Reordered {
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
   const madeAt = timing(hub, projectId);
   const restores = restoresInEffect(requireProject(hub, projectId));
+  const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
+  const made = originOf(
+    asked,
+    restores.filter(({ undid }) => undid),
+  );
+  // Only what is itself about older changes has to be worked out from all that they went through.
+  if (!made.again && !restores.some((restore) => madeBy(restore, made))) {
+    const standing = await withStanding(hub, projectId, asked, made, filesIn(stepsOf(made)));
+    if (standing) return standing;
+  }
+
   const undos = undosBehind(restores);
   const start = await madeAt(originOf(asked, undos).after);
   const later = undos.filter(({ at }) => at >= start);
-  const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
   const { again, ...change } = originOf(asked, later);
   const files = filesIn(stepsOf(change));
   const related = later.filter((undo) =>
@@ -87,10 +100,10 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
       if (!origin.again) out.push(...steps);
       continue;
     }
-    const moved = await takenOutBefore(hub, projectId, origin, first.undo);
-    if (moved.length === 0) continue;
+    const { out: moved } = await movedItems(hub, projectId, origin, first.undo);
+    if (moved.size === 0) continue;
     const { ids } = await itemsChanged(hub, projectId, steps);
-    const kept = [...ids].filter((id) => !moved.includes(id));
+    const kept = [...ids].filter((id) => !moved.has(id));
     out.push(...steps.map((step) => ({ ...step, kept })));
   }
   const timed = (steps: Steps) => {

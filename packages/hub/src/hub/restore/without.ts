@@ -20,7 +20,7 @@ import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
-import type { Reordered } from "./reordered.js";
+import type { Reordered, Steps } from "./reordered.js";
 
 /** A part of a change: from one version to another. */
 export interface Span {
@@ -28,16 +28,18 @@ export interface Span {
   to: string;
   /** The items, by their uuids, in which it stays. */
   kept?: readonly string[];
+  /** As `PartStep` has it. */
+  isBeside?: true;
 }
 
 /** The steps that wrote some of the files, as one where they follow each other. */
-export function spansOf(steps: Reordered["with"], some: RegExp | string): Span[] {
+export function spansOf(steps: Steps, some: RegExp | string): Span[] {
   const spans: Span[] = [];
-  for (const { from, to, files, kept } of steps) {
+  for (const { from, to, files, kept, isBeside } of steps) {
     if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
     const last = spans.at(-1);
-    if (last?.to === from && last.kept === kept) last.to = to;
-    else spans.push({ from, to, ...(kept && { kept }) });
+    if (last?.to === from && last.kept === kept && !isBeside && !last.isBeside) last.to = to;
+    else spans.push({ from, to, ...(kept && { kept }), ...(isBeside && { isBeside }) });
   }
   return spans;
 }
@@ -132,14 +134,17 @@ export async function fileWithout(
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
-  const takenOut = async (text: string | null, steps: Reordered["with"]): Promise<Left | Stuck | null> => {
+  const takenOut = async (text: string | null, steps: Steps): Promise<Left | Stuck | null> => {
     if (text === null) return null;
     let left: Left = { text, isNew: false };
-    for (const { from, to, kept: more = [] } of spansOf(steps, path).toReversed()) {
+    for (const { from, to, kept: more = [], isBeside = false } of spansOf(steps, path).toReversed()) {
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after, [...kept, ...more]);
       if (before === null || after === null) return null;
-      const rest = await without(left.text, before, after, !order, text);
+      const rest =
+        (await without(left.text, before, after, !order, text)) ??
+        (isBeside ? await withoutChange(kind, left.text, before, after, true) : null);
+      if (!rest && isBeside) continue;
       if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (rest.isNew && rest.text !== left.text);
