@@ -101,6 +101,8 @@ describe("the assembly files", () => {
           name: "QFN-16",
           model: '(fp_rect (start 0 0) (end 1 1) (layer "F.Paste"))',
         }),
+        part("Q7", { LCSC: "C9", attr: "exclude_from_bom" }),
+        part("Q8", { attr: "exclude_from_bom" }),
         part("TA-1", {}),
         part("LOGO", { attr: "board_only" }),
       ],
@@ -122,6 +124,8 @@ describe("the assembly files", () => {
       "C9: excluded from placement files",
       "FID1: no solder paste on its pads",
       "I2C1: a reference unlike a part’s",
+      "Q7: excluded from the BOM",
+      "Q8: excluded from the BOM",
       "R3: no LCSC number",
       "R4: DNP",
       "R5: on the leave-off list",
@@ -140,6 +144,7 @@ describe("the assembly files", () => {
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
       expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C1\. /),
+      expect.stringMatching(/^F-outputs: Not assembled, as they are excluded from the BOM, .*: Q7\. /),
     ]);
   });
 

@@ -29,6 +29,8 @@ export interface SortedParts {
   /** The references of those without the fab's number, and of fitted ones whose reference is none of a part. */
   unnumbered: readonly string[];
   misnamed: readonly string[];
+  /** Of those with the fab's number that KiCad places, but keeps out of the BOM. */
+  unlisted: readonly string[];
   /** How many of those without the fab's number have an MPN. */
   withMpn: number;
 }
@@ -37,7 +39,7 @@ export interface SortedParts {
 export const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
 export function assemblyFindings(
-  { placed, lines, unnumbered, withMpn, misnamed }: SortedParts,
+  { placed, lines, unnumbered, withMpn, misnamed, unlisted }: SortedParts,
   fab: Fab,
 ): FabFinding[] {
   return [
@@ -46,6 +48,7 @@ export function assemblyFindings(
     ...unturned(placed, fab),
     ...sides(placed, fab),
     ...passedOver(sortedNames(misnamed)),
+    ...excluded(sortedNames(unlisted)),
   ];
 }
 
@@ -112,6 +115,14 @@ function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab):
       `Both sides · ${refs.length} bottom`,
     ),
   ];
+}
+
+function excluded(refs: string[]): FabFinding[] {
+  if (refs.length === 0) return [];
+  const what = `Not assembled, as they are excluded from the BOM, though KiCad’s placement file has them: ${firstOf(refs)}`;
+  const advice = "To have them mounted, include them in the BOM in the schematic and update the board from it";
+  const text = `${what}. ${advice}; else put them on the leave-off list.`;
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Excluded from the BOM: ${fewOf(refs)}`)];
 }
 
 /** Names them all: nothing else tells of these parts. */

@@ -23,6 +23,7 @@ import { assemblyFindings, type PlacedPart } from "./findings.js";
 export const isPartRef = (ref: string): boolean => /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/.test(ref);
 
 const MISNAMED: LeftOffReason = "a reference unlike a part’s";
+const UNLISTED: LeftOffReason = "excluded from the BOM";
 
 export interface AssemblyInput {
   footprints: readonly FootprintInfo[];
@@ -70,6 +71,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const noNumber: LeftOffReason = `no ${sourcingNumber(fab)}`;
   const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
+  const unlisted = new Set<string>();
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
     const isNamed = isPartRef(ref);
@@ -84,6 +86,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
       (panel && !copy && "on no board copy");
     if (why) {
       reasons.set(ref, (reasons.get(ref) ?? new Set()).add(why));
+      if (why === UNLISTED && part !== "") unlisted.add(ref);
       continue;
     }
     const name = footprintName(libId);
@@ -116,7 +119,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
-    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
+    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, unlisted: [...unlisted], withMpn }, fab),
   };
 }
 
