@@ -20,24 +20,14 @@ import type { Readable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll } from "vitest";
 
+export { random } from "./random.mjs";
+
 export const DEMOS = "/usr/share/kicad/demos";
 export const SYMBOLS = "/usr/share/kicad/symbols";
 export const FOOTPRINTS = "/usr/share/kicad/footprints";
 
 /** How often a random test tries; GAVROVESK_ROUNDS raises it for a long run by hand. */
 export const rounds = (usual: number) => Number(process.env.GAVROVESK_ROUNDS ?? usual);
-
-/** A seeded generator of numbers from 0 up to 1 (mulberry32), so that a failure can be seen again. */
-export function random(seed: number): () => number {
-  let state = seed >>> 0;
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0;
-    let t = state;
-    t = Math.imul(t ^ (t >>> 15), t | 1);
-    t ^= t + Math.imul(t ^ (t >>> 7), t | 61);
-    return ((t ^ (t >>> 14)) >>> 0) / 4294967296;
-  };
-}
 
 const made: string[] = [];
 const started: ChildProcess[] = [];
