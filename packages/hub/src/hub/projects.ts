@@ -10,7 +10,7 @@ import { readFile as read } from "../files.js";
 import { listHistory } from "../history/repository.js";
 import { isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
-import { chooseProject, discoverDesigns, keepFirst } from "../kicad/designs.js";
+import { chooseProject, discoverDesigns, keepFirst, showChoice } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
@@ -129,7 +129,10 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
     hub.boardTouched.add(projectId);
   }
   documentsChanged(hub, projectId, path);
-  if (path.startsWith(".gavrovesk/") && !isLeftBehind(hub, projectId)) return;
+  if (path.startsWith(".gavrovesk/")) {
+    if (version) void showChoice(root).catch(logFailure("Showing git which design comes first"));
+    if (!isLeftBehind(hub, projectId)) return;
+  }
   if (version) observe(hub, projectId);
   else void observeLeft(hub, projectId); // its disk may be gone
 }

@@ -96,13 +96,16 @@ export async function chooseProject(root: string, pro: string, isOpen: boolean):
   const designs = await discoverDesigns(root);
   const [main] = designs;
   if (!main || main.pro === pro || !designs.some((design) => design.pro === pro)) return;
-  const kept = join(root, ".gavrovesk");
-  const held = await readdir(kept).catch(nullIfMissing);
-  if (isOpen || held?.some((name) => !OPENED.has(name)))
+  if (isOpen || (await holdsDocuments(root)))
     throw new Error(
       `This folder’s Brief, plans and history belong to ${main.pro}. To work on ${pro}, copy its files to a folder of its own, and open that.`,
     );
   await choose(root, pro);
+}
+
+async function holdsDocuments(root: string): Promise<boolean> {
+  const held = await readdir(join(root, ".gavrovesk")).catch(nullIfMissing);
+  return held?.some((name) => !OPENED.has(name)) ?? false;
 }
 
 /**
@@ -115,22 +118,26 @@ export async function keepFirst(root: string, name: string): Promise<void> {
   const designs = await discoverDesigns(root);
   const isChosen = isFile(choiceIn(root));
   const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? (isChosen ? undefined : designs[0]);
-  if (first) await choose(root, first.pro, true);
+  if (first) await choose(root, first.pro, !(await holdsDocuments(root)));
 }
 
 const choiceIn = (root: string): string => join(root, ".gavrovesk/project.json");
 
 const HIDDEN = ["/.gitignore", "/project.json"];
 
-/** @param isFound the person has not chosen it: a repository is not changed by being looked at */
-async function choose(root: string, pro: string, isFound = false): Promise<void> {
+/** @param isHidden the person has neither chosen it nor written anything: a repository is not changed by being looked at */
+async function choose(root: string, pro: string, isHidden = false): Promise<void> {
   const kept = join(root, ".gavrovesk");
   await mkdir(kept, { recursive: true });
-  const ignored = join(kept, ".gitignore");
-  if (isFound) await hideFromGit(kept, HIDDEN);
-  // What they did choose goes into their git with its Brief.
-  else if ((await readTextOrNull(ignored)) === `${HIDDEN.join("\n")}\n`) await rm(ignored);
+  if (isHidden) await hideFromGit(kept, HIDDEN);
+  else await showChoice(root);
   replaceFile(choiceIn(root), `${JSON.stringify({ project: pro })}\n`);
+}
+
+/** Lets the choice go into the person's git with their documents: a clone would show those beside another design. */
+export async function showChoice(root: string): Promise<void> {
+  const ignored = join(root, ".gavrovesk/.gitignore");
+  if ((await readTextOrNull(ignored)) === `${HIDDEN.join("\n")}\n`) await rm(ignored, { force: true });
 }
 
 /**

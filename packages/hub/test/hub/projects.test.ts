@@ -87,6 +87,9 @@ describe("a project", () => {
     await hub.addProject(repository);
     await eventually(() => expect(existsSync(join(repository, ".gavrovesk/project.json"))).toBe(true));
     expect(git("status", "--short").trim()).toBe("A  b.kicad_pro");
+    // What is committed with documents must open beside them again.
+    writeFileSync(join(repository, ".gavrovesk/brief.json"), "{}");
+    await eventually(() => expect(git("status", "--short", "-uall")).toContain(".gavrovesk/project.json"));
   });
 
   it("is kept as it was opened, so that its first change can be undone", async () => {
