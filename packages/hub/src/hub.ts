@@ -18,7 +18,7 @@ import type {
 } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import type { HubState } from "@gavrovesk/protocol/state";
-import type { Waiting } from "@gavrovesk/protocol/wire";
+import type { Task, Waiting } from "@gavrovesk/protocol/wire";
 import type { AgentConnection, LimitWindow } from "@gavrovesk/protocol/wire/agents";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -153,6 +153,8 @@ export class Hub {
   readonly limits = new Map<string, readonly LimitWindow[]>();
   /** By project: what the pages were told that it waits for. */
   readonly waits = new Map<string, Waiting>();
+  /** By id: what the pages were told is under way. */
+  readonly tasks = new Map<string, Task>();
   connectionsProbe: AgentConnections | null = null;
   providerService: ProviderService | null = null;
 

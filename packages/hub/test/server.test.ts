@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { deviceAllowed, METHOD_ACCESS } from "@gavrovesk/protocol/access";
+import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { expect, test, vi } from "vitest";
 import { randomEvents } from "../../../testing/events.js";
 import { scratch } from "../../../testing/kicad.js";
@@ -242,6 +243,32 @@ test("no request waits for another, and no client for one that doesn't read", as
     for (const tell of hub.listeners) tell({ kind: "delta", threadId: "t", text });
     await new Promise(setImmediate);
   }
+});
+
+test("what takes long is known to a page that is loaded anew, and so is why it failed", async () => {
+  const site = await served();
+  const { hub, projectId } = site.stage;
+  let fail = (_error: string) => {};
+  const held = new Promise<SwapOutcome>((resolve) => {
+    fail = (error) => resolve({ ok: false, error });
+  });
+  vi.spyOn(hub, "swapPart").mockReturnValue(held);
+  const [asker, other] = [await client(site.local, site.token), await client(site.local, site.token)];
+  const tasksOf = ({ pushes }: typeof asker) => pushes.flatMap((push) => (push.kind === "task" ? [push.task] : []));
+  void asker.call("part.swap", { projectId, request: { ref: "R1", alike: ["R2", "R3"] }, apply: true });
+  const task = { projectId, what: "Replacing 3 parts" };
+  await expect.poll(() => tasksOf(other)).toEqual([task]);
+  await asker.ask("usage.status");
+  expect(tasksOf(asker)).toEqual([]);
+
+  const before = hub.listeners.size;
+  asker.ws.terminate();
+  await expect.poll(() => hub.listeners.size).toBe(before - 1);
+  const again = await client(site.local, site.token);
+  expect(Object.values(again.hello.tasks)).toEqual([task]);
+  fail("No room.");
+  await expect.poll(() => tasksOf(again)).toEqual([{ ...task, error: "No room." }]);
+  expect((await client(site.local, site.token)).hello.tasks).toEqual({});
 });
 
 test("what clients do is counted, and only words get into the log", async () => {

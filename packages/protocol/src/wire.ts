@@ -76,6 +76,8 @@ export interface HubHello {
   replies: Record<string, string>;
   /** By project. */
   waits: Record<string, Waiting>;
+  /** By id: what takes long. */
+  tasks: Record<string, Task>;
   agents: AgentSettingsState;
   providers: ProvidersState;
   // On the device front only
@@ -89,6 +91,15 @@ export interface HubHello {
 export interface Waiting {
   job: string;
   what: string;
+}
+
+/** Something that the person has asked for and that takes long. */
+export interface Task {
+  projectId: string;
+  /** "Replacing 25 parts". */
+  what: string;
+  /** Why it failed, where the page that asked is gone. */
+  error?: string;
 }
 
 /** What every client is told. Only events are recorded. */
@@ -111,6 +122,8 @@ export type HubMessage =
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
   /** What a project's Undo, restore or approval waits for. Null once it begins. */
   | { kind: "waits"; projectId: string; job: string; what: string | null }
+  /** Told to all but the page that asked for it. Null once it has ended. */
+  | { kind: "task"; id: string; task: Task | null }
   /** A project file changed on disk; the version is empty when it is gone. */
   | { kind: "file"; projectId: string; path: string; version: string }
   /** KiCad has checked the project's files: `review.known` may answer more. */

@@ -13,6 +13,7 @@ import { logFailure, refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import type { Front } from "./fronts.js";
+import { attendedTask } from "./tasks.js";
 
 /** Events read at a time for a hello: some milliseconds' work, so that other requests come in between. */
 const SLICE = 2000;
@@ -36,8 +37,10 @@ export function connect(
 
   // The log's end and the subscription are taken in one step, so that no event is missed or told twice.
   const upTo = hub.opts.store.lastSeq;
+  const own = new Set<string>();
   const unsubscribe = hub.subscribe((message) => {
     const { kind } = message;
+    if (kind === "task" && own.has(message.id)) return;
     if (kind === "devices" && front.kind === "device") return;
     if ((kind === "system" || kind === "usage") && !may(`${kind}.status`)) return;
     client.send(pushText(message));
@@ -46,6 +49,7 @@ export function connect(
     limits: Object.fromEntries(hub.limits),
     replies: hub.replies.texts(),
     waits: Object.fromEntries(hub.waits),
+    tasks: Object.fromEntries(hub.tasks),
     agents: hub.agentSettings(),
     providers: hub.providers().current(),
     ...(access !== null && { device: true, access, hub: hub.devices().name }),
@@ -72,7 +76,8 @@ export function connect(
       return refuse(`Unknown method: ${isText(method) ? method : JSON.stringify(method)}`);
     if (access !== null && (!may(method) || hostAction(method, params))) return refuse("Not available remotely.");
     try {
-      const result = await handler(params, ws);
+      const asker = { own, isThere: () => ws.readyState === ws.OPEN };
+      const result = await attendedTask(hub, method, params, asker, async () => handler(params, ws));
       const reply = JSON.stringify({ kind: "reply", id, ok: true, result });
       for (const name of method === "ui.view"
         ? [countView(recordOf(params).view)]

@@ -5,7 +5,7 @@ import type { DeviceAccess } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
 import { endedReply, fold, foldAll } from "@gavrovesk/protocol/fold";
 import { type ById, emptyState, entryOf, type HubState } from "@gavrovesk/protocol/state";
-import type { HubHello, HubMessage, ResultOf, Waiting } from "@gavrovesk/protocol/wire";
+import type { HubHello, HubMessage, ResultOf, Task, Waiting } from "@gavrovesk/protocol/wire";
 import type { AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import type { DevicesState } from "@gavrovesk/protocol/wire/devices";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -52,6 +52,8 @@ export interface ClientSnapshot {
   runs: ById<RunProgress>;
   /** By project: what an Undo, a restore or an approval waits for. */
   waits: ById<Waiting>;
+  /** By id: what another page has asked for, or this one before it was loaded anew. One that failed stays until it is told. */
+  tasks: ById<Task>;
 }
 
 export interface ToolProgress {
@@ -86,6 +88,7 @@ export const firstSnapshot = (): ClientSnapshot => ({
   system: null,
   runs: {},
   waits: {},
+  tasks: {},
 });
 
 /** The fields that a message changes; none for a kind that this page does not know. */
@@ -136,6 +139,10 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
       const { projectId, job, what } = message;
       return { waits: what === null ? dropKey(was.waits, projectId) : { ...was.waits, [projectId]: { job, what } } };
     }
+    case "task": {
+      const { id, task } = message;
+      return { tasks: task === null ? dropKey(was.tasks, id) : { ...was.tasks, [id]: task } };
+    }
     default:
       return {};
   }
@@ -172,6 +179,7 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     progress: {},
     runs: {},
     waits: hello.waits ?? {},
+    tasks: hello.tasks ?? {},
     limits: hello.limits ?? {},
     agents: hello.agents ?? null,
     providers: hello.providers ?? null,

@@ -20,6 +20,7 @@ import { useReview } from "./review.js";
 import { type Place, usePlace } from "./route.js";
 import { useSelection } from "./selection.js";
 import { useSideChat } from "./side-chat.js";
+import { useTasks } from "./tasks.js";
 import { useToast } from "./toast.js";
 import { useDesignViews } from "./views.js";
 
@@ -41,10 +42,11 @@ export function useShell() {
   const views = useDesignViews(place, design, selection, desk);
   const following = useFollowing(place, selection, toasts, desk);
   const restores = useRestores(place, views, toasts);
+  const underWay = useTasks(place, toasts);
 
   return {
     place,
-    toast: toast ?? restores.waiting,
+    toast: toast ?? restores.waiting ?? underWay,
     toasts,
     dialog,
     openDialog,

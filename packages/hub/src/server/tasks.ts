@@ -1,0 +1,85 @@
+// What the person has asked for and takes long, told to the pages that did not ask. The one that did may have been loaded
+// anew since: it then knows of nothing under way, and a failure would be answered to nobody.
+
+import { randomUUID } from "node:crypto";
+import type { Method } from "@gavrovesk/protocol/access";
+import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
+import { entryOf } from "@gavrovesk/protocol/state";
+import { plural } from "@gavrovesk/protocol/text";
+import type { Task } from "@gavrovesk/protocol/wire";
+import { push, refusalOf } from "../hub/core.js";
+import type { Hub } from "../hub.js";
+
+/** What is soon done needs no word. */
+const LONG_MS = 1000;
+
+type Words = string | ((params: Record<string, unknown>) => string | null);
+
+/** Analyses tell by themselves how far they are (`sim/runs.ts`). */
+const TASKS: ReadonlyMap<string, Words> = new Map<Method, Words>([
+  ["part.swap", ({ apply, request }) => (apply ? `Replacing ${replaced(recordOf(request))}` : null)],
+  ["part.save", "Saving a part"],
+  ["design.apply", "Applying a result"],
+  ["history.restore", ({ undo, after }) => (undo === true ? "Undoing" : isText(after) ? "Redoing" : "Restoring")],
+  ["history.fork", "Copying a version"],
+  ["draft.approve", "Applying staged changes"],
+  ["draft.discard", "Discarding staged changes"],
+  ["review.checks", "Running ERC and DRC"],
+  ["kikit.install", "Installing KiKit"],
+  ["panel.build", "Building the panel"],
+  ["panel.save", "Saving the panel"],
+  ["fab.outputs", "Writing order files"],
+]);
+
+const replaced = ({ ref, alike }: Record<string, unknown>): string => {
+  const others = listOf(alike).length;
+  return others > 0 ? plural(others + 1, "part") : String(ref);
+};
+
+/**
+ * Answers a request, and tells of it when it takes long.
+ * @param asker what its page is not to be told of, and whether that is still there
+ */
+export async function attendedTask<Result>(
+  hub: Hub,
+  method: string,
+  params: unknown,
+  asker: { own: Set<string>; isThere(): boolean },
+  answer: () => Promise<Result>,
+): Promise<Result> {
+  const words = TASKS.get(method);
+  const given = recordOf(params);
+  const what = typeof words === "function" ? words(given) : words;
+  const projectId = given.projectId ?? entryOf(hub.state.threads, String(given.threadId))?.projectId;
+  if (!what || !isText(projectId)) return answer();
+
+  const id = randomUUID();
+  const task: Task = { projectId, what };
+  asker.own.add(id);
+  const telling = setTimeout(() => {
+    hub.tasks.set(id, task);
+    push(hub, { kind: "task", id, task });
+  }, LONG_MS).unref();
+  const end = (error: string | null) => {
+    clearTimeout(telling);
+    const isUntold = error !== null && !asker.isThere();
+    if (hub.tasks.delete(id) || isUntold) push(hub, { kind: "task", id, task: isUntold ? { ...task, error } : null });
+    asker.own.delete(id);
+  };
+  try {
+    const result = await answer();
+    end(refusalIn(result));
+    return result;
+  } catch (error) {
+    end(refusalOf(method, error));
+    throw error;
+  }
+}
+
+/** Why nothing was done, of an answer that says so; null for any other. */
+function refusalIn(result: unknown): string | null {
+  if (!isRecord(result) || result.ok !== false) return null;
+  const { error, conflict, again, unsaved, openInKicad } = result;
+  const reason = [error, conflict, again, unsaved].find(isText);
+  return reason ?? `Open in KiCad: ${listOf(openInKicad).join(", ")}`;
+}
