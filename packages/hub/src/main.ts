@@ -37,7 +37,7 @@ if (running !== null) await leadTo(running);
 for (const name of readdirSync(privateDir)) if (LEFTOVERS.test(name)) rmSync(join(privateDir, name), { force: true });
 removeLeftPages();
 void removeLeftScratch();
-for (const folder of ["cache", "found"]) void removeHalfMade(join(home, folder));
+void removeHalfMade(home);
 
 useKicadConfig(join(home, "kicad-config"));
 appendPath(agentBins(homedir()));

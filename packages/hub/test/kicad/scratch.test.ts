@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { removeHalfMade } from "@gavrovesk/hub/kicad/keep";
 import { scratchFor } from "@gavrovesk/hub/kicad/register/around";
 import { onCopy, removeCopy, removeLeftScratch, type ScratchCopy, saidAs } from "@gavrovesk/hub/kicad/scratch";
@@ -79,26 +79,27 @@ it("empties the Flatpak's folder of what was left there long ago, and of nothing
   expect(readdirSync(join(home, "board"))).toEqual(["a.kicad_sch"]);
 });
 
-it("empties a hub's cache of what one that was killed left half made there", async () => {
-  const cache = join(top, "cache");
-  const [whole, plot] = [join(cache, "glb/a-full.glb"), join(cache, "plots/b.pdf")];
-  const order = join(cache, "fab/amp/board.json");
-  for (const folder of [`${whole}.12.tmp`, join(cache, "fab-run-x1/board"), join(cache, "plots"), dirname(order)])
-    mkdirSync(folder, { recursive: true });
-  for (const file of [
-    whole,
-    `${whole}.12.tmp/board.glb`,
-    plot,
-    `${plot}.tmp.a1b2c3d4.pdf`,
-    order,
-    `${order}.a1b2c3d4.tmp`,
-  ])
-    writeFileSync(file, "");
-  await removeHalfMade(cache);
-  expect(["", "glb", "plots", "fab/amp"].map((folder) => readdirSync(join(cache, folder)))).toEqual([
-    ["fab", "glb", "plots"],
-    ["a-full.glb"],
-    ["b.pdf"],
-    ["board.json"],
-  ]);
+it("empties a hub's home of what one that was killed left half made there, and no chat's copy of a design", async () => {
+  const home = join(top, "hub");
+  const whole = ["cache/fab/amp/board.json", "cache/glb/a-full.glb", "cache/plots/b.pdf", "drafts/t1/b.12.tmp"];
+  whole.push("em/emerge-2/installed.json", "em/emerge-2/venv/a.12.tmp", "sessions.json", "uv/0.9/uv");
+  const half = [
+    "cache/fab-run-x1/board/a",
+    "cache/fab/amp/board.json.a1b2c3d4.tmp",
+    "cache/glb/a-full.glb.12.tmp/a.glb",
+  ];
+  half.push(
+    "cache/plots/b.pdf.tmp.a1b2c3d4.pdf",
+    "em/emerge-2/v12/a",
+    "em/emerge-2/venv.partial-12/a",
+    "em/prepare-12/a",
+  );
+  half.push("sessions.json.a1b2c3d4.tmp", "uv/0.9.partial-12/uv", "uv/work-em-12/a");
+  for (const file of [...whole, ...half]) {
+    mkdirSync(dirname(join(home, file)), { recursive: true });
+    writeFileSync(join(home, file), "");
+  }
+  await removeHalfMade(home);
+  const left = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(left.map(({ parentPath, name }) => relative(home, join(parentPath, name))).sort()).toEqual(whole);
 });
