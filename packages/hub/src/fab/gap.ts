@@ -76,20 +76,29 @@ function behindSchematic(
     isOne: (one: Compared) => boolean,
     told: (refs: string) => string,
     short: string,
-    named = ({ ref }: Compared) => ref,
+    { named = ({ ref }: Compared) => ref, isError = (_: Compared): boolean => true } = {},
   ) => {
     const found = compared.filter(isOne).sort((a, b) => naturalOrder(a.ref, b.ref));
-    const refs = fewOf(found.map(({ ref }) => ref));
-    return found.length === 0
-      ? []
-      : veskFinding(GAP_RULE, "outputs", "warning", told(firstOf(found.map(named))), `${short}: ${refs}`);
+    if (found.length === 0) return [];
+    const errors = found.filter(isError);
+    // The texts name the first few.
+    const sorted = [...errors, ...found.filter((one) => !errors.includes(one))];
+    const refs = fewOf(sorted.map(({ ref }) => ref));
+    const severity = errors.length > 0 ? "error" : "warning";
+    return veskFinding(GAP_RULE, "outputs", severity, told(firstOf(sorted.map(named))), `${short}: ${refs}`);
   };
-  const gaps = ({ gaps }: Compared) => gaps.filter(({ ofPads }) => ofPads || !bare).map(({ text }) => text);
+  const gapsIn = ({ gaps }: Compared) => gaps.filter(({ ofPads }) => ofPads || !bare);
   const changed = note(
-    (one) => gaps(one).length > 0,
+    (one) => gapsIn(one).length > 0,
     (them) => `The schematic has other parts than the board: ${them}. Order files go by the board: ${UPDATE}.`,
     "Behind schematic, update the board in KiCad",
-    (one) => `${one.ref} (${gaps(one).join("; ")})`,
+    {
+      named: (one) =>
+        `${one.ref} (${gapsIn(one)
+          .map(({ text }) => text)
+          .join("; ")})`,
+      isError: (one) => gapsIn(one).some(({ ofOrder }) => ofOrder),
+    },
   );
   if (bare) return [changed].flat();
   const label = sourcingLabel(fab);
@@ -100,14 +109,17 @@ function behindSchematic(
       (refs) =>
         `The schematic has the ${label} of ${refs}, but the board doesn’t yet, and order files go by the board: ${UPDATE}.`,
       `${label} not on the board yet, update it in KiCad`,
+      // That it is left off for it is an error of its own.
+      { isError: () => false },
     ),
     changed,
     // A number that only the board has may be left from another part.
     note(
       (one) => isFitted(one) && one.own === "" && one.ordered !== "",
-      (refs) =>
-        `The schematic has no part number for ${refs}. Order files have the board’s: check those, or give the schematic’s parts theirs and update the board from it in KiCad.`,
+      (them) =>
+        `The schematic has no part number for ${them}. Order files have the board’s, which may be left from another part. Where it is right, take it into the schematic (“Update Schematic from PCB” in KiCad, with “Other fields”); else enter the right one there, and update the board from it.`,
       "Number only on the board",
+      { named: ({ ref, ordered }) => `${ref} (ordered as ${ordered})` },
     ),
     note(
       ({ part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && parts.length > 0,
@@ -123,6 +135,8 @@ interface Gap {
   text: string;
   /** It shows on a bare board, too. */
   ofPads?: true;
+  /** Something else is bought than the schematic says, or nothing. */
+  ofOrder?: true;
 }
 
 const BY_SCHEMATIC: readonly (LeftOffReason | undefined)[] = [
@@ -140,12 +154,13 @@ function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: stri
     gaps.push({ text: `${itemName(placed.footprint)} → ${itemName(part.footprint)}`, ofPads: true });
   const isOut = BY_SCHEMATIC.includes(placed.out);
   if (isLeftOut(part)) {
-    if (!placed.out) gaps.push({ text: `fitted → ${part.dnp ? "“do not place”" : "excluded from the BOM"}` });
+    const text = `fitted → ${part.dnp ? "“do not place”" : "excluded from the BOM"}`;
+    if (!placed.out) gaps.push({ text, ...(ordered !== "" && { ofOrder: true }) });
   } else if (isOut) {
-    if (own !== "") gaps.push({ text: `${placed.out} → fitted` });
+    if (own !== "") gaps.push({ text: `${placed.out} → fitted`, ofOrder: true });
   } else if (!placed.out && ordered !== "") {
     if (part.value !== placed.value) gaps.push({ text: `${placed.value} → ${part.value}` });
-    if (own !== "" && own !== ordered) gaps.push({ text: `${ordered} → ${own}` });
+    if (own !== "" && own !== ordered) gaps.push({ text: `${ordered} → ${own}`, ofOrder: true });
   }
   return gaps;
 }

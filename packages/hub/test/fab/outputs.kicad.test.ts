@@ -255,7 +255,7 @@ test("the order files of a board that no fab can make, is not fully routed, or b
       expect.stringMatching(/^The board has no outline on Edge\.Cuts: /),
       expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
       expect.stringMatching(/^The schematic has the MPN of R2, but the board doesn’t yet/),
-      expect.stringMatching(/^The schematic has no part number for R1\./),
+      expect.stringMatching(/^The schematic has no part number for R1 \(ordered as Y\)\./),
     ]),
   );
   const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
@@ -322,13 +322,15 @@ test("what the schematic has otherwise than the board is named before ordering, 
   const named = [
     expect.stringMatching(/^In the schematic, not on the board .*: R4\./),
     expect.stringMatching(
-      /^The schematic has other parts than the board: R1 \(1\.5K → 2\.2K\), R2 \(fitted → “do not place”\), R3 \(R_Axial\S+ → R_0805_2012Metric\)\. /,
+      /^The schematic has other parts than the board: R2 \(fitted → “do not place”\), R1 \(1\.5K → 2\.2K\), R3 \(R_Axial\S+ → R_0805_2012Metric\)\. /,
     ),
     expect.stringMatching(/^On the board, not in the schematic: R40\./),
   ];
   expect(await behind()).toEqual(named);
   const { findings } = await write(made);
-  expect(findings.flatMap(({ text, rule }) => (rule === "F-footprints" ? text : []))).toEqual(named);
+  // Each buys what the schematic doesn't say, or lacks what it does.
+  const errors = findings.filter(({ rule, severity }) => rule === "F-footprints" && severity === "error");
+  expect(errors.map(({ text }) => text)).toEqual(named);
   expect(await behind()).toEqual(named);
   await ask(made, "fab.setProfile", { patch: { assembly: { type: "none" } } });
   expect((await behind())[1]).toMatch(/than the board: R3 \(/);
