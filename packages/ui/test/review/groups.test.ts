@@ -298,6 +298,18 @@ test.each([
   ]);
 });
 
+test("a pair is written as two names, which may hold slashes themselves", () => {
+  const [nets, label] = [["/usb/D+", "/usb/D-"], "/usb/D+//usb/D-"];
+  const finding = { severity: "warning", line: label, text: `${label}: 80 Ω` };
+  const impedance = { lines: [{ line: { label, nets }, z: [80, 80] }], findings: [finding] };
+  const hit = { rule: "LW-609", target: label, text: `${label}: skew 3 mm`, severity: "warning", waived: null };
+  const sources = { impedance, layout: { routing: { hits: [hit] } } };
+  expect((["impedance", "layout"] as const).map((id) => group(id, sources).rows[0])).toMatchObject([
+    { text: "/usb/D+ / /usb/D-: 80 Ω", meta: "/usb/D+ / /usb/D-" },
+    { text: "/usb/D+ / /usb/D-: skew 3 mm", meta: "LW-609 /usb/D+ / /usb/D-", waive: { target: label } },
+  ]);
+});
+
 test("impedance, panel and simulation each lead to their place", () => {
   const findings = ["USB", "board"].map((line) => ({ severity: "warning", line, text: "Off" }));
   const impedance = { lines: [{ line: { label: "USB", nets: ["D+", "D-"] }, z: [90, 91] }], findings };

@@ -1,6 +1,7 @@
 // The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
@@ -193,7 +194,10 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
             key={one.line.label}
             type="button"
             className="item solution"
-            title={joined([one.line.label, verdictText(one, report.findings, isWaived)], "\n")}
+            title={joined(
+              [one.line.nets.map(unescapeNet).join(" / "), verdictText(one, report.findings, isWaived)],
+              "\n",
+            )}
             aria-current={one === shown || undefined}
             onClick={() => onPick(one)}
           >

@@ -131,6 +131,7 @@ export interface ReviewSources {
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   const { checks, design, index = null, layout, decisions = [], impedance, panel, wrongNumbers } = sources;
+  const readable = pairsApart(impedance);
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
@@ -143,8 +144,9 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
       (hit) => leadOf(hit, index, design?.pcb ?? null),
       decisions,
       checks,
+      readable,
     ),
-    impedanceGroup(impedance, hitsOf(layout)),
+    impedanceGroup(impedance, hitsOf(layout), readable),
     panelGroup(panel),
     bomGroup(wrongNumbers),
     simGroup(sources),
@@ -238,12 +240,23 @@ export const hitsOf = (checks: ReviewSources["layout"]) =>
     ? PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])))
     : [];
 
+type Readable = (text: string) => string;
+
+/** Checks name a pair "/usb/D+//usb/D-", where the slash between looks like a part of the names. */
+function pairsApart(impedance: ReviewSources["impedance"]): Readable {
+  const lines = impedance && impedance !== "loading" ? impedance.lines : [];
+  const pairs = lines.flatMap(({ line }) => (line.nets.length === 2 ? [line.nets.map(unescapeNet)] : []));
+  return (text) =>
+    pairs.reduce((all, nets) => all.replaceAll(nets.join("/"), () => nets.join(" / ")), unescapeNet(text));
+}
+
 function layoutGroup(
   checks: ReviewSources["layout"],
   others: OtherChecks,
   leadOf: (hit: LayoutHit) => ReviewTarget | null,
   decisions: readonly PlanDecision[],
   runs: CheckRuns,
+  readable: Readable,
 ): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
@@ -254,13 +267,9 @@ function layoutGroup(
     const reason = waived !== null && reasons.get(waived);
     // KiCad's findings are excluded in KiCad.
     const still = waived !== null && counted === "DRC" ? "still " : "";
-    const meta = [
-      `${rule} ${unescapeNet(target)}`,
-      counted && `${still}counted in ${counted}`,
-      reason && `“${reason}”`,
-    ];
+    const meta = [`${rule} ${readable(target)}`, counted && `${still}counted in ${counted}`, reason && `“${reason}”`];
     return {
-      text: unescapeNet(text),
+      text: readable(text),
       meta: joined(meta, " · "),
       title: reason ? `Waived: ${reason}` : null,
       excluded: waived !== null,
@@ -278,7 +287,7 @@ function layoutGroup(
     const changed = same.find(({ waived }) => !waived);
     // Another waiver holds for it as it is now.
     if (now === undefined && same.length > 0 && !changed) return [];
-    return waiverRow(decision, runs, now ?? (changed && `Changed since it was waived: ${changed.text}`));
+    return waiverRow(decision, runs, readable, now ?? (changed && `Changed since it was waived: ${changed.text}`));
   });
   return checkGroup("layout", [...rows, ...told]);
 }
@@ -290,16 +299,21 @@ const REPEATED: ReadonlyMap<string, { check: keyof CheckRuns; source: Finding["s
 ]);
 
 /** A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause. */
-function waiverRow({ id, rule, target, reason }: PlanDecision, runs: CheckRuns, note?: string): ReviewRow | [] {
+function waiverRow(
+  { id, rule, target, reason }: PlanDecision,
+  runs: CheckRuns,
+  readable: Readable,
+  note?: string,
+): ReviewRow | [] {
   if (!rule || !target) return [];
   const repeated = REPEATED.get(rule);
   const [counted, run] = repeated ? [CHECK_FAMILY_LABELS[repeated.check], runs[repeated.check]] : [];
   const isGone = run?.problems.length === 0 && !run.findings.some(isOf(target, repeated!.source));
-  const name = unescapeNet(target);
+  const name = readable(target);
   const about = `${joined([counted, "finding"], " ")} about ${name}`;
   return {
     severity: "info",
-    text: isGone ? `No ${about} any more` : note === undefined ? capitalize(about) : unescapeNet(note),
+    text: isGone ? `No ${about} any more` : note === undefined ? capitalize(about) : readable(note),
     meta: joined([`${rule} ${name}`, counted && !isGone && `still counted in ${counted}`, `“${reason}”`], " · "),
     title: `Waived: ${reason}`,
     excluded: true,
@@ -339,24 +353,33 @@ function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null)
   return nets.length > 0 ? { kind: "items", refs, nets: nets.slice(0, MOST_ITEMS) } : null;
 }
 
-function impedanceGroup(report: ReviewSources["impedance"], hits: readonly LayoutHit[]): CheckGroup {
+function impedanceGroup(
+  report: ReviewSources["impedance"],
+  hits: readonly LayoutHit[],
+  readable: Readable,
+): CheckGroup {
   if (report === "loading") return { ...checkGroup("impedance", []), loading: true };
   if (!report) return checkGroup("impedance", [], "—");
   const { lines, findings } = report;
-  const rest = (finding: (typeof findings)[number]): Pick<ReviewRow, "meta" | "open"> => {
+  const rest = (finding: (typeof findings)[number]): Pick<ReviewRow, "text" | "meta" | "open"> => {
     const net = lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
-    return { meta: finding.line, open: net === undefined ? null : { kind: "impedance", net } };
+    return {
+      text: readable(finding.text),
+      meta: readable(finding.line),
+      open: net === undefined ? null : { kind: "impedance", net },
+    };
   };
   const problems = problemRows(findings, (finding) => {
     const excluded = isLineWaived(finding, hits);
-    const meta = joined([finding.line, excluded && `waived in ${CHECK_FAMILY_LABELS.layout}`], " · ");
-    return { ...rest(finding), meta, excluded };
+    const told = rest(finding);
+    const meta = joined([told.meta, excluded && `waived in ${CHECK_FAMILY_LABELS.layout}`], " · ");
+    return { ...told, meta, excluded };
   });
   // A line that could not be measured is no problem, nor may it pass for a good one.
   const unmeasured = findings
     .filter(({ fault }) => fault === "unmeasured")
     .map((finding): ReviewRow => {
-      return { severity: "info", text: finding.text, title: null, excluded: false, ...rest(finding) };
+      return { severity: "info", title: null, excluded: false, ...rest(finding) };
     });
   const isMeasured = problems.length > 0 || lines.some(({ z, status }) => z !== null || status === "ok");
   const state = lines.length === 0 ? "None" : isMeasured ? null : "Not measured";
