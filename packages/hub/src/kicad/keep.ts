@@ -25,23 +25,28 @@ const HALF_MADE = [
   /^emerge-.+\/v\d+$/,
 ];
 
-/** The person's own files, in chats' copies of a design, and those of Python environments, which are many. */
-const NOT_OURS = /^(?:drafts|venv|uv-python|kicad-\d+)$/;
+/** The hub's own folders that may hold such. Others in its home hold the person's files, as chats' copies of a design do. */
+const OURS = /^(?:cache|checks|datasheets|em|found|kicad-config|kicad-copies|kikit|names|restores|sim|thermal|uv)$/;
+
+/** Python environments, which have many files. */
+const WHOLE = /^(?:venv|uv-python|kicad-\d+)$/;
 
 /**
  * Removes what a killed hub left half made in its home. Call it before this hub makes anything there: what is to go is looked
  * up at once.
  */
 export async function removeHalfMade(home: string): Promise<void> {
-  await Promise.all(halfMadeIn(home).map((path) => rm(path, scratchRm()).catch(() => {})));
+  await Promise.all(halfMadeIn(home, (name) => !OURS.test(name)).map((path) => rm(path, scratchRm()).catch(() => {})));
 }
 
-function halfMadeIn(folder: string): string[] {
+/** @param isPassed tells the folders in it that are not looked at, by their names */
+function halfMadeIn(folder: string, isPassed = (name: string) => WHOLE.test(name)): string[] {
   return entriesIn(folder).flatMap((entry) => {
+    if (entry.isDirectory() && isPassed(entry.name)) return [];
     const path = join(folder, entry.name);
     const named = `${basename(folder)}/${entry.name}`;
     if (HALF_MADE.some((pattern) => pattern.test(named))) return path;
-    return entry.isDirectory() && !NOT_OURS.test(entry.name) ? halfMadeIn(path) : [];
+    return entry.isDirectory() ? halfMadeIn(path) : [];
   });
 }
 

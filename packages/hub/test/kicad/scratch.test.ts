@@ -79,9 +79,15 @@ it("empties the Flatpak's folder of what was left there long ago, and of nothing
   expect(readdirSync(join(home, "board"))).toEqual(["a.kicad_sch"]);
 });
 
-it("empties a hub's home of what one that was killed left half made there, and no chat's copy of a design", async () => {
+it("empties a hub's home of what one that was killed left half made there, and not of the person's files", async () => {
   const home = join(top, "hub");
-  const whole = ["cache/fab/amp/board.json", "cache/glb/a-full.glb", "cache/plots/b.pdf", "drafts/t1/b.12.tmp"];
+  const whole = [
+    "amp/work-amp-2/amp.kicad_pcb",
+    "cache/fab/amp/board.json",
+    "cache/glb/a-full.glb",
+    "cache/plots/b.pdf",
+    "drafts/t1/b.12.tmp",
+  ];
   whole.push("em/emerge-2/installed.json", "em/emerge-2/venv/a.12.tmp", "sessions.json", "uv/0.9/uv");
   const half = [
     "cache/fab-run-x1/board/a",
