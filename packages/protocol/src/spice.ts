@@ -71,6 +71,12 @@ export function decimalComma(list: string, inPairs = false): string | undefined 
 
 export const POINT_OR_BLANK = "write decimals with a point, and blanks between numbers";
 
+/** A typed number for people: with "s", "85u" reads "85 µs". What is no number stays as typed. */
+export function inUnit(typed: string, unit: string): string {
+  const value = parseSpiceNumber(typed);
+  return value === null ? `${typed} ${unit}` : formatSi(value, unit);
+}
+
 /** For people: "4.7 kΩ". */
 export function formatSi(value: number, unit = "", significant = 4): string {
   if (!Number.isFinite(value)) return String(value);

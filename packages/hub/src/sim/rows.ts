@@ -2,7 +2,7 @@
 
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
 import { failingWith, runOutcome } from "@gavrovesk/protocol/sim/outcome";
-import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { inUnit } from "@gavrovesk/protocol/spice";
 import { joined } from "@gavrovesk/protocol/text";
 import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -77,10 +77,4 @@ export function analysisWords({ analysis }: Pick<Bench, "analysis">): string {
     case "noise":
       return `Noise at ${analysis.output}`;
   }
-}
-
-/** "85u" reads "85 µs"; what is no number stays as typed. */
-function inUnit(typed: string, unit: string): string {
-  const value = parseSpiceNumber(typed);
-  return value === null ? `${typed} ${unit}` : formatSi(value, unit);
 }

@@ -11,6 +11,7 @@ import {
   reservations,
   runOutcome,
 } from "@gavrovesk/protocol/sim/outcome";
+import { inUnit } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { table } from "../design.js";
@@ -56,11 +57,11 @@ export function analysisLine({ analysis: a }: Pick<Bench, "analysis">): string {
     case "dc":
       return `DC sweep of ${a.source}, ${a.start} to ${a.stop} by ${a.step}`;
     case "ac":
-      return `AC ${a.sweep} ${a.points}, ${a.start} Hz to ${a.stop} Hz`;
+      return `AC ${a.sweep} ${a.points}, ${inUnit(a.start, "Hz")} to ${inUnit(a.stop, "Hz")}`;
     case "tran":
-      return `transient to ${a.stop} s (step ${a.step} s${labelled(", max ", a.maxStep)})`;
+      return `transient to ${inUnit(a.stop, "s")} (step ${inUnit(a.step, "s")}${labelled(", max ", a.maxStep && inUnit(a.maxStep, "s"))})`;
     case "noise":
-      return `noise at ${a.output} from ${a.source}, ${a.start} to ${a.stop} Hz`;
+      return `noise at ${a.output} from ${a.source}, ${inUnit(a.start, "Hz")} to ${inUnit(a.stop, "Hz")}`;
   }
 }
 

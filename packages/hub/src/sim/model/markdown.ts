@@ -1,6 +1,7 @@
 // sim.md, the view of the setups for people who read the project's files. It is never read back.
 
 import type { Bench, RfSetup, SimDocument, ThermalCase } from "@gavrovesk/protocol/sim/document";
+import { inUnit } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, labelled, listed, type Piece } from "@gavrovesk/protocol/text";
 import { byIdNumber } from "../../docstore/format.js";
 
@@ -25,18 +26,18 @@ export function analysisText({ analysis: a }: Pick<Bench, "analysis">): string {
     case "dc":
       return `DC sweep of ${a.source} from ${a.start} to ${a.stop}, step ${a.step}`;
     case "ac":
-      return `AC, ${a.points} points per ${PER[a.sweep]}, ${a.start} Hz to ${a.stop} Hz`;
+      return `AC, ${a.points} points per ${PER[a.sweep]}, ${inUnit(a.start, "Hz")} to ${inUnit(a.stop, "Hz")}`;
     case "tran":
       return joined(
         [
-          `Transient to ${a.stop} s, step ${a.step} s`,
-          a.maxStep && `at most ${a.maxStep} s`,
+          `Transient to ${inUnit(a.stop, "s")}, step ${inUnit(a.step, "s")}`,
+          a.maxStep && `at most ${inUnit(a.maxStep, "s")}`,
           a.uic && "from the initial conditions",
         ],
         ", ",
       );
     case "noise":
-      return `Noise at ${a.output} from ${a.source}, ${a.start} Hz to ${a.stop} Hz`;
+      return `Noise at ${a.output} from ${a.source}, ${inUnit(a.start, "Hz")} to ${inUnit(a.stop, "Hz")}`;
   }
 }
 
