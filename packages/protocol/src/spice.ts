@@ -71,10 +71,13 @@ export function decimalComma(list: string, inPairs = false): string | undefined 
 
 export const POINT_OR_BLANK = "write decimals with a point, and blanks between numbers";
 
+/** Digits for what somebody typed: it is told as it is, and without what a double adds behind. */
+const AS_TYPED = 12;
+
 /** A typed number for people: with "s", "85u" reads "85 µs". What is no number stays as typed. */
 export function inUnit(typed: string, unit: string): string {
   const value = parseSpiceNumber(typed);
-  return value === null ? `${typed} ${unit}` : formatSi(value, unit);
+  return value === null ? `${typed} ${unit}` : formatSi(value, unit, AS_TYPED);
 }
 
 /** For people: "4.7 kΩ". */

@@ -1,4 +1,4 @@
-import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, inUnit, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { expect, it } from "vitest";
 
 it("reads numbers as SPICE and KiCad write them", () => {
@@ -37,4 +37,12 @@ it.each([
   [0, "0 V", "0"],
 ])("writes %d for people and for the simulator", (value, people, spice) => {
   expect([formatSi(value, "V"), formatSpice(value)]).toEqual([people, spice]);
+});
+
+it("tells a typed number with its unit and all its digits", () => {
+  expect([inUnit("85u", "s"), inUnit("2.4835G", "Hz"), inUnit("{stop}", "s")]).toEqual([
+    "85 µs",
+    "2.4835 GHz",
+    "{stop} s",
+  ]);
 });
