@@ -33,7 +33,7 @@ import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
 import { chosenIn, faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
-import { numberFindings, profileFindings, profileOptions, type SeedBasis } from "./profile.js";
+import { copperTexts, numberFindings, profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
 import {
   changeProfile,
@@ -325,6 +325,7 @@ export class FabOutputs {
     const bought = reading?.parts.filter(({ ref }) => !leaveOff.includes(ref)) ?? [];
     return {
       ...current,
+      copper: copperTexts(current.profile, basis.board),
       board: basis.board,
       boardError,
       findings: profileFindings(current.profile, basis.board, reading?.bottom, withoutNumber(bought, fab)),

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { withoutNumber } from "@gavrovesk/hub/fab/assembly";
 import { boardFab } from "@gavrovesk/hub/fab/board";
 import { fabStackup, matchTemplate, presetOf } from "@gavrovesk/hub/fab/matching";
-import { applyProfilePatch, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
+import { applyProfilePatch, copperTexts, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
 import { type Fab, fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
 import { allRules, finding } from "@gavrovesk/hub/fab/rules";
 import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
@@ -198,17 +198,28 @@ describe("the profile", () => {
     expect(profileFindings({ ...profile, ...change }, board).flatMap(({ short }) => short ?? [])).toEqual(shorts);
   });
 
-  it("says which inner layers have another weight than the order, which has one for all", () => {
-    const own = stackup("JLC06161H-3313");
-    const said = (inner: number[]) => {
-      const board = boardOf(own);
-      board.stackup!.copper.splice(1, 4, ...inner);
-      const { profile } = seedProfile({ board, panelAssembly: null }, GENERIC);
-      return profileFindings(profile, board).flatMap(({ short = "" }) => (short.startsWith("Inner") ? short : []));
+  it("says which layers have another weight than the order, which has one for the inner and one for the outer", () => {
+    const said = (copper: number[], change: Partial<FabProfile> = {}) => {
+      const board = boardOf(stackup("JLC06161H-3313"));
+      board.stackup!.copper = copper;
+      const profile = { ...seedProfile({ board, panelAssembly: null }, GENERIC).profile, ...change };
+      const shorts = profileFindings(profile, board).flatMap(({ short = "" }) => (/copper/.test(short) ? short : []));
+      return [copperTexts(profile, board), ...shorts];
     };
-    expect(said([0.035, 0.035, 0.035, 0.035])).toEqual([]);
-    expect(said([0.018, 0.035, 0.035, 0.018])).toEqual(["Inner copper not all 0.5 oz: L3 1 oz, L4 1 oz"]);
-    expect(said([0.07, 0.105, 0.06, 0.14])).toEqual(["Inner copper not all 2 oz: L3 3 oz, L5 4 oz"]);
+    expect(said([0.035, 0.035, 0.035, 0.035, 0.035, 0.035])).toEqual([{ outer: "1 oz", inner: "1 oz" }]);
+    expect(said([0.035, 0.018, 0.035, 0.035, 0.018, 0.035])).toEqual([
+      { outer: "1 oz", inner: "0.5 oz, but L3 and L4 1 oz" },
+      "Inner copper not all 0.5 oz: L3 1 oz, L4 1 oz",
+    ]);
+    expect(said([0.035, 0.07, 0.105, 0.06, 0.14, 0.07])).toEqual([
+      { outer: "1 oz, but L6 2 oz", inner: "2 oz, but L3 3 oz, L5 4 oz" },
+      "Outer copper not all 1 oz: L6 2 oz",
+      "Inner copper not all 2 oz: L3 3 oz, L5 4 oz",
+    ]);
+    expect(said([0.07, 0.035, 0.035, 0.035, 0.035, 0.07], { outerOz: 1 })).toEqual([
+      { outer: "1 oz", inner: "1 oz" },
+      "Outer copper 1 oz ≠ board 2",
+    ]);
   });
 
   it("names no template for another thickness than the board's, and the nearest by what impedance goes by", () => {

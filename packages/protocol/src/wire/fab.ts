@@ -144,6 +144,8 @@ export interface ProfileStatus {
   board: BoardFab | null;
   /** Why the board, or only its outline, could not be read. */
   boardError: string | null;
+  /** The weights, with the layers of the board that have others: "0.5 oz, but L3 2 oz". */
+  copper: { outer: string; inner: string | null };
   findings: FabFinding[];
   /** `call` is how a sentence names it. */
   fab: FabSummary & { call: string };

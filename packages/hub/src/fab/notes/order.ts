@@ -9,6 +9,7 @@ import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrov
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
+import { COPPER_SIDES, copperTexts, otherWeights } from "../profile.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
 import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
@@ -111,16 +112,20 @@ function toConfirm(fab: Fab, { rule: id }: FabFinding): boolean {
 }
 
 function layerBuild(form: Form, input: NotesInput): void {
-  const { layers, thickness, outerOz, innerOz, finish } = input.profile.profile;
+  const { profile, board } = input.profile;
+  const { layers, thickness, finish } = profile;
   answer(form, "layers", String(layers), "profile");
   answer(form, "thickness", `${thickness} mm`, "profile");
   impedanceControl(form, input);
   controlledLines(form, input);
-  answer(form, "outerCopper", `${outerOz} oz`, "profile");
-  if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
+  const copper = copperTexts(profile, board);
+  for (const side of COPPER_SIDES) {
+    const source = otherWeights(side, profile, board).length > 0 ? "profile; board stackup" : "profile";
+    if (copper[side]) answer(form, `${side}Copper`, copper[side], source);
+  }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
-  const { mask, castellated, platedEdge, vias, unprinted } = input.profile.board ?? {};
+  const { mask, castellated, platedEdge, vias, unprinted } = board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (platedEdge) answer(form, "edgePlating", "Yes", "board setup");

@@ -4,10 +4,12 @@ import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
+import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
-import { ouncesOf, stackupTemplate, templatesOf } from "../stackups.js";
+import { stackupTemplate, templatesOf } from "../stackups.js";
+import { boardWeights, COPPER_SIDES, type CopperSide, otherWeights } from "./copper.js";
 
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
@@ -64,7 +66,7 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
     const text = `Impedance control is ordered without a stackup: on ${fab.call}’s own choice, impedance figured on the board’s stackup may not hold.`;
     yield ["warning", `${text} Send the board’s with the order.`, "Impedance control without a stackup"];
   }
-  yield* heavierInside(profile, board);
+  for (const side of COPPER_SIDES) yield* copperWeights(side, profile, board, template);
   if (board.stackup?.impedance && !impedance && layers >= 4) {
     yield [
       "info",
@@ -81,13 +83,20 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
   }
 }
 
-/** An order has one weight for all inner layers. A board may have several, such as heavier planes. */
-function* heavierInside({ layers, innerOz }: FabProfile, { stackup }: BoardFab): Found {
-  const inner = stackup?.copper.slice(1, -1).map(ouncesOf) ?? [];
-  if (innerOz === null || inner.length !== layers - 2 || new Set(inner).size < 2) return;
-  const others = inner.flatMap((oz, i) => (oz === innerOz ? [] : `L${i + 2} ${oz} oz`));
-  const text = `The board’s inner copper is not all ${innerOz} oz: ${allOf(others)}. Send its stackup with the order.`;
-  yield ["warning", text, `Inner copper not all ${innerOz} oz: ${others.join(", ")}`];
+function* copperWeights(side: CopperSide, profile: FabProfile, board: BoardFab, template?: StackupTemplate): Found {
+  const ordered = profile[`${side}Oz`];
+  const name = `${capitalize(side)} copper`;
+  const others = otherWeights(side, profile, board).map(({ layer, oz }) => `${layer} ${oz} oz`);
+  if (others.length > 0) {
+    const text = `The board’s ${side} copper is not all ${ordered} oz: ${allOf(others)}. The order form has one weight for it: send the board’s stackup with the order.`;
+    yield ["warning", text, `${name} not all ${ordered} oz: ${others.join(", ")}`];
+    return;
+  }
+  const own = boardWeights(side, profile, board)[0]?.oz;
+  // Where the template has the board's weight, it is told that the profile orders another than that.
+  if (own === undefined || own === ordered || own === template?.[`${side}Oz`]) return;
+  const text = `The profile orders ${ordered} oz ${side} copper; the board’s stackup has ${own} oz.`;
+  yield ["warning", text, `${name} ${ordered} oz ≠ board ${own}`];
 }
 
 function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, refs: readonly string[]): Found {

@@ -1,13 +1,15 @@
 // Proposes a profile from what the board and the panel settings say, with a sentence on the source of every value.
 
 import type { Finish } from "@gavrovesk/protocol/fabs";
+import { unique } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { lowerFirst } from "@gavrovesk/protocol/text";
+import { allOf, lowerFirst } from "@gavrovesk/protocol/text";
 import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, inferFab, tierLabel } from "../registry.js";
 import { ouncesOf, stackupTemplate, USUAL_THICKNESS } from "../stackups.js";
+import type { CopperSide } from "./copper.js";
 import { offeredAssembly, offeredThickness } from "./patch.js";
 
 /** What a seed is read from. */
@@ -53,10 +55,10 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
     return value;
   };
   const outer: Seed<number> =
-    copper.length > 0 ? weightOf(copper[0]!, "outer") : [template?.outerOz ?? 1, "default", "1 oz"];
+    copper.length > 0 ? weightOf([copper[0]!, copper.at(-1)!], "outer") : [template?.outerOz ?? 1, "default", "1 oz"];
   const inner: Seed<number> =
     copper.length > 2
-      ? weightOf(copper[1]!, "inner")
+      ? weightOf(copper.slice(1, -1), "inner")
       : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
   const thickness = seedThickness(board, fab, match?.exact ? template : undefined);
   const fitting = template && isFor(template, thickness[0]) ? match : null;
@@ -111,8 +113,9 @@ function stackupText(board: BoardFab | null, fab: Fab, layers: number, match: Te
   return `${fab.call}’s ${layers > 2 ? "default" : "template"} for ${layers} layers (${why})`;
 }
 
-function weightOf(thickness: number, where: "outer" | "inner"): Seed<number> {
-  return [ouncesOf(thickness), "board", `${Math.round(thickness * 1e4) / 10} µm ${where} copper on the board`];
+function weightOf(copper: readonly number[], where: CopperSide): Seed<number> {
+  const listed = allOf(unique(copper.map((thickness) => Math.round(thickness * 1e4) / 10)));
+  return [ouncesOf(copper[0]!), "board", `${listed} µm ${where} copper on the board`];
 }
 
 function seedFinish(board: BoardFab | null, fab: Fab): Seed<Finish | null> {

@@ -24,8 +24,8 @@ const SOURCE: Record<ProfileSource["from"], string> = {
 export const paragraphs = (...parts: (string | false | null)[]): string => parts.filter(Boolean).join("\n\n");
 
 export function describeProfile(status: ProfileStatus): string {
-  const { profile, seeded, sources, options, boardError } = status;
-  const { layers, thickness, stackup, outerOz, innerOz, finish, impedance, assembly, quantity } = profile;
+  const { profile, copper, seeded, sources, options, boardError } = status;
+  const { layers, thickness, stackup, finish, impedance, assembly, quantity } = profile;
   const row = (label: string, field: ProfileSource["field"], value: string | number) => {
     const source = sources.find((one) => one.field === field);
     return [label, String(value), source ? (seeded ? `${SOURCE[source.from]}: ` : "") + source.text : ""];
@@ -36,8 +36,8 @@ export function describeProfile(status: ProfileStatus): string {
     row("Copper layers", "layers", layers),
     row("Thickness", "thickness", `${thickness} mm`),
     row("Stackup", "stackup", stackup ?? "none chosen"),
-    row("Outer copper", "outerOz", `${outerOz} oz`),
-    ...(innerOz === null ? [] : [row("Inner copper", "innerOz", `${innerOz} oz`)]),
+    row("Outer copper", "outerOz", copper.outer),
+    ...(copper.inner === null ? [] : [row("Inner copper", "innerOz", copper.inner)]),
     row("Surface finish", "finish", finish ? FINISH_LABEL[finish] : "not chosen"),
     row("Impedance control", "impedance", impedance ? "yes" : "no"),
     row("Assembly", "assembly.type", assembly.type === "none" ? "none (bare boards)" : lowerFirst(tier)),

@@ -123,18 +123,19 @@ function BoardGroup({ st, stack, onPatch }: Pick<FabProfileEditorProps, "st" | "
     [label, name = label]: [label: string, name?: string],
     offered: readonly number[],
     text: (value: number) => string,
-    more = "",
+    { more = "", chosen }: { more?: string; chosen?: string | null } = {},
   ) => {
     const own = profile[field];
     if (own === null) return null;
     const values = [...new Set([...offered, own])].sort((a, b) => a - b);
+    const ownText = chosen ?? text(own);
     return (
-      <Field label={label}>
+      <Field label={label} wide={ownText !== text(own)}>
         <Select
           label={name}
           title={linesOf(from(field) || name, more)}
           value={`${own}`}
-          options={values.map((value) => ({ value: `${value}`, label: text(value) }))}
+          options={values.map((value) => ({ value: `${value}`, label: value === own ? ownText : text(value) }))}
           onChange={(value) => onPatch({ [field]: Number(value) })}
         />
       </Field>
@@ -143,7 +144,9 @@ function BoardGroup({ st, stack, onPatch }: Pick<FabProfileEditorProps, "st" | "
   return (
     <FabGroup title="Board">
       {numbers("layers", ["Layers", "Copper layers"], options.layers, (count) => plural(count, "layer"))}
-      {numbers("thickness", ["Thickness"], options.thickness, (mm) => `${mm} mm`, hasStackups ? "" : boardLine)}
+      {numbers("thickness", ["Thickness"], options.thickness, (mm) => `${mm} mm`, {
+        more: hasStackups ? "" : boardLine,
+      })}
       {hasStackups && (
         <SelectField
           wide
@@ -155,8 +158,12 @@ function BoardGroup({ st, stack, onPatch }: Pick<FabProfileEditorProps, "st" | "
         />
       )}
       <div className="wide board-stackup">{stack}</div>
-      {numbers("outerOz", ["Outer", "Outer copper"], options.copper.outer, (oz) => `${oz} oz`)}
-      {numbers("innerOz", ["Inner", "Inner copper"], options.copper.inner, (oz) => `${oz} oz`)}
+      {numbers("outerOz", ["Outer", "Outer copper"], options.copper.outer, (oz) => `${oz} oz`, {
+        chosen: st.copper.outer,
+      })}
+      {numbers("innerOz", ["Inner", "Inner copper"], options.copper.inner, (oz) => `${oz} oz`, {
+        chosen: st.copper.inner,
+      })}
       <Field label="Finish" wide>
         <Select
           label="Surface finish"
