@@ -247,20 +247,21 @@ describe("the assembly files", () => {
       [0, 0],
     ].flatMap(([x, y], n) => [
       part("R1", { LCSC: "C1", at: `${x} ${y}`, net: `Board_${n}-GND` }),
-      part("R2", { LCSC: "C2", at: `${x! + 5} ${y}`, net: "" }),
+    const wide = '(pad "4" smd rect (at 4.05 0) (size 1 1) (layers "F.Cu" "F.Paste") (net ""))';
+      part("R2", { LCSC: "C2", at: `${x! + 5} ${y}`, net: "", model: wide }),
       part("R3", { attr: "dnp" }),
       part("KiKit_FID_1", {}),
     ]);
-    const { cpl, boards, leftOff } = files(parts, { panel: true });
+    const { cpl, boards, leftOff, shifted } = files(parts, { panel: true });
     expect(cpl.map(({ designator, x, y }) => `${designator} ${x} ${y}`)).toEqual([
       "R1_1 2 0",
       "R1_2 52 0",
       "R1_3 2 -30.5",
       "R1_4 52 -30",
-      "R2_1 7 0",
-      "R2_2 57 0",
-      "R2_3 7 -30.5",
-      "R2_4 57 -30",
+      "R2_1 7.525 0",
+      "R2_2 57.525 0",
+      "R2_3 7.525 -30.5",
+      "R2_4 57.525 -30",
     ]);
     expect({ boards, leftOff }).toEqual({ boards: 4, leftOff: [{ ref: "R3", why: "DNP" }] });
   });
@@ -270,6 +271,7 @@ it("counts and compares by their numbers what goes into the files, also what has
   const typeless = (ref: string, fields: object) => part(ref, fields).replace("(attr smd )", "");
   const parts = [typeless("J1", { LCSC: "C1" }), typeless("H1", {}), part("R1", { attr: "exclude_from_bom" })];
   const board = new BoardFile("a.kicad_pcb", `(kicad_pcb (version 20260206) ${parts.join("")})`);
+    expect(shifted?.flatMap(({ refs }) => refs)).toEqual(["R1", "R2"]);
   expect(assembledParts(board)).toEqual({ top: 1, bottom: 0, smd: 0, tht: 1 });
   expect(boughtParts(board.footprints()).map(({ ref }) => ref)).toEqual(["J1", "H1"]);
 });

@@ -217,8 +217,14 @@ function rotationUses(placed: readonly PlacedPart[]): RotationUse[] {
 }
 
 function placementShifts(placed: readonly PlacedPart[], fab: Fab): PlacementShift[] {
-  const off = placed
-    .map(({ footprint, name, ref }) => ({ name, ref, mm: round2(distance(placeOf(footprint, fab), footprint.at)) }))
+  // A panel's copies of a part differ by nanometres, which can decide how its distance is rounded.
+  const once = [...groupBy(placed, ({ ref }) => ref).values()].map(([first]) => first!);
+  const off = once
+    .map(({ footprint, name, ref }) => ({
+      name,
+      ref,
+      mm: round2(round4(distance(placeOf(footprint, fab), footprint.at))),
+    }))
     .filter(({ mm }) => mm > 0);
   return [...groupBy(off, ({ name, mm }) => `${mm} ${name}`).values()].map((parts) => {
     const { name, mm } = parts[0]!;
