@@ -2,6 +2,7 @@
 
 import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { withFields } from "@gavrovesk/kicad/fieldtexts";
 import { boardOutline, fabAttributes, footprintChords, viaAsks, viaSpan } from "@gavrovesk/kicad/geometry";
 import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
@@ -109,6 +110,16 @@ export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
 }
 
 const orderable = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
+/** With the fields that name others filled in. One that can't be is left out: a fab can't buy "${PART}". */
+export const shownFootprints = (board: BoardFile): FootprintInfo[] =>
+  board.footprints().map((footprint) => {
+    const { value, properties } = footprint;
+    if (![...properties.values()].some((text) => text.includes("${"))) return footprint;
+    const shown = [...properties].map(([name, text]) => [name, withFields(text, properties)] as const);
+    const known = shown.filter(([, text]) => !text.includes("${"));
+    return { ...footprint, value: withFields(value, properties), properties: new Map(known) };
+  });
+
   footprints.filter((footprint) => !isKikitFeature(footprint) && !keptOut(footprint));
 
 /** What has neither a type nor a number is a drawing, a hole or the like. */

@@ -8,7 +8,16 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
 import { type CopperAntenna, copperAntennas } from "../em/printed.js";
-import { assembled, type BoardPart, type BoughtPart, boardFab, boardParts, boughtParts, isBare } from "../fab/board.js";
+import {
+  assembled,
+  type BoardPart,
+  type BoughtPart,
+  boardFab,
+  boardParts,
+  boughtParts,
+  isBare,
+  shownFootprints,
+} from "../fab/board.js";
 import { isFitted, type PanelFacts, panelFacts } from "./facts.js";
 import { boardPath, readSource, type SourceFiles } from "./source.js";
 
@@ -37,7 +46,7 @@ export interface BoardReading {
 /** `markers` are regular expressions, matched without regard to case. */
 export async function readBoard(root: string, design: Design, markers: string[]): Promise<BoardReading> {
   const { src, board, text } = await readSource(boardPath(root, design));
-  const footprints = board.footprints();
+  const footprints = shownFootprints(board);
   const { facts, factsError } = factsOf(board, basename(src.pcb, ".kicad_pcb"));
   return {
     root,

@@ -3,7 +3,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab/assembly";
-import { assembledParts, boardParts, boughtParts } from "@gavrovesk/hub/fab/board";
+import { assembledParts, boardParts, boughtParts, shownFootprints } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
@@ -72,7 +72,7 @@ function files(parts: string[], { fab = JLC, panel = false, leaveOff = [] as str
 
 function placed(parts: string[]) {
   const text = `(kicad_pcb (version 20260206) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)) ${parts.join("\n")})`;
-  return new BoardFile("a.kicad_pcb", text).footprints();
+  return shownFootprints(new BoardFile("a.kicad_pcb", text));
 }
 
 /** Of numbers that are not for their parts' values, for a fab that buys by MPN. */
@@ -146,6 +146,13 @@ describe("the assembly files", () => {
       expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C1\. /),
       expect.stringMatching(/^F-outputs: Not assembled, as they are excluded from the BOM, .*: Q7\. /),
     ]);
+  });
+
+  it("have the text that a part number's field shows, or no number", () => {
+    const shown = (field: string) => `\${${field}}`;
+    const named = { LCSC: shown("part"), PART: `C5 ${shown("VALUE")}` };
+    const { bom, leftOff } = files([part("R1", named), part("R2", { LCSC: shown("NONE") })]);
+    expect([bom.map((line) => line.part), leftOff]).toEqual([["C5 10k"], [{ ref: "R2", why: "no LCSC number" }]]);
   });
 
   it("take one MPN of two makers for two parts", () => {
@@ -240,6 +247,7 @@ describe("the assembly files", () => {
   });
 
   it("number a panel's copies from the top left", () => {
+    const wide = '(pad "4" smd rect (at 4.05 0) (size 1 1) (layers "F.Cu" "F.Paste") (net ""))';
     const parts = [
       [50, 30],
       [0, 30.5],
@@ -247,7 +255,6 @@ describe("the assembly files", () => {
       [0, 0],
     ].flatMap(([x, y], n) => [
       part("R1", { LCSC: "C1", at: `${x} ${y}`, net: `Board_${n}-GND` }),
-    const wide = '(pad "4" smd rect (at 4.05 0) (size 1 1) (layers "F.Cu" "F.Paste") (net ""))';
       part("R2", { LCSC: "C2", at: `${x! + 5} ${y}`, net: "", model: wide }),
       part("R3", { attr: "dnp" }),
       part("KiKit_FID_1", {}),
@@ -264,6 +271,7 @@ describe("the assembly files", () => {
       "R2_4 57.525 -30",
     ]);
     expect({ boards, leftOff }).toEqual({ boards: 4, leftOff: [{ ref: "R3", why: "DNP" }] });
+    expect(shifted?.flatMap(({ refs }) => refs)).toEqual(["R1", "R2"]);
   });
 });
 
@@ -271,7 +279,6 @@ it("counts and compares by their numbers what goes into the files, also what has
   const typeless = (ref: string, fields: object) => part(ref, fields).replace("(attr smd )", "");
   const parts = [typeless("J1", { LCSC: "C1" }), typeless("H1", {}), part("R1", { attr: "exclude_from_bom" })];
   const board = new BoardFile("a.kicad_pcb", `(kicad_pcb (version 20260206) ${parts.join("")})`);
-    expect(shifted?.flatMap(({ refs }) => refs)).toEqual(["R1", "R2"]);
   expect(assembledParts(board)).toEqual({ top: 1, bottom: 0, smd: 0, tht: 1 });
   expect(boughtParts(board.footprints()).map(({ ref }) => ref)).toEqual(["J1", "H1"]);
 });

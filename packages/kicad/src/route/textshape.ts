@@ -5,6 +5,7 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, placeShape, ptsOf } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "../cst.js";
+import { withFields } from "../fieldtexts.js";
 import { xy } from "../geometry.js";
 import { numberOf } from "../util.js";
 
@@ -103,8 +104,7 @@ export function centredLine(line: string, size: number, pen: number): Box {
 
 function shownText(item: CstList, fields: ReadonlyMap<string, string> | undefined): string {
   const text = atomsOf(item)[item.name === "gr_text" ? 0 : 1] ?? "";
-  const named = (name: string) => [...(fields ?? [])].find(([its]) => its.toUpperCase() === name.toUpperCase())?.[1];
-  return text.replace(/\$\{([^}]*)\}/g, (whole, name: string) => named(name) ?? whole);
+  return fields ? withFields(text, fields) : text;
 }
 
 /** KiCad turns a footprint's text so that it reads from below or from the right, unless it is "unlocked". */

@@ -19,7 +19,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { BOARD_NET, isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
-import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../board.js";
+import { type BoardPart, type BoughtPart, boardParts, boughtParts, shownFootprints } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
@@ -84,7 +84,7 @@ export async function readOrder(
   begin: (board: ToPlot) => void,
 ): Promise<OrderReading> {
   const { src, board, text } = await readSource(file);
-  const own = board.footprints();
+  const own = shownFootprints(board);
   const footprints = withFields(own, parts ?? []);
   const numberOf = ({ properties }: FootprintInfo) => partNumber(properties, fab);
   const renumbered = own.filter((one, i) => numberOf(one) !== "" && numberOf(one) !== numberOf(footprints[i]!));
