@@ -1,6 +1,6 @@
 // Reads a board's physical stackup as one plain record. Never trust a ply's numbers alone: a ply named in `unset` has
 // defaults where the board gives nothing. Each of a dielectric's sublayers counts in series.
-import { ownNames } from "@gavrovesk/protocol/kicad/layers";
+import { type OwnNames, ownNames } from "@gavrovesk/protocol/kicad/layers";
 import { type BoardStackup, emptyStackup } from "@gavrovesk/protocol/stackup";
 import { type BoardFile, kiRound } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "./cst.js";
@@ -20,11 +20,15 @@ export interface Sublayer {
   material: string | null;
 }
 
+/** The layers that a board gives names of their own. */
+export const boardNames = (board: BoardFile): OwnNames =>
+  ownNames([...board.layerNames].map(([shown, layer]) => [layer, shown]));
+
 export function readStackup(board: BoardFile): BoardStackup {
   const setup = child(board.root, "setup") ?? board.root;
   const general = child(board.root, "general") ?? board.root;
   const stackup = child(setup, "stackup");
-  const names = ownNames([...board.layerNames].map(([shown, layer]) => [layer, shown]));
+  const names = boardNames(board);
   const read: BoardStackup = {
     ...emptyStackup(),
     source: stackup ? "board" : "none",

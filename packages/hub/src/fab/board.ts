@@ -34,6 +34,7 @@ export function boardFab(board: BoardFile): BoardFab {
     copperLayers: read.copper,
     thickness,
     stackup,
+    ...(read.names && { names: read.names }),
     match,
     parts: assembledParts(board),
     ...(footprints.length === 0 && { empty: true }),
@@ -109,7 +110,6 @@ export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   return boardOnly ? "board only" : undefined;
 }
 
-const orderable = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
 /** With the fields that name others filled in. One that can't be is left out: a fab can't buy "${PART}". */
 export const shownFootprints = (board: BoardFile): FootprintInfo[] =>
   board.footprints().map((footprint) => {
@@ -120,6 +120,7 @@ export const shownFootprints = (board: BoardFile): FootprintInfo[] =>
     return { ...footprint, value: withFields(value, properties), properties: new Map(known) };
   });
 
+const orderable = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
   footprints.filter((footprint) => !isKikitFeature(footprint) && !keptOut(footprint));
 
 /** What has neither a type nor a number is a drawing, a hole or the like. */

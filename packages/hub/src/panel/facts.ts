@@ -8,8 +8,10 @@ import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { arcPoints } from "@gavrovesk/kicad/route";
 import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { boardNames } from "@gavrovesk/kicad/stackup";
 import { numberOf } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { layerLabel } from "@gavrovesk/protocol/kicad/layers";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
@@ -261,10 +263,11 @@ interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
 }
 
 function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
+  const names = boardNames(board);
   const things: Thing[] = tracks(board).map(({ kind, points, width, layers }) => ({
     kind: "copper",
     ref: null,
-    what: kind === "via" ? "via" : `track on ${layers[0]}`,
+    what: kind === "via" ? "via" : `track on ${layerLabel(layers[0]!, names)}`,
     box: grow(boxOf(points), width / 2),
     free: null,
     fitted: true,

@@ -1,6 +1,7 @@
 // Fabs, their rules and stackups, and order files. Lengths are mm and copper weights oz.
 
 import type { Finish } from "../fabs.js";
+import type { OwnNames } from "../kicad/layers.js";
 import type { BoardStackup, CalcLayer } from "../stackup.js";
 
 export interface FabMethods {
@@ -57,6 +58,8 @@ export interface DesignStackup {
 
 export interface BoardFab {
   copperLayers: number;
+  /** Of the layers that have names of their own. */
+  names?: OwnNames;
   thickness: number;
   stackup: StackupSummary | null;
   /** Among the templates of all fabs. */
@@ -141,11 +144,11 @@ export interface ProfileStatus {
   /** None is saved: this one is read from the board. */
   seeded: boolean;
   sources: ProfileSource[];
+  /** The weights, with the layers of the board that have others: "0.5 oz, but L3 2 oz". */
+  copper: { outer: string; inner: string | null };
   board: BoardFab | null;
   /** Why the board, or only its outline, could not be read. */
   boardError: string | null;
-  /** The weights, with the layers of the board that have others: "0.5 oz, but L3 2 oz". */
-  copper: { outer: string; inner: string | null };
   findings: FabFinding[];
   /** `call` is how a sentence names it. */
   fab: FabSummary & { call: string };

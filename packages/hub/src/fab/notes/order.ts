@@ -2,14 +2,15 @@
 
 import { posix } from "node:path";
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
+import { layerLabel, type OwnNames } from "@gavrovesk/protocol/kicad/layers";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
-import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { COPPER_SIDES, copperTexts, otherWeights } from "../profile.js";
+import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
 import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
@@ -168,7 +169,7 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
     const { mode, ohms, tolerance } = row.target;
     const asked = `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
     const name = `${row.kicad || row.id} ${asked}`;
-    return { name, value: joined([name, drawnAs(row)], ", ") };
+    return { name, value: joined([name, drawnAs(row, board?.names)], ", ") };
   });
   if (targets.length === 0) return;
   const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
@@ -189,12 +190,12 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
   });
 }
 
-function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass): string {
+function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass, names?: OwnNames): string {
   const single = width !== null && `${width} mm wide`;
   const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
   const ground = size && typeof beside === "number" && `with ground ${round4(beside)} mm beside it`;
   const off = size && typeof missed === "number" && `(that comes to ${missed.toFixed(1)} Ω)`;
-  return joined([size, layers && `on ${layers.join(", ")}`, ground, off], " ");
+  return joined([size, layers && `on ${layers.map((layer) => layerLabel(layer, names)).join(", ")}`, ground, off], " ");
 }
 
 function orderNumber(form: Form, { markers }: NotesInput): void {
