@@ -5,9 +5,9 @@ import { randomUUID } from "node:crypto";
 import type { Method } from "@gavrovesk/protocol/access";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { Task } from "@gavrovesk/protocol/wire";
-import { push, refusalOf } from "../hub/core.js";
+import { push } from "../hub/core.js";
 import type { Hub } from "../hub.js";
 
 /** What is soon done needs no word. */
@@ -71,7 +71,7 @@ export async function attendedTask<Result>(
     end(refusalIn(result));
     return result;
   } catch (error) {
-    end(refusalOf(method, error));
+    end(messageOf(error));
     throw error;
   }
 }
