@@ -11,7 +11,7 @@ import {
 } from "@gavrovesk/kicad/board";
 import { childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { padRings } from "@gavrovesk/kicad/em";
-import { boxOf, footprintChords, holes, polygonArea } from "@gavrovesk/kicad/geometry";
+import { boxOf, fabAttributes, footprintChords, holes, polygonArea } from "@gavrovesk/kicad/geometry";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { circleRing, type Ring, strokeRing } from "@gavrovesk/kicad/polyclip";
 import { arcPoints, copperItems } from "@gavrovesk/kicad/route";
@@ -34,6 +34,9 @@ export type ModelOptions = Partial<Pick<ThermalInput, "boundary" | "cell" | "max
 
 /** The share of a part's heat that goes through its exposed pad. */
 const EXPOSED = 0.9;
+
+/** What solder conducts of the heat that copper does: 55 of 385 W/(m·K). */
+const SOLDER = 55 / 385;
 
 export function thermalInput(
   board: BoardFile,
@@ -106,13 +109,27 @@ function copperOf(board: BoardFile, footprints: readonly FootprintInfo[], names:
     if (drill > 0 && layers.length > 1)
       vias.push({ at, drill, from: names.indexOf(layers[0]!), to: names.indexOf(layers.at(-1)!) });
   }
-  for (const footprint of footprints)
+  for (const footprint of footprints) {
     for (const { layers, rings } of copperPads(footprint)) for (const ring of rings) add(layers, [ring]);
-  for (const { at, drill, plated } of holes(footprints))
-    if (plated) vias.push({ at, drill, from: 0, to: names.length - 1 });
+    const { type, dnp } = fabAttributes(footprint);
+    const isSoldered = type === "through_hole" && !dnp;
+    for (const { at, drill, plated } of holes([footprint]))
+      if (plated)
+        vias.push({ at, drill, from: 0, to: names.length - 1, ...(isSoldered && { plating: filled(drill) }) });
+  }
   const zones = allZones(board).filter(({ keepout, layers }) => !keepout && layers.some((layer) => copper.has(layer)));
   for (const zone of zones) for (const [layer, rings] of zone.fills) for (const ring of rings) add([layer], [ring]);
   return { copper, vias, unfilled: zones.filter(isUnfilled).length };
+}
+
+/**
+ * The copper wall that conducts as well as a hole's own with solder inside. The lead in it counts as solder, too: most conduct
+ * better, but how thick one is no board tells.
+ */
+function filled(drill: number): number {
+  const inside = (drill / 2 - PLATING) ** 2;
+  if (drill <= 2 * PLATING) return PLATING;
+  return (drill - Math.sqrt(drill ** 2 - 4 * (PLATING * (drill - PLATING) + SOLDER * inside))) / 2;
 }
 
 function sourceOf(

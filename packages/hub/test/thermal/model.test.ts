@@ -74,6 +74,20 @@ describe("a board as the thermal model takes it", () => {
     expect(left).toContain("1 zone not filled (no copper)");
   });
 
+  it("takes the holes of a fitted through-hole part as filled with solder", () => {
+    const hole = '(pad "1" thru_hole circle (at 0 0) (size 2 2) (drill 1) (layers "*.Cu"))';
+    const wall = (attr: string) =>
+      thermalInput(boardOf(EDGE, u1(hole, `(attr ${attr})`)), stack, parts).vias[0]!.plating;
+    // In W·mm/(m·K): a copper wall of 0.025 mm round solder.
+    const conducts = 385 * Math.PI * (0.5 ** 2 - 0.475 ** 2) + 55 * Math.PI * 0.475 ** 2;
+    expect(385 * Math.PI * (0.5 ** 2 - (0.5 - wall("through_hole")!) ** 2)).toBeCloseTo(conducts, 6);
+    expect([wall("through_hole dnp"), wall("smd"), wall("exclude_from_bom")]).toEqual([
+      undefined,
+      undefined,
+      undefined,
+    ]);
+  });
+
   it.each([
     [[u1(pad("1", 0, 1))], "The board has no outline"],
     [[EDGE], "No footprint U1 on the board"],
