@@ -12,10 +12,14 @@ import { canonical, relativeIn } from "./paths.js";
 /** A folder with more subfolders than this is listed without a look into each. */
 const LOOK_INSIDE = 400;
 
-/** Lists a folder; the home's documents, or the home, unless one is named. */
-export async function listFolders(at?: string | null, home: string = homedir()): Promise<FolderListing> {
+/** Lists a folder; unless one is named, the one where to begin, else the home's documents or the home. */
+export async function listFolders(
+  at?: string | null,
+  home: string = homedir(),
+  begin: string | null = null,
+): Promise<FolderListing> {
   const root = resolve(home);
-  const path = at ? resolve(at) : await usual(root);
+  const path = at ? resolve(at) : await usual(root, begin);
   const inside = relativeIn(canonical(root), canonical(path));
   if (inside === null) throw new Error("Only folders inside the home folder can be opened from here.");
 
@@ -40,11 +44,13 @@ export async function listFolders(at?: string | null, home: string = homedir()):
   };
 }
 
-/** Where to begin. Documents that are a link to another disk can't be listed. */
-async function usual(home: string): Promise<string> {
-  const documents = join(home, "Documents");
-  const found = await stat(documents).catch(() => null);
-  return found?.isDirectory() && relativeIn(canonical(home), canonical(documents)) !== null ? documents : home;
+/** What can be listed of these: no folder that is gone, nor documents that are a link to another disk. */
+async function usual(home: string, begin: string | null): Promise<string> {
+  for (const folder of [begin ?? [], join(home, "Documents")].flat()) {
+    const found = await stat(folder).catch(() => null);
+    if (found?.isDirectory() && relativeIn(canonical(home), canonical(folder)) !== null) return folder;
+  }
+  return home;
 }
 
 const isProject = (name: string) => name.endsWith(".kicad_pro");

@@ -1,5 +1,6 @@
 // Lets the person choose a folder in the system's own dialog, on this computer's screen.
 
+import { statSync } from "node:fs";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { type Env, hasScreen } from "./env.js";
 import { run } from "./run.js";
@@ -16,15 +17,17 @@ export class NoDialogError extends CodedError {
   }
 }
 
-/** The chosen folder, or null when the person cancelled. */
+/** The chosen folder, or null when the person cancelled. The dialog shows `begin` first, if that is there. */
 export async function pickFolder(
   system: NodeJS.Platform = process.platform,
   exec = run,
   env: Env = process.env,
+  begin: string | null = null,
 ): Promise<string | null> {
   // There zenity ends as if the person had cancelled.
   if (!hasScreen(system, env)) throw new NoDialogError();
-  for (const [program, args] of dialogsFor(system)) {
+  const isThere = begin !== null && statSync(begin, { throwIfNoEntry: false })?.isDirectory();
+  for (const [program, args] of dialogsFor(system, isThere ? begin : null)) {
     const { code, stdout } = await exec(program, args, { timeoutMs: OPEN_MS });
     if (code === -1) continue;
     const path = code === 0 ? stdout.replace(/^\ufeff/, "").trim() : "";
@@ -35,21 +38,26 @@ export async function pickFolder(
 }
 
 /** The programs that show a folder dialog, in the order in which to try them. */
-export function dialogsFor(system: NodeJS.Platform): [program: string, args: string[]][] {
-  if (system === "darwin")
-    return [["osascript", ["-e", "activate", "-e", `POSIX path of (choose folder with prompt "${PROMPT}")`]]];
-  if (system === "win32") return [["powershell.exe", ["-NoProfile", "-STA", "-Command", WINDOWS_DIALOG]]];
+export function dialogsFor(system: NodeJS.Platform, begin: string | null = null): [program: string, args: string[]][] {
+  if (system === "darwin") {
+    const at = begin === null ? "" : ` default location (POSIX file "${begin.replace(/["\\]/g, "\\$&")}" as alias)`;
+    const choose = `POSIX path of (choose folder with prompt "${PROMPT}"${at})`;
+    return [["osascript", ["-e", "activate", "-e", choose]]];
+  }
+  if (system === "win32") return [["powershell.exe", ["-NoProfile", "-STA", "-Command", windowsDialog(begin)]]];
   return [
-    ["zenity", ["--file-selection", "--directory", `--title=${PROMPT}`]],
-    ["kdialog", ["--getexistingdirectory", ".", "--title", PROMPT]],
+    ["zenity", ["--file-selection", "--directory", `--title=${PROMPT}`, ...(begin ? [`--filename=${begin}/`] : [])]],
+    ["kdialog", ["--getexistingdirectory", begin ?? ".", "--title", PROMPT]],
   ];
 }
 
-const WINDOWS_DIALOG = [
-  "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
-  "Add-Type -AssemblyName System.Windows.Forms",
-  "$dialog = New-Object System.Windows.Forms.FolderBrowserDialog",
-  `$dialog.Description = '${PROMPT}'`,
-  "$dialog.ShowNewFolderButton = $true",
-  "if ($dialog.ShowDialog() -eq [System.Windows.Forms.DialogResult]::OK) { [Console]::Out.Write($dialog.SelectedPath) }",
-].join("; ");
+const windowsDialog = (begin: string | null): string =>
+  [
+    "[Console]::OutputEncoding = New-Object System.Text.UTF8Encoding $false",
+    "Add-Type -AssemblyName System.Windows.Forms",
+    "$dialog = New-Object System.Windows.Forms.FolderBrowserDialog",
+    `$dialog.Description = '${PROMPT}'`,
+    // PowerShell takes curly quotes for straight ones.
+    ...(begin === null ? [] : [`$dialog.SelectedPath = '${begin.replace(/['‘’‚‛]/g, "$&$&")}'`]),
+    "if ($dialog.ShowDialog() -eq [System.Windows.Forms.DialogResult]::OK) { [Console]::Out.Write($dialog.SelectedPath) }",
+  ].join("; ");

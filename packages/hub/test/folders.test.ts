@@ -31,6 +31,8 @@ test("a chosen folder comes back as a plain path; a missing dialog is not a canc
   await expect(pick("linux", [1])).rejects.toThrow(NoDialogError);
   expect(await pick("darwin", [1])).toBeNull();
   expect(dialogsFor("linux").map(([program]) => program)).toEqual(["zenity", "kdialog"]);
+  for (const system of ["linux", "darwin", "win32"] as const)
+    for (const [, args] of dialogsFor(system, "/home/me/Ann's")) expect(args.join(" ")).toMatch(/\/home\/me\/Ann''?s/);
 });
 
 test("lists the home's folders and marks KiCad projects, but nothing beyond the home", async () => {
@@ -51,6 +53,13 @@ test("lists the home's folders and marks KiCad projects, but nothing beyond the 
   expect(await listFolders(join(documents, "Board 9"), home)).toMatchObject({ project: true, folders: [] });
   expect(await listFolders(home, home)).toMatchObject({ parent: null, folders: [{ name: "Documents" }] });
   expect(await listFolders(join(documents, "..notes"), home)).toMatchObject({ parent: documents });
+
+  for (const [begin, shown] of [
+    [join(documents, "Board 9"), join(documents, "Board 9")],
+    [join(documents, "link"), documents],
+    [join(documents, "gone"), documents],
+  ] as const)
+    expect((await listFolders(null, home, begin)).path).toBe(shown);
 
   for (const path of [join(home, ".."), `${home}-other`, join(documents, "link")])
     await expect(listFolders(path, home)).rejects.toThrow(

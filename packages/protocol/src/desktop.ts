@@ -8,8 +8,8 @@ export interface DesktopBridge {
   setDesktopSetting(key: "keepRunning" | "openAtLogin", value: boolean): Promise<DesktopSettings | null>;
   appIcons(): Promise<AppIcons | null>;
   setAppIcon(id: string): Promise<boolean>;
-  /** Null when cancelled. */
-  pickFolder?(): Promise<string | null>;
+  /** Begins where the project `beside` lies. Null when cancelled. */
+  pickFolder?(beside?: string | null): Promise<string | null>;
   connectComputer?(link: string): Promise<PairResult>;
   /** The listener gets null where the network cannot be searched. Answers the function that ends the search. */
   findComputers?(listener: (computers: FoundComputer[] | null) => void): () => void;

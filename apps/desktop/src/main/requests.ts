@@ -1,6 +1,7 @@
 // What the page may ask through the bridge. Only a frame of the hub's origin is answered, and in another computer's
 // client nothing that concerns this computer's own hub. A refusal is an answer, never a failure.
 
+import { dirname } from "node:path";
 import type { PairResult, PeekResult } from "@gavrovesk/protocol/desktop";
 import { isText } from "@gavrovesk/protocol/json";
 import { BrowserWindow, dialog, type IpcMainEvent, type IpcMainInvokeEvent, ipcMain, type WebContents } from "electron";
@@ -32,7 +33,11 @@ const RULES: { [Name in Request]: Rule<Name> } = {
   setAppIcon: { may: hubPage, refused: false, answer: (_, id) => setAppIcon(id) },
   desktopSettings: { may: hubPage, refused: null, answer: generalState },
   setDesktopSetting: { may: hubPage, refused: null, answer: (_, key, value) => setDesktopSetting(key, value) },
-  pickFolder: { may: ownHubPage, refused: null, answer: pickFolder },
+  pickFolder: {
+    may: ownHubPage,
+    refused: null,
+    answer: (page, beside) => pickFolder(page, isText(beside) ? dirname(beside) : undefined),
+  },
   connectComputer: { may: ownHubPage, refused: NOT_HERE, answer: (_, link) => connectComputer(link) },
   peekComputer: { may: ownHubPage, refused: NOT_HERE, answer: (_, name) => peekComputer(String(name)) },
   connectByCode: { may: ownHubPage, refused: NOT_HERE, answer: (_, name, code) => connectByCode(name, code) },
@@ -54,10 +59,11 @@ export function answerRequests(): void {
   });
 }
 
-async function pickFolder(page: WebContents): Promise<string | null> {
+async function pickFolder(page: WebContents, begin?: string): Promise<string | null> {
   const window = BrowserWindow.fromWebContents(page);
   const options: Electron.OpenDialogOptions = {
     title: "Choose project folder",
+    ...(begin && { defaultPath: begin }),
     properties: ["openDirectory", "createDirectory"],
   };
   const { canceled, filePaths } = await (window

@@ -1,5 +1,6 @@
 // Projects and folders.
 
+import { dirname } from "node:path";
 import { isText } from "@gavrovesk/protocol/json";
 import type { ProjectMethods } from "@gavrovesk/protocol/wire/projects";
 import { kicadRecentProjects } from "../desktop.js";
@@ -9,6 +10,9 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
+
+/** Where a project lies. */
+const folderOf = (project: unknown): string | null => (isText(project) ? dirname(project) : null);
 
 export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
   const open = async (folder: string) => {
@@ -21,11 +25,11 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       const { projectId, designs } = await open(words(root, "A folder"));
       return { projectId, designs };
     },
-    "project.pick": async () => {
-      const folder = await pickFolder();
+    "project.pick": async ({ beside }) => {
+      const folder = await pickFolder(undefined, undefined, undefined, folderOf(beside));
       return folder === null ? null : open(folder);
     },
-    "fs.folders": ({ path }) => listFolders(isText(path) ? path : null),
+    "fs.folders": ({ path, beside }) => listFolders(isText(path) ? path : null, undefined, folderOf(beside)),
     "project.designs": async ({ projectId }) => {
       const { root } = hub.requireProject(asSent(projectId));
       await requireFolder(root);

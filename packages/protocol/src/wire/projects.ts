@@ -6,8 +6,11 @@ import type { Empty } from "./empty.js";
 export interface ProjectMethods {
   /** `designs`: how many KiCad designs the folder holds. */
   "project.add": { params: { root: string }; result: { projectId: string; designs: number } };
-  /** Null when the person cancelled the dialog. */
-  "project.pick": { params: Empty; result: { projectId: string; root: string; designs: number } | null };
+  /** The dialog begins where the project `beside` lies. Null when the person cancelled it. */
+  "project.pick": {
+    params: { beside?: string | null };
+    result: { projectId: string; root: string; designs: number } | null;
+  };
   /**
    * The schematic files and the pages are those of the first design; a file that is used several times has as many pages.
    */
@@ -17,7 +20,8 @@ export interface ProjectMethods {
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };
   "project.remove": { params: { projectId: string }; result: null };
-  "fs.folders": { params: { path?: string | null }; result: FolderListing };
+  /** Without a path: where the project `beside` lies, if that can be listed. */
+  "fs.folders": { params: { path?: string | null; beside?: string | null }; result: FolderListing };
 }
 
 export interface SheetPage {

@@ -7,6 +7,7 @@ import { ConnectComputerDialog } from "./dialogs/ConnectComputerDialog.js";
 import { FeedbackDialog } from "./dialogs/FeedbackDialog.js";
 import { OpenFolderDialog } from "./dialogs/OpenFolderDialog.js";
 import { ProjectInfoDialog } from "./dialogs/ProjectInfoDialog.js";
+import { lastRoot } from "./folders.js";
 import { PIECES } from "./pieces.js";
 import type { Shell } from "./state.js";
 
@@ -21,7 +22,9 @@ export function Dialogs({ shell }: { shell: Shell }) {
   return (
     <div className="dialogs">
       <Boundary key={dialog?.kind}>
-        {dialog?.kind === "folder" && <OpenFolderDialog onOpen={openFolder} onClose={close} />}
+        {dialog?.kind === "folder" && (
+          <OpenFolderDialog beside={lastRoot(shell.place)} onOpen={openFolder} onClose={close} />
+        )}
         {dialog?.kind === "feedback" && <FeedbackDialog onClose={close} />}
         {dialog?.kind === "connect" && gavroveskDesktop?.connectComputer && (
           <ConnectComputerDialog desktop={gavroveskDesktop} onClose={close} />

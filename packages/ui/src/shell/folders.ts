@@ -14,7 +14,12 @@ interface Dialogs {
   about(): void;
 }
 
-export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, { browse, about }: Dialogs) {
+/** The open project's folder, or that of the last one: the next mostly lies beside it. */
+export const lastRoot = ({ project, state }: Pick<Place, "project" | "state">): string | null =>
+  (project ?? Object.values(state.projects).at(-1))?.root ?? null;
+
+export function useFolders(place: Place, pane: Pane, toasts: Toasts, { browse, about }: Dialogs) {
+  const { navigate } = place;
   const client = useClient();
   const can = useCan();
   const [picking, setPicking] = useState(false);
@@ -36,12 +41,12 @@ export function useFolders({ navigate }: Place, pane: Pane, toasts: Toasts, { br
 
   const pick = async () => {
     if (gavroveskDesktop?.pickFolder) {
-      const root = await gavroveskDesktop.pickFolder();
+      const root = await gavroveskDesktop.pickFolder(lastRoot(place));
       return root && add(root);
     }
     if (!can("project.pick")) return browse();
     try {
-      const picked = await client.request("project.pick", {});
+      const picked = await client.request("project.pick", { beside: lastRoot(place) });
       if (picked) showOpenedProject(picked);
     } catch (error) {
       if (failureCode(error) !== "no-dialog") throw error;

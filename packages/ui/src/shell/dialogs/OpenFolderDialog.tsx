@@ -7,12 +7,14 @@ import { Dialog, ErrorNotice, Icon, TextField, useAttempt, useOnChange } from ".
 import { RecentProjects } from "../Welcome.js";
 
 interface OpenFolderDialogProps {
+  /** The folder of a project: it begins where that lies. */
+  beside: string | null;
   /** Fails with the reason, which shows beside the path that was typed. */
   onOpen(path: string): Promise<void>;
   onClose(): void;
 }
 
-export function OpenFolderDialog({ onOpen, onClose }: OpenFolderDialogProps) {
+export function OpenFolderDialog({ beside, onOpen, onClose }: OpenFolderDialogProps) {
   const client = useClient();
   const asked = useAsk("project.recent", {});
   const recent = asked.answer?.kicad ?? [];
@@ -21,7 +23,7 @@ export function OpenFolderDialog({ onOpen, onClose }: OpenFolderDialogProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const list = (path?: string) => {
     setTyped(null);
-    return busy || run(async () => setListing(await client.request("fs.folders", { path })));
+    return busy || run(async () => setListing(await client.request("fs.folders", { path, beside })));
   };
   // The first view would hold nothing but the way to the second.
   const onlyBrowse = !asked.loading && recent.length === 0;
