@@ -152,7 +152,7 @@ it("names who has taken a reference in the schematic, and the way out, without w
   );
   await expect(redo()).rejects.toThrow(
     refusal(
-      "Not redone. R9 would be used twice. Another part has that reference by now (chat “Two”, TIME): " +
+      "Not redone. R9 would be used twice. Another part has that reference by now (chat “Two”, reply of TIME): " +
         "undo that, or renumber it in KiCad, first",
     ),
   );
@@ -167,7 +167,7 @@ it("names who has taken a reference on the board, and not who pressed Redo", asy
   const { scene, undo, redo } = await placedTwice([{ op: "sync" }], [{ op: "sync" }]);
   const taken = (by: string) =>
     refusal(
-      `Changed since: ecc83-pp.kicad_pcb (R9 taken by chat “${by}”, TIME). Undo that, or renumber R9 in KiCad, first`,
+      `Changed since: ecc83-pp.kicad_pcb (R9 taken by chat “${by}”, reply of TIME). Undo that, or renumber R9 in KiCad, first`,
     );
   await expect(redo()).rejects.toThrow(taken("Two"));
   const renumbered = await renumber(scene, ["R9", "R102"]);
@@ -253,7 +253,9 @@ it("does a reply again after another that had gone on with its net was undone, t
   await three.edit(null, { op: "connect", net: "TAP", pins: ["U1.7"] });
   await three.draw({ op: "sync" });
   const third = await three.stop();
-  await expect(redoFirst()).rejects.toThrow(refusal("(R1, U1 and 1 more by chat “Three”, TIME). Undo that first"));
+  await expect(redoFirst()).rejects.toThrow(
+    refusal("(R1, U1 and 1 more by chat “Three”, reply of TIME). Undo that first"),
+  );
   await undo(third);
   expect(await redoFirst()).toMatchObject({ ok: true });
   expect(drawn()).toEqual(first.end);

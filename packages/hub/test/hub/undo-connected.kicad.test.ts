@@ -205,7 +205,7 @@ it("leaves all of a change that put a part between two others, where somebody ha
   const end = files(scene);
   // With its wires and those that come back, the part would be bridged.
   await expect(hub.restore(projectId, to, { after, undo: true, partly: true, withFaults: true })).rejects.toThrow(
-    refusal("(R9 by chat “Two”, TIME). Undo that first"),
+    refusal("(R9 by chat “Two”, reply of TIME). Undo that first"),
   );
   expect(files(scene)).toEqual(end);
 });
@@ -267,7 +267,7 @@ it("takes two replies of one time back though each went on with the other's part
   await expect(undo(second)).rejects.toMatchObject({
     code: "partly",
     message: expect.stringMatching(
-      refusal("Not undone. Changed since: ecc83-pp.kicad_sch (R9 by chat “One”, TIME). Undo that first"),
+      refusal("Not undone. Changed since: ecc83-pp.kicad_sch (R9 by chat “One”, reply of TIME). Undo that first"),
     ),
   });
   await expect(undo(second, { partly: true })).rejects.toMatchObject({

@@ -195,7 +195,7 @@ it("takes back two replies of one time, the first of which went on with what the
 
   const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
   await expect(undo(second)).rejects.toThrow(
-    refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, TIME). Undo that first`),
+    refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, reply of TIME). Undo that first`),
   );
   const undone = [await undo(first)];
   expect(await unlike(scene), "the old tracks are back, and their pads with them").toEqual([]);
@@ -374,7 +374,7 @@ it("has nothing to undo alone of a sync that another has gone on with", async ()
     await expect(hub.restore(projectId, to, { after, undo: true, partly })).rejects.toMatchObject({
       code: "changed-since",
       message: expect.stringMatching(
-        refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, TIME). Undo that first`),
+        refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, reply of TIME). Undo that first`),
       ),
     });
   expect(text(scene, pcb)).toBe(end);

@@ -172,7 +172,7 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   await expect(undo(false)).rejects.toMatchObject({
     code: "partly",
     message: expect.stringMatching(
-      refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, TIME)`),
+      refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, reply of TIME)`),
     ),
   });
   expect(await undo(true)).toMatchObject({ ok: true, files: { length: 2 }, items: ["R201", "R301"] });
@@ -238,7 +238,7 @@ it("names the chat that stands in the way, and not the one whose change it is, w
     await chat.edit(AMP, give(ref, value));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, TIME)`),
+    refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, reply of TIME)`),
   );
 });
 
@@ -268,7 +268,9 @@ it.each([
     hub.restore(projectId, to, { after, undo: true, partly });
   if (isApart) expect(await undo(second, true)).toMatchObject({ items: expect.arrayContaining(["R201", "C201"]) });
   else
-    await expect(undo(second)).rejects.toThrow(refusal("(R201, C201 and 1 more by chat “One”, TIME). Undo that first"));
+    await expect(undo(second)).rejects.toThrow(
+      refusal("(R201, C201 and 1 more by chat “One”, reply of TIME). Undo that first"),
+    );
   expect(await undo(first)).toMatchObject({ ok: true });
   for (const file of [AMP, BOARD])
     expect(text(scene, file)).toMatch(

@@ -80,7 +80,8 @@ const CHANGES_TOLD = 3;
 
 const isTaken = ({ taken }: Clash): boolean => taken !== undefined;
 
-const makerOf = ({ by, at }: Obstacle): string => joined([by, at !== undefined && timeMark(at)], ", ");
+const makerOf = ({ by, at, isReply }: Obstacle): string =>
+  joined([by, at !== undefined && (isReply ? "reply of " : "") + timeMark(at)], ", ");
 
 interface Obstacle {
   /** What others changed of the same. */
@@ -89,6 +90,8 @@ interface Obstacle {
   by: string | null;
   /** The time by which the change is found in History. */
   at?: number;
+  /** That is of a reply, whose changes History has in one row: this one may be much older. */
+  isReply?: boolean;
   /** It is a change that has an Undo. */
   canUndo?: boolean;
   /** It is an Undo, which has a Redo. */
@@ -167,11 +170,11 @@ export async function lastChanged(
     const found = await lastIn(since, left, own !== undefined, changedAfter);
     if (!found) return { items, by: null };
     const { place, items: last } = found;
-    const { commit, by, row, canUndo, canRedo, isOwn, back } = since[place]!;
+    const { commit, by, row, isReply, canUndo, canRedo, isOwn, back } = since[place]!;
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
     const changed = back ? await differing(await read(back.to), await read(commit), last) : last;
-    if (changed.length > 0) return { items: changed, by, at: row, canUndo, canRedo };
+    if (changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo };
     const first = since.findIndex(({ at, commit }) => at >= back!.since && commit !== back!.to);
     since.splice(first, place + 1 - first);
     left = last;
@@ -282,8 +285,8 @@ async function changedMeanwhile(
   for (const { id, parent, commit, at } of theirs) {
     const [was, is] = await readAlike(hub, projectId, [parent, commit], path);
     const items = was && is ? await changedWith("pcb", was, is, words) : [];
-    if (items.length > 0)
-      return { items, by: namesOf(hub, [id]), at: rowAt(hub, requireProject(hub, projectId), id, at!) };
+    const row = rowAt(hub, requireProject(hub, projectId), id, at!);
+    if (items.length > 0) return { items, by: namesOf(hub, [id]), at: row, isReply: true };
   }
   return NO_NAMES;
 }
@@ -296,6 +299,7 @@ interface Made {
   by: string;
   /** When History has the change. */
   row: number;
+  isReply: boolean;
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
@@ -326,7 +330,7 @@ async function madeSince(
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
     if (commit && at > start && isIn)
-      made.push({ commit, at, by, row: at, canUndo: true, canRedo: false, isOwn: false, ...more });
+      made.push({ commit, at, by, row: at, isReply: false, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of lasting(restores.filter(({ at }) => at > start))) {
@@ -339,7 +343,9 @@ async function madeSince(
       // Whoever presses Redo has made none of it.
       const by = redone.change ? null : threadId;
       const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
-      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, back });
+      const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
+      const isReply = by !== null && row !== undefined && !isApproval(by);
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, back });
     } else add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, back });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
@@ -349,7 +355,11 @@ async function madeSince(
       if (other && other.by === own.by && !other.too) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
       const isOwn = !other && (own.by ?? id) === id && own.versions.includes(commit);
-      add(commit, at, files, namesOf(hub, by), { isOwn, row: rowAt(hub, project, by[0]!, at) });
+      add(commit, at, files, namesOf(hub, by), {
+        isOwn,
+        row: rowAt(hub, project, by[0]!, at),
+        isReply: by[0] !== null,
+      });
     }
     for (const item of items)
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
