@@ -192,6 +192,7 @@ describe("the profile", () => {
       ["Thickness 2 ≠ stackup 1.5642", "Board’s stackup is JLC04161H-3313", "JLC04161H-7628 1.6 ≠ 2"],
     ],
     [{ innerOz: 1 }, ["JLC04161H-3313 inner 0.5 oz ≠ 1"]],
+    [{ finish: "hasl", impedance: false }, ["Impedance control not ordered", "Finish HASL (with lead) ≠ board ENIG"]],
     [{ assembly: { type: "economic", sides: "both" } }, ["Economic PCBA: one side only"]],
     [{ assembly: { type: "standard", sides: "bottom" } }, ["Top parts, bottom-only assembly"]],
   ])("is checked against the board and the fab: %j", (change, shorts) => {

@@ -10,6 +10,7 @@ import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 import { boardWeights, COPPER_SIDES, type CopperSide, otherWeights } from "./copper.js";
+import { finishOf } from "./seed.js";
 
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
@@ -68,11 +69,10 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
   }
   for (const side of COPPER_SIDES) yield* copperWeights(side, profile, board, template);
   if (board.stackup?.impedance && !impedance && layers >= 4) {
-    yield [
-      "info",
-      "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control.",
-    ];
+    const text = "The board’s stackup is marked “Impedance controlled”; the profile orders without impedance control.";
+    yield ["warning", text, "Impedance control not ordered"];
   }
+  yield* otherFinish(profile, board);
   if (board.fingers.length > 0) {
     const wears = finish === null || LASTING.includes(finish) ? "" : ` ${FINISH_LABEL[finish]} wears off in a socket.`;
     const bevel = board.bevel
@@ -97,6 +97,16 @@ function* copperWeights(side: CopperSide, profile: FabProfile, board: BoardFab, 
   if (own === undefined || own === ordered || own === template?.[`${side}Oz`]) return;
   const text = `The profile orders ${ordered} oz ${side} copper; the board’s stackup has ${own} oz.`;
   yield ["warning", text, `${name} ${ordered} oz ≠ board ${own}`];
+}
+
+/** A saved profile keeps the finish that the board had when it was saved. */
+function* otherFinish({ finish }: FabProfile, { stackup }: BoardFab): Found {
+  const named = stackup?.finish ?? null;
+  const own = finishOf(named);
+  if (finish === null || named === null || own === finish) return;
+  const [ordered, asked] = [FINISH_LABEL[finish], own ? FINISH_LABEL[own] : named];
+  const text = `The profile orders ${ordered}; the board’s setup asks for ${asked}.`;
+  yield ["warning", text, `Finish ${ordered} ≠ board ${asked}`];
 }
 
 function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, refs: readonly string[]): Found {
