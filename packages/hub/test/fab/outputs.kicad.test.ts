@@ -236,7 +236,7 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   const text = readFileSync(board, "utf8").replaceAll('(layer "Edge.Cuts")', '(layer "Dwgs.User")');
   const edit = new TextEdit(text.replace('(property "Reference" "R1"', onBoard));
   const tree = parseCst(edit.text);
-  // Its zone stays marked as filled: KiCad found no room for its copper.
+  // The plots have its zone filled again, which connects GND.
   for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
   writeFileSync(board, edit.apply());
   const { findings } = await write(made);
@@ -248,12 +248,12 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   vi.spyOn(panels, "status").mockResolvedValue({ lastBuild, buildCurrent: true } as unknown as PanelStatus);
   const ofPanel = (await write(made, { target: "panel" })).findings;
   expect(ofPanel.map(({ text }) => text)).toContainEqual(
-    expect.stringMatching(/^The panel has \d+ unrouted connections by Vesk’s reading \(GND, /),
+    expect.stringMatching(/^The panel has \d+ unrouted connections by Vesk’s reading \((?!.*GND)/),
   );
   expect(findings.map(({ text }) => text)).toEqual(
     expect.arrayContaining([
       expect.stringMatching(/^The board has no outline on Edge\.Cuts: /),
-      expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \(GND, /),
+      expect.stringMatching(/^The board has \d+ unrouted connections by Vesk’s reading \((?!.*GND)/),
       expect.stringMatching(/^The schematic has the MPN of R2, but the board doesn’t yet/),
       expect.stringMatching(/^The schematic has no part number for R1 \(ordered as Y\)\./),
     ]),

@@ -127,6 +127,15 @@ export const BROKEN_SETTINGS = veskFinding(
 /** Its rule. */
 export const UNROUTED = "F-unrouted";
 
+/** Of a board whose zones KiCad 10 filled for the plots, but not to be read. */
+export const readUnfilled = (fault: string): FabFinding =>
+  veskFinding(
+    "F-zones",
+    "outputs",
+    "warning",
+    `What is unrouted was read from the zones as they were last filled: KiCad could not fill them anew (${fault}).`,
+  );
+
 /** `bare` boards are ordered without any parts. */
 export function* orderFindings(
   order: OrderReading,

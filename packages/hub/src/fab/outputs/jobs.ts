@@ -1,15 +1,15 @@
 // The parts of making order files that take too long for the hub's own thread.
 
 import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { basename, join } from "node:path";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
-import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
+import { poursOf } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
@@ -63,6 +63,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   allParts: BoardPart[];
   /** The net of each connection that is not routed, whether there is an outline, and what is placed off it; not of a panel. */
   open: string[];
+  /** Some of these nets have zones, whose fills in the board may be old, or none. */
+  isPoured: boolean;
   outlined: boolean;
   outside: string[];
   /** Its holes that are so fine that the drill file has none of their size; also of a panel. `sizes` are their mm. */
@@ -105,6 +107,7 @@ export async function readOrder(
   });
   const rules = [...given, ...(table?.rules ?? [])];
   const outline = target === "board" ? boardOutline(board).box : null;
+  const open = openNets(board);
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
@@ -114,7 +117,8 @@ export async function readOrder(
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
-    open: openConnections(board).map((net) => (panel ? net.replace(BOARD_NET, "") : net)),
+    open: open.map(netOf(panel)),
+    isPoured: open.some((net) => poursOf(board, net).length > 0),
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
     undrilled: tooFine(board, own),
@@ -143,13 +147,17 @@ function withFields(footprints: readonly FootprintInfo[], parts: readonly Bought
   });
 }
 
-/** A zone that was never filled gets its copper when it is plotted, so nothing can be said of its net. */
-function openConnections(board: BoardFile): string[] {
-  const unfilled = zones(board).filter((zone) => !zone.keepout && isUnfilled(zone));
-  const unknown = new Set(unfilled.map(({ net }) => net));
-  const { unrouted, floating } = connectivity(board);
-  return [...unrouted, ...floating].flatMap(({ net }) => (unknown.has(net) ? [] : net));
+/** The `open` connections of the board as it lies in a file. */
+export async function readOpen(file: string, panel: boolean): Promise<string[]> {
+  return openNets(new BoardFile(basename(file), await readFile(file, "utf8"))).map(netOf(panel));
 }
+
+function openNets(board: BoardFile): string[] {
+  const { unrouted, floating } = connectivity(board);
+  return [...unrouted, ...floating].map(({ net }) => net);
+}
+
+const netOf = (panel: boolean) => (net: string) => (panel ? net.replace(BOARD_NET, "") : net);
 
 export async function zipFiles(folder: string, names: string[], archive: string): Promise<void> {
   const entries = await Promise.all(names.map(async (name) => ({ name, data: await readFile(join(folder, name)) })));

@@ -7,6 +7,7 @@ import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { buildErrorsRefusal, otherOrderRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { fillZones } from "../../design/refill.js";
 import { trashOf } from "../../design/write/trash.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
@@ -31,11 +32,12 @@ import {
   otherNumbers,
   otherPlots,
   panelOpen,
+  readUnfilled,
   UNSAVED,
   withoutTeardrops,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
-import type { OrderAsked, readOrder, ToPlot, zipFiles } from "./jobs.js";
+import type { OrderAsked, readOpen, readOrder, ToPlot, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
 import { plot } from "./plot.js";
@@ -309,6 +311,14 @@ async function make(
       const before = beforeEdits.map((error) => errorBeforeEdits(error, checked));
       findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
       if (order.renumbered.length > 0) findings.push(otherNumbers(order.renumbered));
+    }
+    if (order.isPoured) {
+      tell("what the filled zones connect");
+      // The plots have every zone filled anew: by KiCad 9 in this copy, by KiCad 10 in its memory.
+      const [folder, pcb, major] = [dirname(board), basename(board), majorOf(kicad)];
+      const fault = major < 10 ? null : await fillZones({ folder, pcb, major, kicad, pcbnew: null, configHome });
+      if (fault !== null) findings.push(readUnfilled(fault));
+      order.open = await fabThread.call(JOBS, named<typeof readOpen>("readOpen"), [board, order.panel]);
     }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);
