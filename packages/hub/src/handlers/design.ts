@@ -7,6 +7,7 @@ import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
 import { knownRuns } from "../hub/lastfound.js";
+import { nameThen } from "../hub/namethen.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
@@ -20,10 +21,11 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   const bomRows = async (kicad: Kicad, projectId: string, root: string, sch: string, commit: unknown) => {
     if (!commit) return exportBom(kicad, root, sch);
     if (!isText(commit) || !isCommitId(commit)) throw new Error("Invalid version ID.");
+    const then = await nameThen(hub, projectId, commit, sch);
     return inScratchFolder(kicad, "gavrovesk-step-", async (folder) => {
       const version = await hub.history(projectId).materialize(commit, folder);
       // A chat that made the project began without a schematic.
-      return existsSync(join(version, sch)) ? exportBom(kicad, version, sch) : [];
+      return existsSync(join(version, then)) ? exportBom(kicad, version, then) : [];
     });
   };
   return {

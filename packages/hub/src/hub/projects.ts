@@ -7,6 +7,7 @@ import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/repo
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { readFile as read } from "../files.js";
+import { GitError } from "../history/git.js";
 import { listHistory } from "../history/repository.js";
 import { isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -20,6 +21,7 @@ import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
+import { nameThen } from "./namethen.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
 import { followNames, forgetNames, isLeftBehind, noteNames, readNetsAhead } from "./renumbered.js";
@@ -235,7 +237,7 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
 }
 
 /**
- * A project file's bytes, from disk or as a version recorded it. `confined` is for another device, which must not read
+ * A project file's bytes, from disk or as a version recorded it, under whichever name. `confined` is for another device, which must not read
  * this computer's other files through a link in the project.
  */
 export async function readFile(
@@ -254,5 +256,11 @@ export async function readFile(
     return read(real);
   }
   if (!isCommitId(commit)) throw new Error("Invalid version ID.");
-  return hub.history(projectId).read(commit, relative(root, file).split(sep).join("/"));
+  const history = hub.history(projectId);
+  const name = relative(root, file).split(sep).join("/");
+  return history.read(commit, name).catch(async (error) => {
+    const then = error instanceof GitError ? name : await nameThen(hub, projectId, commit, name);
+    if (then === name) throw error;
+    return history.read(commit, then);
+  });
 }

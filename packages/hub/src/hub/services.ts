@@ -20,6 +20,7 @@ import { inScratchFolder } from "../kicad/scratch.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
 import { logFailure, projectName, push, requireProject } from "./core.js";
+import { nameThen } from "./namethen.js";
 
 export function netlists(hub: Hub): NetlistCache {
   const { dataDir } = hub.opts;
@@ -130,7 +131,7 @@ export async function boardGlb(
   if (!design.pcb) throw new Error("This design has no board.");
   if (!commit) return hub.glb().get(join(root, design.pcb), variant);
   if (!isCommitId(commit)) throw new Error("Invalid version ID.");
-  const { pcb } = design;
+  const pcb = await nameThen(hub, projectId, commit, design.pcb);
   return inScratchFolder(await needKicad(hub), "gavrovesk-step-", async (folder) => {
     const version = await hub.history(projectId).materialize(commit, folder);
     return hub.glb().get(join(version, pcb), variant);

@@ -139,6 +139,27 @@ describe("a project", () => {
     await expect(hub.readFile(projectId, "amp.kicad_sch", "abc")).rejects.toThrow("Invalid version ID.");
   });
 
+  it("finds its files in a version from before they were renamed", async () => {
+    const { hub, root, projectId } = await stage();
+    const put = (path: string, text: string) => writeFileSync(join(root, path), text);
+    const sheet = (id: number) => `(kicad_sch (uuid "${`${id}`.repeat(8)}-0000-4000-8000-000000000000"))`;
+    const was = { "amp.kicad_sch": sheet(1), "in.kicad_sch": sheet(2), "amp.kicad_pcb": "(kicad_pcb)" };
+    for (const [path, text] of Object.entries(was)) put(path, text);
+    const { commit } = (await hub.history(projectId).capture({ kind: "projects", id: projectId }, null))!;
+    for (const kind of ["pro", "sch", "pcb"])
+      renameSync(join(root, `amp.kicad_${kind}`), join(root, `radio.kicad_${kind}`));
+    put("copy.kicad_sch", sheet(2));
+    put("new.kicad_sch", sheet(3));
+    const then = (path: string) => hub.readFile(projectId, path, commit).then(String, (error) => error.message);
+    expect(await Promise.all(["radio.kicad_sch", "radio.kicad_pcb", "radio.kicad_pro"].map(then))).toEqual([
+      sheet(1),
+      "(kicad_pcb)",
+      "{}",
+    ]);
+    for (const path of ["copy.kicad_sch", "new.kicad_sch"])
+      expect(await then(path)).toBe(`${path} is not in that version.`);
+  });
+
   it("tells what was saved outside as a change, also while no hub ran, but not what Vesk or KiCad wrote by itself", async () => {
     const scene = await stage();
     const { root, projectId } = scene;

@@ -1,5 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { extname, join } from "node:path";
 import { prebuild3d } from "@gavrovesk/hub/hub/services";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, vi } from "vitest";
@@ -75,6 +75,7 @@ it("makes the 3D model of the board as it is, and as a version recorded it", asy
   const model = await hub.boardGlb(projectId, null, "shell");
   expect(readFileSync(model).subarray(0, 4).toString()).toBe("glTF");
   writeFileSync(board, "(kicad_pcb)");
+  for (const name of Object.values(design)) renameSync(join(root, name!), join(root, `amp${extname(name!)}`));
   expect(await hub.boardGlb(projectId, version!.commit, "shell")).toBe(model);
   await expect(hub.boardGlb(projectId, version!.commit.toUpperCase())).rejects.toThrow("Invalid version ID.");
 });

@@ -103,9 +103,12 @@ export function FileView(props: FileViewProps) {
   }, [host, layers]);
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
+  // It may have had another name then, by which the hub finds it. What changed in any other file is nothing to it.
+  const maybeOf = (file: string, path: string) =>
+    path === file || (kindOf(path) === kindOf(file) && !compare?.others.files.includes(path));
   const meanwhileTo = (file: string) =>
     (compare?.meanwhile?.changes ?? [])
-      .filter(({ path }) => path === file)
+      .filter(({ path }) => maybeOf(file, path))
       .map(({ from, to }) => [from && fileUrl(projectId, file, from), fileUrl(projectId, file, to)] as const);
   const meanwhile = meanwhileTo(file);
   const { file: pro = "", version: proVersion } = compare?.project ?? {};
@@ -193,6 +196,8 @@ export function FileView(props: FileViewProps) {
     </div>
   );
 }
+
+const kindOf = (path: string): string => path.slice(path.lastIndexOf("."));
 
 /** `sheets` is null while that is not known. */
 function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & Pick<OtherSheets, "onOpen">) {
