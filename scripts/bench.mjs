@@ -1,5 +1,5 @@
-// npm run bench [-- WORD ...]: one table of what was measured, ours beside KiCad's; with words only the benchmarks whose
-// file names hold one.
+// npm run bench [-- WORD ...]: one table of what was measured, ours beside KiCad's; with words only the
+// benchmarks whose file names hold one.
 
 import { build, KICAD_ROOT, run } from "./steps.mjs";
 

@@ -27,8 +27,8 @@ function download() {
 }
 
 /**
- * Electron makes its sandbox from namespaces, which some systems (Ubuntu since 24.04) keep from ordinary programs, or by a
- * helper that runs as root. With neither it aborts.
+ * Electron makes its sandbox from namespaces, which some systems (Ubuntu since 24.04) keep from ordinary programs, or
+ * by a helper that runs as root. With neither it aborts.
  */
 function needSandbox() {
   const helper = join(DIST, "chrome-sandbox");

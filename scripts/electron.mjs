@@ -1,5 +1,5 @@
-// The Electron that the desktop's tests run: the product's own where `npm run desktop` has fetched it, else an older one
-// that can be had from npm. That one is a stranger's repackaging, for tests only: it must never go into a release.
+// The Electron that the desktop's tests run: the product's own where `npm run desktop` has fetched it, else an older
+// one that can be had from npm. That one is a stranger's repackaging, for tests only: it must never go into a release.
 
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
@@ -13,7 +13,8 @@ const CACHE = join(homedir(), ".cache", "gavrovesk-tests", "electron-33.2.1");
 const FETCHED = join(ROOT, "node_modules", "electron", "dist");
 
 // Leaves out the carrier's own application and its snapshot of that. Under any other name than "electron" the program
-// would count as packaged. It starts only what lies in resources/app: so `runner` has there what loads the tests' entry.
+// would count as packaged. It starts only what lies in resources/app: so `runner` has there
+// what loads the tests' entry.
 const UNPACK = `
 import io, os, shutil, sys, tarfile, zipfile
 tarball, out = sys.argv[1:]

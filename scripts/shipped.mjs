@@ -5,8 +5,8 @@ import { dirname, join } from "node:path";
 import { ROOT } from "./steps.mjs";
 
 /**
- * The folders of a package and of all that it depends on, each by its way through node_modules: a workspace by its link.
- * Optional packages count where they are installed.
+ * The folders of a package and of all that it depends on, each by its way through node_modules: a workspace by its
+ * link. Optional packages count where they are installed.
  * @param {string} name
  */
 export function packagesOf(name) {

@@ -1,5 +1,5 @@
-// npm start [-- OPTIONS]: starts the hub, and opens its page where there is one and a browser to show it. --help tells the
-// options.
+// npm start [-- OPTIONS]: starts the hub, and opens its page where there is one and a browser to show
+// it. --help tells the options.
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";

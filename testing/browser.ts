@@ -2,8 +2,8 @@
 // files named *.browser.test.ts; the test commands build the UI first. An uncaught error or a console error on any page
 // fails the test.
 //
-// Mind that an element's `title` is empty while the mouse rests on it (kit/Tooltips.tsx), also when it has only moved under
-// the mouse: wait for a title before the first click, or move the mouse away.
+// Mind that an element's `title` is empty while the mouse rests on it (kit/Tooltips.tsx), also when it has only moved
+// under the mouse: wait for a title before the first click, or move the mouse away.
 //
 // GAVROVESK_SHOTS=FOLDER keeps the screenshots that tests take, and one of every page whose test failed.
 // GAVROVESK_WAIT_S shortens how long a locator waits, while a test is being written.
@@ -34,7 +34,9 @@ export interface Scene {
   /** This folder is the open project. */
   root?: string;
   stage?: string;
-  /** What the one agent, "Stand-in", plays: a script, or the name of one in testing/agents. Without it there is none. */
+  /**
+   * What the one agent, "Stand-in", plays: a script, or the name of one in testing/agents. Without it there is none.
+   */
   script?: object | string;
   /** The test kills the hub and starts it again. */
   restarts?: boolean;

@@ -1,6 +1,6 @@
-// Two chats in one project, whose agents you play by hand, beside what the person does in the page and in KiCad: for trying
-// what happens when several are at work. The hub runs where KiCad is, as an ordinary user with a home of its own (as root,
-// and with `npm run build` done).
+// Two chats in one project, whose agents you play by hand, beside what the person does in the page and in KiCad: for
+// trying what happens when several are at work. The hub runs where KiCad is, as an ordinary user with a home of its own
+// (as root, and with `npm run build` done).
 //
 //     node testing/company.mjs FOLDER up PROJECT         copies a KiCad project into the new FOLDER and starts a hub on it
 //     node testing/company.mjs FOLDER tools [TOOL]       the design tools, or all that an agent is told of one
@@ -243,7 +243,10 @@ async function until(what, holds) {
     if (Date.now() > end) throw new Error(`Waited two minutes for ${what}.`);
 }
 
-/** The agent's program: it tells where its tools are, and its turn lasts until that note is gone. @param {string} chat */
+/**
+ * The agent's program: it tells where its tools are, and its turn lasts until that note is gone.
+ * @param {string} chat
+ */
 function playAgent(chat) {
   /** @type {unknown} */
   let server;

@@ -1,5 +1,6 @@
-// Stands in for the person and the UI: opens an empty folder in the running hub, has a stand-in agent take a small board
-// from the idea to its order files there, and prints its events. `undo` takes the newest turn back, `redo` brings it again.
+// Stands in for the person and the UI: opens an empty folder in the running hub, has a stand-in agent take a
+// small board from the idea to its order files there, and prints its events. `undo` takes the newest turn
+// back, `redo` brings it again.
 //
 //     node testing/demo.mjs FOLDER [undo|redo]
 

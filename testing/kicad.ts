@@ -143,8 +143,8 @@ export function netlistText(sheet: string): string {
 }
 
 /**
- * Opens a file in a KiCad editor ("pcbnew", "eeschema" or "kicad") on a screen and with settings of its own, and answers
- * once the editor has locked the file. It is killed after the test file. `common` is its `kicad_common.json`.
+ * Opens a file in a KiCad editor ("pcbnew", "eeschema" or "kicad") on a screen and with settings of its own, and
+ * answers once the editor has locked the file. It is killed after the test file. `common` is its `kicad_common.json`.
  */
 export async function openEditor(
   program: string,
@@ -195,7 +195,9 @@ export async function virtualScreen(): Promise<string> {
 
 const screens = new WeakMap<ChildProcess, NodeJS.ProcessEnv>();
 
-/** Does at an editor what a person at its screen would: "@800,600" points there, "^s" is Ctrl+S, "click" and "esc" too. */
+/**
+ * Does at an editor what a person at its screen would: "@800,600" points there, "^s" is Ctrl+S, "click" and "esc" too.
+ */
 export function press(editor: ChildProcess, ...steps: string[]): void {
   const script = join(scratch("press"), "press.py");
   writeFileSync(

@@ -2,7 +2,9 @@
 
 import type { Kicad, Register } from "@gavrovesk/hub/kicad/register";
 
-/** A KiCad by the path of its kicad-cli; one below "/kicad/" has the version that its path tells, others don't answer. */
+/**
+ * A KiCad by the path of its kicad-cli; one below "/kicad/" has the version that its path tells, others don't answer.
+ */
 export function kicadAt(path: string): Kicad {
   const version = /^\/kicad\/(.*)/.exec(path)?.[1] ?? "";
   const command = (file: string) => ({ file, args: [] });

@@ -26,8 +26,8 @@ export const KICADS = new Kicads();
 export const DEMOS = "/usr/share/kicad/demos";
 
 /**
- * A new project folder below a scratch folder: a copy of `from`, or empty. It lies two levels down, since every run of KiCad
- * mirrors the two folders above a project, and the system's temporary one may hold thousands of entries.
+ * A new project folder below a scratch folder: a copy of `from`, or empty. It lies two levels down, since every run of
+ * KiCad mirrors the two folders above a project, and the system's temporary one may hold thousands of entries.
  */
 export function projectIn(scratch: string, from?: string): string {
   const root = join(scratch, "projects", basename(from ?? "empty"));

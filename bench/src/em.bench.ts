@@ -1,4 +1,5 @@
-// What EM analysis costs in the hub itself: a quick plan, and a check whose jobs are all kept. The solver is the stand-in.
+// What EM analysis costs in the hub itself: a quick plan, and a check whose jobs are all kept. The solver is the
+// stand-in.
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -1,4 +1,5 @@
-// What order files cost beyond the time in which KiCad runs for them, from a cold start, and how long the hub stands still.
+// What order files cost beyond the time in which KiCad runs for them, from a cold start, and
+// how long the hub stands still.
 import { fabThread } from "@gavrovesk/hub/fab/thread";
 import { type Row, watchingLoop } from "./bench.js";
 import { withProject } from "./hub.js";

@@ -1,4 +1,5 @@
-// A first plan for the large board, whose text and netlist are read already: its models, and a floorplan for half of its blocks.
+// A first plan for the large board, whose text and netlist are read already: its models, and a
+// floorplan for half of its blocks.
 import { placementFacts } from "@gavrovesk/hub/layout/checks";
 import { floorInputFrom, modelFrom } from "@gavrovesk/hub/layout/checks/floor";
 import { classProposal } from "@gavrovesk/hub/layout/context";

@@ -1,6 +1,6 @@
-// What a hub with one project costs while nobody uses it: after it has indexed KiCad's libraries, at a later start, and a
-// while after a day's kind of work, with the page still open. It counts with its threads and all that it has started, but
-// for the agent's own program.
+// What a hub with one project costs while nobody uses it: after it has indexed KiCad's libraries, at a later start, and
+// a while after a day's kind of work, with the page still open. It counts with its threads and all that it has started,
+// but for the agent's own program.
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";

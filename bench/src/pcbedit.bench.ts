@@ -1,5 +1,5 @@
-// What a checked board edit costs beyond KiCad's own runs, and how long it ever holds up the hub's event loop. Two rows for
-// each board: KiCad's share is the time in which at least one of its programs runs.
+// What a checked board edit costs beyond KiCad's own runs, and how long it ever holds up the hub's event loop. Two rows
+// for each board: KiCad's share is the time in which at least one of its programs runs.
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";

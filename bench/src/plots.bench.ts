@@ -1,4 +1,5 @@
-// A plot of eight long curves in Chromium: the time from frame to frame while the cursor moves, and while a zoom is drawn.
+// A plot of eight long curves in Chromium: the time from frame to frame while the cursor
+// moves, and while a zoom is drawn.
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { launchChromium } from "../../testing/chromium.mjs";

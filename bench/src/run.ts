@@ -1,5 +1,6 @@
-// Runs every benchmark beside this file (or those whose names hold a word of the command line) and prints one table, row
-// by row as they come. Each has a process of its own, so that none finds the code warm or the memory full from another.
+// Runs every benchmark beside this file (or those whose names hold a word of the command line) and prints
+// one table, row by row as they come. Each has a process of its own, so that none finds the code warm or
+// the memory full from another.
 import { fork } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync } from "node:fs";

@@ -1,4 +1,5 @@
-// One field solve under the fab's mask: what a person waits for in the calculator, and a board's check for each section.
+// One field solve under the fab's mask: what a person waits for in the calculator, and a
+// board's check for each section.
 import { calc } from "@gavrovesk/tline/calc";
 import { type Row, time } from "./bench.js";
 

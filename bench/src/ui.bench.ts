@@ -1,5 +1,5 @@
-// What a person waits for in the browser: the workspace, a long chat, and a typed key while a reply streams. Medians, in
-// Chromium with an empty cache.
+// What a person waits for in the browser: the workspace, a long chat, and a typed key while a reply streams. Medians,
+// in Chromium with an empty cache.
 import { readFileSync } from "node:fs";
 import { gzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";

@@ -1,5 +1,5 @@
-// The Layout stage in Chromium without a GPU: the first picture beside KiCad's own load, how the page answers meanwhile,
-// and how the picture follows the camera, also under the marks of a comparison in which every item is new.
+// The Layout stage in Chromium without a GPU: the first picture beside KiCad's own load, how the page answers
+// meanwhile, and how the picture follows the camera, also under the marks of a comparison in which every item is new.
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
@@ -17,7 +17,10 @@ declare const longTasks: number[];
 
 const UI = fileURLToPath(new URL("../../packages/ui/dist", import.meta.url));
 
-/** What the first picture and a sharp one must stay under. Without a figure, the first must come sooner than KiCad's load. */
+/**
+ * What the first picture and a sharp one must stay under. Without a figure, the first must
+ * come sooner than KiCad's load.
+ */
 type Targets = { first?: number; sharp?: number };
 const BOARDS: Record<string, Targets> = {
   "stickhub/StickHub": { first: 500 },

@@ -1,5 +1,5 @@
-// `npm run dev` serves the UI with hot reload and passes the rest on to a running hub, which must have been started with
-// GAVROVESK_ALLOWED_ORIGINS=http://localhost:5173.
+// `npm run dev` serves the UI with hot reload and passes the rest on to a running hub, which must have been started
+// with GAVROVESK_ALLOWED_ORIGINS=http://localhost:5173.
 
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";

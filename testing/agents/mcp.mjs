@@ -1,5 +1,5 @@
-// Calls the tools of an MCP server over HTTP, as agent programs do: JSON-RPC in POST requests, answered by plain JSON or
-// by an event stream.
+// Calls the tools of an MCP server over HTTP, as agent programs do: JSON-RPC in POST requests, answered by
+// plain JSON or by an event stream.
 
 const VERSION = "2025-06-18";
 

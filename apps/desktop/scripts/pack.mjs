@@ -1,6 +1,6 @@
-// Packs what is built. The application's archive holds one line; its code, the hub and their packages lie as plain files
-// among the resources, beside the Node that runs this script, which then runs the hub. So nothing is compiled again, and
-// a package is for the system that made it.
+// Packs what is built. The application's archive holds one line; its code, the hub and their packages lie as plain
+// files among the resources, beside the Node that runs this script, which then runs the hub. So nothing is compiled
+// again, and a package is for the system that made it.
 
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";

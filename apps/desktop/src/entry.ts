@@ -1,5 +1,5 @@
-// The .desktop files by which a Linux desktop starts the application: at login, and for a `gavrovesk:` link, which is how
-// KiCad's button reaches it. Electron only names the second one; nobody else writes it.
+// The .desktop files by which a Linux desktop starts the application: at login, and for a `gavrovesk:` link, which is
+// how KiCad's button reaches it. Electron only names the second one; nobody else writes it.
 
 import { copyFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";

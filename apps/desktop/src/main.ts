@@ -1,5 +1,5 @@
-// The desktop application's main process: one instance for each user, and the order in which everything starts and ends.
-// Only this file, the bridge script and what lies in main/ import Electron; the rest runs in a plain Node, too.
+// The desktop application's main process: one instance for each user, and the order in which everything starts and
+// ends. Only this file, the bridge script and what lies in main/ import Electron; the rest runs in a plain Node, too.
 
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";

@@ -1,5 +1,5 @@
-// The environment that the hub and everything it starts inherit. A program started from an icon gets a bare search path,
-// without what the person's shell adds, and inside an AppImage one that leads into a mount which vanishes.
+// The environment that the hub and everything it starts inherit. A program started from an icon gets a bare search
+// path, without what the person's shell adds, and inside an AppImage one that leads into a mount which vanishes.
 
 import { homedir, userInfo } from "node:os";
 import { join, posix, win32 } from "node:path";
@@ -30,7 +30,9 @@ const APPIMAGE_LISTS = [
   "GIO_EXTRA_MODULES",
 ];
 
-/** The login shell's search path, then the present one, then the folders where agent programs and tools get installed. */
+/**
+ * The login shell's search path, then the present one, then the folders where agent programs and tools get installed.
+ */
 export async function userPath(env: Env = process.env): Promise<string> {
   const windows = process.platform === "win32";
   const delimiter = windows ? ";" : ":";

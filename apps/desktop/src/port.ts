@@ -1,5 +1,5 @@
-// The port of the application's own hub. A page's storage belongs to its origin: on another port, the panes' widths, the
-// chosen agent and what was typed into the Brief would be gone. So the last port is taken again while it is free.
+// The port of the application's own hub. A page's storage belongs to its origin: on another port, the panes' widths,
+// the chosen agent and what was typed into the Brief would be gone. So the last port is taken again while it is free.
 
 import { writeFileSync } from "node:fs";
 import { createServer } from "node:net";

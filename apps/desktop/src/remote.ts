@@ -1,5 +1,5 @@
-// Pairing with another computer's hub, and finding it again at a later start. Its certificate is self-signed and trusted
-// by its pin alone: whoever gives these functions their `fetch` sees to that.
+// Pairing with another computer's hub, and finding it again at a later start. Its certificate is self-signed and
+// trusted by its pin alone: whoever gives these functions their `fetch` sees to that.
 
 import { hostname } from "node:os";
 import { fingerprintOf } from "@gavrovesk/hub/devices/certificate";

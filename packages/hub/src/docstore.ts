@@ -91,7 +91,10 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     return { ...found, head: await this.chain.head(projectId) };
   }
 
-  /** The same without the chain's newest version: while the file reads, no git is started, which a large hub does slowly. */
+  /**
+   * The same without the chain's newest version: while the file reads, no git is started,
+   * which a large hub does slowly.
+   */
   async read(projectId: string): Promise<Omit<Current<D>, "head">> {
     const { spec } = this;
     const root = this.host.root(projectId);
@@ -146,8 +149,8 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /**
-   * The project's chats that had read these items at their last revisions have read them at this one: it changed nothing that
-   * they decide on.
+   * The project's chats that had read these items at their last revisions have read them at this one: it changed
+   * nothing that they decide on.
    */
   readAlike(projectId: string, items: ReadonlyMap<string, number>, rev: number): void {
     const { threads } = this.host.state();

@@ -9,8 +9,8 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const MOST_HOPS = 20;
 
 /**
- * Fetches an address whose redirects all stay on HTTPS, and fails unless it answers with a success. They are followed by
- * hand: a look at the last address alone would miss a plain hop in the middle, whose holder chooses where it leads.
+ * Fetches an address whose redirects all stay on HTTPS, and fails unless it answers with a success. They are followed
+ * by hand: a look at the last address alone would miss a plain hop in the middle, whose holder chooses where it leads.
  */
 export async function fetchHttps(url: string, signal?: AbortSignal): Promise<Response> {
   if (!url.startsWith("https://")) throw new Error(`${url} is not HTTPS.`);

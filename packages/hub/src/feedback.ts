@@ -1,5 +1,5 @@
-// Sends the person's message to the makers. Every failure is a sentence that the UI shows as it stands; nothing is kept or
-// tried again.
+// Sends the person's message to the makers. Every failure is a sentence that the UI shows as it stands;
+// nothing is kept or tried again.
 
 import { join } from "node:path";
 import { filled, isText, recordOf } from "@gavrovesk/protocol/json";

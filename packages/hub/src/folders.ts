@@ -1,5 +1,5 @@
-// Lists the folders of the person's home for the UI's own folder browser. Other computers may ask for it too, so it shows
-// nothing beyond the home, not even through a link.
+// Lists the folders of the person's home for the UI's own folder browser. Other computers may ask for it too, so it
+// shows nothing beyond the home, not even through a link.
 
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";

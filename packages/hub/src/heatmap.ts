@@ -1,4 +1,5 @@
-// Draws a grid of numbers in the heat maps' colours, to lie over the board: a layer's temperatures, or a field's strength.
+// Draws a grid of numbers in the heat maps' colours, to lie over the board: a layer's
+// temperatures, or a field's strength.
 
 import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 import { png } from "./png.js";

@@ -1,6 +1,6 @@
-// Every recorded version of a project's design, kept in git. A version is a commit that holds the design files; versions
-// follow one another on chains, each a ref of the product's own. Paths are relative to the project folder, whatever the
-// repository around it.
+// Every recorded version of a project's design, kept in git. A version is a commit that holds the design files;
+// versions follow one another on chains, each a ref of the product's own. Paths are relative to the project folder,
+// whatever the repository around it.
 
 import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -215,7 +215,9 @@ export class DesignHistory {
     });
   }
 
-  /** A file at a version, as a checkout would write it. A `GitError` means that the version could not be read at all. */
+  /**
+   * A file at a version, as a checkout would write it. A `GitError` means that the version could not be read at all.
+   */
   async read(commit: string, path: string): Promise<Buffer> {
     const repo = await this.#holder(commit);
     const name = `${repo.prefix}${path.split(sep).join("/")}`;
@@ -289,8 +291,8 @@ export class DesignHistory {
   }
 
   /**
-   * A chain's newest version. A chain without any begins with a version that has no design, so that the first one can be
-   * taken back as well.
+   * A chain's newest version. A chain without any begins with a version that has no design, so that the first
+   * one can be taken back as well.
    */
   begin(chain: Chain | string): Promise<string | null> {
     return this.#queue(async () => {

@@ -1,6 +1,6 @@
-// One hub serves a home. `hub.lock` tells others where it listens; `run/hub.sqlite` is locked for as long as it lives, also
-// while it is stopped or too busy to answer, and is freed by the system however it ends. Two hubs on one event log would
-// make the first lose every event after the second's first.
+// One hub serves a home. `hub.lock` tells others where it listens; `run/hub.sqlite` is locked for as long as it lives,
+// also while it is stopped or too busy to answer, and is freed by the system however it ends. Two hubs on one event log
+// would make the first lose every event after the second's first.
 
 import { randomBytes } from "node:crypto";
 import { mkdirSync, rmSync } from "node:fs";

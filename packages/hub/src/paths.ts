@@ -5,7 +5,10 @@ import { lstatSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 
-/** A file's name for comparing: macOS writes names decomposed where git has them composed, and letter case may be corrected. */
+/**
+ * A file's name for comparing: macOS writes names decomposed where git has them composed, and
+ * letter case may be corrected.
+ */
 export const folded = (path: string): string => path.normalize("NFC").toLowerCase();
 
 /** A path as a person or a shell writes it, with "~" for the home folder. */

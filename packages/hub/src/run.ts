@@ -49,7 +49,9 @@ export interface FollowOptions extends Omit<RunOptions, "maxBuffer"> {
   graceMs?: number;
   /** The arguments are quoted for the Windows command interpreter already. */
   verbatim?: boolean;
-  /** What it leaves running may go on writing to its output, unheard. A closed output would end that at its next line. */
+  /**
+   * What it leaves running may go on writing to its output, unheard. A closed output would end that at its next line.
+   */
   leavesServices?: boolean;
 }
 

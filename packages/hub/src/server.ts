@@ -1,5 +1,5 @@
-// Puts the hub on the network: the local front for this computer's browser, the desktop shell and the agent programs, and
-// the device front, open while remote access is on. See server/fronts.ts for who may come in.
+// Puts the hub on the network: the local front for this computer's browser, the desktop shell and the agent programs,
+// and the device front, open while remote access is on. See server/fronts.ts for who may come in.
 
 import { createServer, type IncomingMessage, type Server } from "node:http";
 import { createServer as createTlsServer } from "node:https";

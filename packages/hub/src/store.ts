@@ -1,6 +1,6 @@
-// The log of everything that happened to projects and chats, in one SQLite file that only ever grows. The hub's state is
-// this log folded. One store writes to a file at a time: it counts the events itself, and a second writer's next append
-// fails on the number.
+// The log of everything that happened to projects and chats, in one SQLite file that only ever grows. The hub's
+// state is this log folded. One store writes to a file at a time: it counts the events itself, and a second writer's
+// next append fails on the number.
 import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
 import { endedReply } from "@gavrovesk/protocol/fold";
 import Database from "better-sqlite3";
@@ -56,7 +56,9 @@ export class EventStore {
     return toEvent([seq, at, text]) as HubEvent<Type>;
   }
 
-  /** Keeps what has come of a chat's reply, in the place of what was kept of it before, until an event ends the reply. */
+  /**
+   * Keeps what has come of a chat's reply, in the place of what was kept of it before, until an event ends the reply.
+   */
   keepReply(threadId: string, text: string): void {
     this.#keepReply.run(threadId, text);
   }
@@ -73,8 +75,8 @@ export class EventStore {
   }
 
   /**
-   * The events after a number, up to another, as the items of a JSON list in UTF-8. Their stored texts are joined, which
-   * takes a tenth of the time of reading them and writing them again.
+   * The events after a number, up to another, as the items of a JSON list in UTF-8. Their stored texts are joined,
+   * which takes a tenth of the time of reading them and writing them again.
    */
   json(after: number, upTo: number): Buffer {
     return this.#joined.get(after, upTo) ?? Buffer.alloc(0);

@@ -1,5 +1,5 @@
-// Counts how often the main features are used and, when a day is over, sends its counts as one anonymous report. Nothing
-// here may fail a request: what can't be written or sent is tried again later, without a word.
+// Counts how often the main features are used and, when a day is over, sends its counts as one anonymous report.
+// Nothing here may fail a request: what can't be written or sent is tried again later, without a word.
 
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";

@@ -1,5 +1,5 @@
-// Tells which of a project's files changed, whoever changed them: KiCad, the person's editor, an agent, git, or the hub.
-// A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
+// Tells which of a project's files changed, whoever changed them: KiCad, the person's editor, an agent, git, or the
+// hub. A file is told once it has been quiet for a moment and reads whole, since KiCad writes large boards in pieces.
 
 import { createHash } from "node:crypto";
 import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, unwatchFile, watch, watchFile } from "node:fs";

@@ -1,5 +1,5 @@
-// The whole road: the hub's program runs, a stand-in agent designs a supply in an empty folder through its tools, and the
-// person takes its work back and brings it again.
+// The whole road: the hub's program runs, a stand-in agent designs a supply in an empty folder through its tools, and
+// the person takes its work back and brings it again.
 
 import { cpSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";

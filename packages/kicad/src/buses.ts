@@ -1,5 +1,5 @@
-// The names of buses, as KiCad writes them: a vector "D[0..7]" has the members D0 to D7; a group "USB{DP DM}" has USB.DP
-// and USB.DM, and without a name before the brace plainly DP and DM. A group may hold vectors, and commas.
+// The names of buses, as KiCad writes them: a vector "D[0..7]" has the members D0 to D7; a group "USB{DP DM}" has
+// USB.DP and USB.DM, and without a name before the brace plainly DP and DM. A group may hold vectors, and commas.
 
 /** Whether a label's text names a bus that has this net. `aliases` are the bus aliases, by name. */
 export function hasMember(

@@ -181,7 +181,9 @@ function newVia(net: string, at: Point, size: number, layers: Set<string>): ViaI
   return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r - THINNER / 2) };
 }
 
-/** The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins. */
+/**
+ * The pours of some nets that float. On most boards none does, which takes far less to see than what the copper joins.
+ */
 export const floatingOn = (board: BoardFile, nets: Iterable<string>): FloatingPour[] =>
   [...itemsByNet(board, new Set(nets))].flatMap(([net, items]) => {
     const solid = items.filter(({ kind }) => kind !== "fill");
@@ -203,8 +205,8 @@ const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind =
 // Collecting
 
 /**
- * The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. The tracks and vias
- * in `but` are left out.
+ * The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. The tracks
+ * and vias in `but` are left out.
  */
 export function itemsByNet(
   board: BoardFile,
@@ -371,7 +373,9 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
 
 // Missing links
 
-/** Two links whose lengths differ by less than this may change places, in mm: lengths are compared as they are rounded. */
+/**
+ * Two links whose lengths differ by less than this may change places, in mm: lengths are compared as they are rounded.
+ */
 const CLOSE = 0.002;
 
 interface Reached {
@@ -420,8 +424,8 @@ function missingLinks(net: string, islands: readonly (readonly PadItem[])[], apa
 const CRUMB = 0.1;
 
 /**
- * The pours that reach nothing, of zones that reach nothing on their layer: of any other zone KiCad leaves only those that
- * it is set to keep.
+ * The pours that reach nothing, of zones that reach nothing on their layer: of any other zone KiCad leaves only
+ * those that it is set to keep.
  */
 export function floatingPours(net: string, islands: readonly NetItem[][]): FloatingPour[] {
   const lone = islands.filter((items): items is FillItem[] => items.every(isPour));

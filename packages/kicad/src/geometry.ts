@@ -1,6 +1,7 @@
-// Reads a board's drawings, courtyards, tracks, rule areas and holes as plain geometry in board millimetres, y downward.
-// What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
-// board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
+// Reads a board's drawings, courtyards, tracks, rule areas and holes as plain geometry in board millimetres,
+// y downward. What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only
+// its zones already stand in board coordinates. Nothing here fails on a board's content: what is missing
+// reads as zero, empty or null.
 
 import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -211,8 +212,8 @@ function graphicsOn(list: CstList, layers: ReadonlySet<string>, layer: LayerName
 const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 
 /**
- * What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. A notch
- * that a connector brings along is none of the board's while the part still waits beside it.
+ * What is drawn on Edge.Cuts, by the board first and then by its footprints; the pieces are not joined into loops. A
+ * notch that a connector brings along is none of the board's while the part still waits beside it.
  */
 export function boardOutline(
   board: BoardFile,
@@ -287,7 +288,10 @@ export function viaSpan(board: BoardFile, via: CstList): string[] {
   return from < 0 || to < 0 ? copper : copper.slice(Math.min(from, to), Math.max(from, to) + 1);
 }
 
-/** Tells whether a via asks for its hole to be filled, or capped over that; the board says so for those that say nothing or "none". */
+/**
+ * Tells whether a via asks for its hole to be filled, or capped over that; the board says so for
+ * those that say nothing or "none".
+ */
 export function viaAsks(board: BoardFile, what: "filling" | "capping"): (via: CstList) => boolean {
   const forAll = firstOf(child(board.root, "setup") ?? board.root, what);
   return (via) => {

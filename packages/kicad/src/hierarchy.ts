@@ -1,6 +1,6 @@
 // The hierarchy of a schematic as KiCad builds it: which file each sheet symbol draws, and every use of every file. The
-// callers read the symbols, from files or from texts at hand. KiCad 9 and KiCad 10 find a symbol's file name by different
-// rules; both are told here, and the uses are those of KiCad 10.
+// callers read the symbols, from files or from texts at hand. KiCad 9 and KiCad 10 find a symbol's file name by
+// different rules; both are told here, and the uses are those of KiCad 10.
 
 import { EditError } from "./errors.js";
 

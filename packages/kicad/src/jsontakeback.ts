@@ -3,8 +3,8 @@
 import { members, Scanner } from "./jsonsplice.js";
 
 /**
- * The JSON `text` without the change that led from `before` to `after`, all else left as it stands. Null when one of the
- * values that it changed has changed since, or when something would name a net class that there is not.
+ * The JSON `text` without the change that led from `before` to `after`, all else left as it stands. Null when one of
+ * the values that it changed has changed since, or when something would name a net class that there is not.
  * @param leavesTheirs what has changed since stays instead, and with a net class all that names it
  */
 export function withoutJsonChange(text: string, before: string, after: string, leavesTheirs = false): string | null {
@@ -97,7 +97,9 @@ export const NAMED: ReadonlySet<string> = new Set([
   "netclass_assignments",
   "text_variables",
 ]);
-/** KiCad's own notes: the format, which a newer one raises, where files were last exported to, and what the sheets are. */
+/**
+ * KiCad's own notes: the format, which a newer one raises, where files were last exported to, and what the sheets are.
+ */
 export const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta", "sheets", "uuid"]);
 /** What KiCad 10.0's board editor leaves out of the file, and its schematic editor adds again. */
 export const BY_TURNS: ReadonlyMap<string, unknown> = new Map<string, unknown>([
@@ -130,7 +132,10 @@ export function onlyFilledIn(before: string, after: string): boolean {
 /** The net class pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
 export const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
 
-/** A project's settings without the net class assignments that a pattern says again: KiCad drops and makes them as it likes. */
+/**
+ * A project's settings without the net class assignments that a pattern says again: KiCad
+ * drops and makes them as it likes.
+ */
 export function withoutEchoes<T>(settings: T): T {
   const nets = isObject(settings) && settings.net_settings;
   if (!isObject(nets) || !isObject(nets.netclass_assignments) || !isNamedList(nets.netclass_patterns)) return settings;

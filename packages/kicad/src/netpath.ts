@@ -1,6 +1,6 @@
 // Finds the main path of a net: the tracks, vias and pads that lead from one of its end pads to the other, and what
-// branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by links
-// that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
+// branches off. Places on the copper are nodes of a graph; copper that touches without sharing a place is joined by
+// links that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -87,7 +87,9 @@ export interface NetRouteOptions {
 const EQUAL = 1e-9;
 /** Shorter stubs are nothing but a track's end inside other copper. */
 const LEAST_STUB = 0.05;
-/** Over copper that overlaps, a way is so much longer than it is: where a wide track bends, the way is along the track. */
+/**
+ * Over copper that overlaps, a way is so much longer than it is: where a wide track bends, the way is along the track.
+ */
 const OVERLAP = 2;
 /** What an end pair gains in length when one is an IC's pad and the other a connector's, and with an IC alone. */
 const IC_TO_CONNECTOR = 1_000_000;
@@ -105,7 +107,9 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
   return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path), found.ends) };
 }
 
-/** Tells how long the tracks of a net are from one of its pads to another, by their names; null where none lead there. */
+/**
+ * Tells how long the tracks of a net are from one of its pads to another, by their names; null where none lead there.
+ */
 export function trackWays(board: BoardFile, net: string, items = copperItems(board)) {
   const wayOf = piecesBetween(board, net, items);
   return (...ends: [from: string, to: string]): number | null => {
@@ -174,7 +178,10 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   return { pieces: splitAtVias(splitAtPads(splitAtTees(pieces), pads), vias), vias, pads };
 }
 
-/** A protecting array has two pads for each line, which goes on past it. One pad more has the supply, or is not connected. */
+/**
+ * A protecting array has two pads for each line, which goes on past it. One pad more has the
+ * supply, or is not connected.
+ */
 function isPassed({ pads }: FootprintInfo): boolean {
   const lines = groupBy(pads, ({ net }) => net);
   const counts = [...lines].flatMap(([net, { length }]) => (net && !isGround(net) ? length : []));
@@ -268,7 +275,10 @@ function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
   return parts;
 }
 
-/** The pieces, with the straight ones cut in the middle of each pad that they cross: a line ends there, and not where its track does. */
+/**
+ * The pieces, with the straight ones cut in the middle of each pad that they cross: a line ends there,
+ * and not where its track does.
+ */
 function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetPiece[] {
   const index = new SpatialIndex<NetPad>();
   for (const pad of pads) index.add(pad, boxOfShape(pad.shape), pad.layers);
@@ -452,7 +462,10 @@ function between(graph: Graph, pads: readonly NetPad[], names: readonly [string,
   return search.distances[to]! < Number.POSITIVE_INFINITY ? { ends: [first, second], search } : null;
 }
 
-/** The two pads of different parts that are farthest apart, if possible an IC's and a connector's, and none past which the line goes on. */
+/**
+ * The two pads of different parts that are farthest apart, if possible an IC's and a connector's, and none
+ * past which the line goes on.
+ */
 function farthest(graph: Graph, pads: readonly NetPad[]): Found | null {
   const reached = pads.filter((pad) => graph.links[graph.nodeOfPad(pad)]!.length > 0);
   let best: (Found & { score: number }) | undefined;

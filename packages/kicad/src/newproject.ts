@@ -123,7 +123,9 @@ export function newSchematic(options: Omit<NewProjectOptions, "layers">): string
 
 const sides = (name: string, covered: string) => L(name, L("front", covered), L("back", covered));
 
-/** How a board's vias are covered where nobody says. Each KiCad writes it into the setup of a board that has none of it. */
+/**
+ * How a board's vias are covered where nobody says. Each KiCad writes it into the setup of a board that has none of it.
+ */
 export const VIA_COVERS: Readonly<Record<Syntax, readonly KicadExpr[]>> = {
   9: [L("tenting", "front", "back")],
   10: [

@@ -25,8 +25,8 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
 }
 
 /**
- * The footprint that draws the edge around the parts, as templates of modules do, and that edge. A footprint's cut-out is
- * none: it holds neither most of the footprint's own pads nor most of the board's.
+ * The footprint that draws the edge around the parts, as templates of modules do, and that edge. A footprint's cut-out
+ * is none: it holds neither most of the footprint's own pads nor most of the board's.
  */
 export function edgeFootprint(board: BoardFile): { ref: string; ring: Ring } | null {
   const edge = new Set(["Edge.Cuts"]);

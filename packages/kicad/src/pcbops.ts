@@ -1,6 +1,6 @@
-// Edits a board by a list of layout operations, entirely in memory: answers the new text, which is what KiCad itself would
-// have saved, and what KiCad must show once it reads the result. A refused operation throws `EditError` and the whole run
-// yields nothing.
+// Edits a board by a list of layout operations, entirely in memory: answers the new text, which is what KiCad itself
+// would have saved, and what KiCad must show once it reads the result. A refused operation throws `EditError` and
+// the whole run yields nothing.
 import { BoardFile } from "./board.js";
 import { boardOutline } from "./geometry.js";
 import { deleteRuleArea, keepout, mountingHole, ruleArea } from "./pcbops/areas.js";

@@ -1,6 +1,6 @@
-// Carries a schematic's changes onto a board, as KiCad's update from the schematic would: footprints exchanged, added and
-// removed, pads put on nets, nets renamed, references, links, fields and flags set. All in memory: a refused operation
-// throws `EditError` and the whole run yields nothing.
+// Carries a schematic's changes onto a board, as KiCad's update from the schematic would: footprints exchanged, added
+// and removed, pads put on nets, nets renamed, references, links, fields and flags set. All in memory: a refused
+// operation throws `EditError` and the whole run yields nothing.
 import { firstFew } from "@gavrovesk/protocol/text";
 import { BoardFile } from "./board.js";
 import { boardSetup } from "./boardsetup.js";

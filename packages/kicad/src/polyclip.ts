@@ -1,6 +1,6 @@
-// Closed rings for drawing copper in analysis models: made from strokes, circles and pads, cut out of KiCad's zone fills,
-// clipped to a box and thinned. Points are in mm, y downward, and a ring does not repeat its first point. Coordinates are
-// compared exactly where a fill is taken apart, so never round or shift a fill before that.
+// Closed rings for drawing copper in analysis models: made from strokes, circles and pads, cut out of KiCad's zone
+// fills, clipped to a box and thinned. Points are in mm, y downward, and a ring does not repeat its first point.
+// Coordinates are compared exactly where a fill is taken apart, so never round or shift a fill before that.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -60,8 +60,8 @@ export function dedupe(points: Ring, tolerance = NEAR): Ring {
 }
 
 /**
- * A zone fill as its outline and holes. KiCad writes one ring that reaches each hole over a bridge: an edge that the ring
- * runs along once in either direction.
+ * A zone fill as its outline and holes. KiCad writes one ring that reaches each hole over a bridge: an edge that the
+ * ring runs along once in either direction.
  */
 export function unfracture(fractured: Ring): PolygonWithHoles {
   const ring = dedupe(fractured);
@@ -382,8 +382,8 @@ export function circleRing(centre: Point, radius: number, count = 16): Ring {
 }
 
 /**
- * The outline of a stroke with round ends. Bends are mitred, and sharp ones drawn short; one that doubles back pinches the
- * outline, so draw its pieces one by one.
+ * The outline of a stroke with round ends. Bends are mitred, and sharp ones drawn short; one that doubles back pinches
+ * the outline, so draw its pieces one by one.
  */
 export function strokeRing(polyline: Ring, radius: number, capSteps = 8): Ring {
   const points = dedupe(polyline);

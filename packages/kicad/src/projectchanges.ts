@@ -1,4 +1,5 @@
-// What somebody has set otherwise in KiCad's project file, in words. KiCad completes that file by itself, which is no change.
+// What somebody has set otherwise in KiCad's project file, in words. KiCad completes that file
+// by itself, which is no change.
 
 import { EDITED } from "@gavrovesk/protocol/kicad/compare";
 import { settingChange } from "@gavrovesk/protocol/kicad/settings";

@@ -168,9 +168,9 @@ export class SchematicProject {
   readonly sheets = new Map<string, SheetFile>();
 
   /**
-   * `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text; `variables`
-   * are the project's text variables, which the names of sheet files may hold; `busAliases` those of its buses' short names
-   * that KiCad 10 keeps in the project file, with their members. Older ones keep them in the sheets.
+   * `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text;
+   * `variables` are the project's text variables, which the names of sheet files may hold; `busAliases` those of its
+   * buses' short names that KiCad 10 keeps in the project file, with their members. Older ones keep them in the sheets.
    */
   constructor(
     readonly name: string,
@@ -195,8 +195,8 @@ export class SchematicProject {
   }
 
   /**
-   * One path per use of the file in the hierarchy, in the order of their page numbers, as KiCad lists and numbers them; none
-   * for a file that the root doesn't reach.
+   * One path per use of the file in the hierarchy, in the order of their page numbers, as KiCad lists and numbers them;
+   * none for a file that the root doesn't reach.
    */
   instancePaths(file: string): string[] {
     const root = { file: this.rootFile, uuid: this.sheet(this.rootFile).uuid };
@@ -346,7 +346,10 @@ export function symbolPins(sym: CstList, lib: CstList, unit: number = head(sym).
   return known.pins;
 }
 
-/** The pins that a symbol showed when last asked, and of which drawing; a library symbol's own entry stands for its drawing. */
+/**
+ * The pins that a symbol showed when last asked, and of which drawing; a library symbol's own
+ * entry stands for its drawing.
+ */
 const pinsKept = readOnce((): { drawing?: object; unit?: number; pins: SymbolPin[] } => ({ pins: [] }));
 
 function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
@@ -397,10 +400,9 @@ const pageOf = (sheet: CstList, path: string): string =>
     .at(-1) ?? "";
 
 /**
- * The references a placed symbol has in this project, given its sheet's instance paths, and in the order of these. KiCad
- * goes by the path alone: a renamed project keeps its old name above it, and a sheet copied from another project keeps that
- * one's references.
- * The Reference field counts only for a symbol without an entry for this project.
+ * The references a placed symbol has in this project, given its sheet's instance paths, and in the order of these.
+ * KiCad goes by the path alone: a renamed project keeps its old name above it, and a sheet copied from another project
+ * keeps that one's references. The Reference field counts only for a symbol without an entry for this project.
  */
 export function ownRefs(sym: CstList, paths: readonly string[]): string[] {
   const uses = instanceRefs(sym);

@@ -83,8 +83,8 @@ export const classFlags = (sheet: SheetFile): CstList[] =>
 
 /**
  * Where a wire from the pin may end to carry a label, the nearest first; none when all is crowded. A label joins every
- * wire and bus that it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch
- * none. `planned` are wires that will be drawn.
+ * wire and bus that it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may
+ * touch none. `planned` are wires that will be drawn.
  */
 export function freeStubEnds(
   sheet: SheetFile,

@@ -1,5 +1,5 @@
-// How far the texts of a sheet reach: those of labels, of parts' fields, and free ones. KiCad's letters differ in width, so
-// a length is about right.
+// How far the texts of a sheet reach: those of labels, of parts' fields, and free ones. KiCad's letters differ in
+// width, so a length is about right.
 
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
@@ -26,7 +26,10 @@ export function shownFields(item: CstList): { field: CstList; box: Box }[] {
   });
 }
 
-/** Whether a text is hidden, or a symbol's pin numbers. KiCad has written `hide` there and in the effects, as a word and as a list. */
+/**
+ * Whether a text is hidden, or a symbol's pin numbers. KiCad has written `hide` there and in the
+ * effects, as a word and as a list.
+ */
 export const isHidden = (text: CstList): boolean =>
   [text, child(text, "effects")].some((list) => {
     const hide = list && child(list, "hide");

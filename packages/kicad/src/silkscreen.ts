@@ -1,7 +1,8 @@
-// Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the parts beside
-// them and inside the board. KiCad carries a part's texts along as the library has them, so on a dense board they end up
-// under its neighbours. A reference that lies free stays where it is, wherever somebody has put it, unless it would be taken
-// for that of a part beside its own. From between its part and a small one it moves only to a clear place.
+// Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the
+// parts beside them and inside the board. KiCad carries a part's texts along as the library has them, so on a
+// dense board they end up under its neighbours. A reference that lies free stays where it is, wherever somebody
+// has put it, unless it would be taken for that of a part beside its own. From between its part and a small one
+// it moves only to a clear place.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
@@ -28,14 +29,18 @@ const EDGE_GAP = 0.3;
 /** How far off its part it may stand, and the steps along the part's side, in mm. */
 const OFF = [0.15, 0.35, 0.6, 0.9, 1.25, 1.7, 2.2];
 const ALONG = 0.25;
-/** What it costs to be turned, small, or hidden by its own part once that is fitted: as many mm farther off are as bad. */
+/**
+ * What it costs to be turned, small, or hidden by its own part once that is fitted: as many mm farther off are as bad.
+ */
 const TURNED = 0.3;
 const SMALLER = 0.5;
 const UNDER = 3;
 /** The same for a mm along the part's side, and for each that another part stands too near to tell whose it is. */
 const ASIDE = 0.1;
 const MISREAD = 1;
-/** Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its. */
+/**
+ * Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its.
+ */
 const CLEAR = 0.6;
 /** The reference of a large part is taken for that of a small one, too, which is so much farther off, in mm. */
 const TAKEN = 0.4;
@@ -51,15 +56,15 @@ export interface Settled {
   /** The parts whose references have another place now. */
   moved: string[];
   /**
-   * Those of placed parts that found none, and of others that would read as one of these: they are hidden, or stay so. A part's
-   * assembly drawing still has its name.
+   * Those of placed parts that found none, and of others that would read as one of these: they are hidden, or stay so.
+   * A part's assembly drawing still has its name.
    */
   hidden: string[];
 }
 
 /**
- * Settles the references of parts that were placed, and of those that these now cover. Any that was hidden for want of room
- * shows again where it has some by now. While a part waits beside the board, its reference waits, too.
+ * Settles the references of parts that were placed, and of those that these now cover. Any that was hidden for want of
+ * room shows again where it has some by now. While a part waits beside the board, its reference waits, too.
  * @param project the project file's text, which may ask for larger print
  */
 export function settleReferences(
@@ -101,8 +106,8 @@ export function settleReferences(
 }
 
 /**
- * A board on which no reference lies under some parts, by their uuids, that another version of it had moved out of their way:
- * it is where that has it.
+ * A board on which no reference lies under some parts, by their uuids, that another version of it had moved out of
+ * their way: it is where that has it.
  */
 export function keepClear(board: BoardFile, other: BoardFile, parts: readonly string[]): BoardFile {
   const footprints = board.footprints();
@@ -122,7 +127,9 @@ export function keepClear(board: BoardFile, other: BoardFile, parts: readonly st
 const isAt = (one: FootprintInfo, other: FootprintInfo): boolean =>
   one.side === other.side && one.angle === other.angle && String(one.at) === String(other.at);
 
-/** The parts on the board whose references no text on the silkscreen shows. Those of KiCad 7 and earlier are not read. */
+/**
+ * The parts on the board whose references no text on the silkscreen shows. Those of KiCad 7 and earlier are not read.
+ */
 export function hiddenReferences(board: BoardFile): string[] {
   const found = board.footprints().filter((part) => part.reference !== "" && !printsReference(board, part));
   const edge = found.length > 0 ? joinLooseEnds(boardOutline(board).chords) : [];
@@ -342,8 +349,8 @@ function inTheWay(scene: Scene, placed: ReadonlySet<string>): Label[] {
 }
 
 /**
- * Whether a placed part's reference lies free, but upside down: a few libraries have KiCad turn it with its part, wherever it
- * reads from then. Where it has no other place, it is better read so than hidden.
+ * Whether a placed part's reference lies free, but upside down: a few libraries have KiCad turn it with its part,
+ * wherever it reads from then. Where it has no other place, it is better read so than hidden.
  */
 function isUpsideDown({ edge }: Scene, { part, field, shape }: Label, placed: ReadonlySet<string>): boolean {
   const angle = drawnAngle(field);
@@ -381,8 +388,8 @@ function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known
 }
 
 /**
- * Whether a text reads as the name of another part, whose own is hidden or farther off: its middle is nearer to that part than
- * to its own. Beside a part that has its name there, nobody takes the text for it.
+ * Whether a text reads as the name of another part, whose own is hidden or farther off: its middle is nearer to that
+ * part than to its own. Beside a part that has its name there, nobody takes the text for it.
  */
 function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes }: Label): boolean {
   const gapTo = (box: Box, all: readonly Box[]) => {
@@ -457,7 +464,10 @@ interface Place {
 
 interface Seeker {
   label: Label;
-  /** One that lies free moves only to where it is clear whose it is, unless it is upside down. A hidden one stays hidden. */
+  /**
+   * One that lies free moves only to where it is clear whose it is, unless it is upside down. A hidden one stays
+   * hidden.
+   */
   mayStay: boolean;
   /** One that finds no place is hidden. */
   mayHide: boolean;
@@ -561,8 +571,8 @@ const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
 // Who gets which
 
 /**
- * Settles references so that none reads as the name of another part, which is only known once all have their places. One that
- * comes to read so because a part beside it stays without a name seeks another place, too.
+ * Settles references so that none reads as the name of another part, which is only known once all have their places.
+ * One that comes to read so because a part beside it stays without a name seeks another place, too.
  */
 function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
   // Among those that seek a place, `settle` sees to it that no two share a gap.
@@ -593,7 +603,9 @@ function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
   }
 }
 
-/** Gives each reference its best place that the others leave, those with the fewest first, and last those that may stay. */
+/**
+ * Gives each reference its best place that the others leave, those with the fewest first, and last those that may stay.
+ */
 function settle(seekers: readonly Seeker[]): void {
   const near = new SpatialIndex<Seeker>();
   const reachOf = ({ label, places }: Seeker) =>

@@ -180,7 +180,9 @@ export function someEdge(polygon: readonly Point[], box: Box, test: (a: Point, b
   return false;
 }
 
-/** How far from a point, along a unit direction, the edge from a to b is met; infinity when it is not within the reach. */
+/**
+ * How far from a point, along a unit direction, the edge from a to b is met; infinity when it is not within the reach.
+ */
 export function rayToEdge([x, y]: Point, [ux, uy]: Point, reach: number, a: Point, b: Point): number {
   const [ex, ey, dx, dy] = [b[0] - a[0], b[1] - a[1], a[0] - x, a[1] - y];
   const cross = ux * ey - uy * ex;

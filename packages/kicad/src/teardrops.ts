@@ -1,5 +1,5 @@
-// Which pads and vias lack the teardrops that they ask for. KiCad 9 makes teardrops in its board editor alone, so a track
-// that was drawn elsewhere has none until somebody fills the zones there.
+// Which pads and vias lack the teardrops that they ask for. KiCad 9 makes teardrops in its board editor alone, so a
+// track that was drawn elsewhere has none until somebody fills the zones there.
 
 import { grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -63,7 +63,10 @@ function polygonsOf(board: BoardFile, ofDrops: boolean): Polygons {
   return index;
 }
 
-/** Whether a track has one end on a shape and the other well beside it: of a shorter one KiCad can't always make a teardrop. */
+/**
+ * Whether a track has one end on a shape and the other well beside it: of a shorter one KiCad
+ * can't always make a teardrop.
+ */
 function leaves({ points, width }: CopperItem, shape: CopperShape): boolean {
   const ends = [points[0]!, points.at(-1)!].map((end) => shapeDistance(shape, end));
   return Math.min(...ends) === 0 && Math.max(...ends) >= width;

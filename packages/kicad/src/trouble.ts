@@ -1,5 +1,5 @@
-// Where on the board a DRC finding's trouble is. KiCad's report gives each item's own place only, and a track's is its start,
-// which may lie centimetres from where it comes too close to another one.
+// Where on the board a DRC finding's trouble is. KiCad's report gives each item's own place only, and a track's is its
+// start, which may lie centimetres from where it comes too close to another one.
 
 import { type Finding, type FindingItem, findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";

@@ -1,5 +1,5 @@
-// The fields of a placed part that repeat its value. Many designs print one of them on the sheet in place of the value, which
-// is then a maker's number: with another value they would go on showing the old one.
+// The fields of a placed part that repeat its value. Many designs print one of them on the sheet in place of the value,
+// which is then a maker's number: with another value they would go on showing the old one.
 
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { followingText } from "@gavrovesk/protocol/partvalue";
@@ -23,7 +23,8 @@ export function valueTexts(sym: CstList, value: string): ValueText[] {
   return [...own].flatMap(([name, from]) => {
     if (OTHERS.has(name) || isSourcingField(name)) return [];
     const to = followingText(from, own.get("Value") ?? "", value, own.get("Reference"));
-    // Of what isn't shown, only an amount with its unit or prefix is surely the value: not a count of pins, or a library's name.
+    // Of what isn't shown, only an amount with its unit or prefix is surely the value: not a count
+    // of pins, or a library's name.
     const isSure = shown.has(name) || (to && /^\d.*[^\d.,]/.test(from.trim()));
     return to === undefined || !isSure ? [] : [{ name, from, to }];
   });

@@ -10,7 +10,9 @@ export const boardOf = (...items: string[]) =>
 const SMD = 'smd rect (layers "F.Cu")';
 export const THROUGH = 'thru_hole circle (drill 0.5) (layers "*.Cu")';
 
-/** A part whose pads are square and numbered from 1; each is given by its net, its place and, if it isn't SMD, its kind. */
+/**
+ * A part whose pads are square and numbered from 1; each is given by its net, its place and, if it isn't SMD, its kind.
+ */
 export const part = (ref: string, at: string, ...pads: [net: string, at: string, size?: number, kind?: string][]) =>
   `(footprint "L:P" (layer "F.Cu") (at ${at}) (property "Reference" "${ref}") ${pads
     .map(([net, at, size = 1, kind = SMD], i) => {

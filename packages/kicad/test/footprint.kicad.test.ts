@@ -280,8 +280,8 @@ for file, actions in todo.items():
 `,
     list,
   );
-  // What we wrote is what KiCad wrote, or is the same once KiCad has saved both again: only KiCad can measure dimensions
-  // and draw a system's fonts.
+  // What we wrote is what KiCad wrote, or is the same once KiCad has saved both again: only KiCad can measure
+  // dimensions and draw a system's fonts.
   const pairs = boards.map((copy) => [`${copy}.ours.kicad_pcb`, `${copy}.theirs.kicad_pcb`] as const);
   const compare = (ours: string, theirs: string) => differences(footprintTexts(ours), footprintTexts(theirs));
   const open = pairs.filter(([ours, theirs]) => compare(ours, theirs).size > 0);

@@ -204,7 +204,9 @@ function outside(netlist: Netlist, isOutside: (ref: string) => boolean): string[
     .sort();
 }
 
-/** A sheet's items in their order; wires, buses and graphic lines apart, whose order among themselves KiCad 10 mixes. */
+/**
+ * A sheet's items in their order; wires, buses and graphic lines apart, whose order among themselves KiCad 10 mixes.
+ */
 function items(text: string): [rest: string[], lines: string[]] {
   const all = parseCst(text).items.map((item) => ({
     name: item.kind === "list" ? item.name : "",
@@ -250,8 +252,8 @@ test("random edits keep their promises and leave the rest of the netlist alone",
   }
 });
 
-// ibis and smps-com keep the references of the projects that they were copied from, pic_programmer has parts whose first
-// unit in the file is not the lowest.
+// ibis and smps-com keep the references of the projects that they were copied from, pic_programmer has parts whose
+// first unit in the file is not the lowest.
 test.each([
   "simulation/ibis/ibis.kicad_sch",
   "simulation/power_supplies/boost/smps-com.kicad_sch",

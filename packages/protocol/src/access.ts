@@ -1,5 +1,5 @@
-// Who may ask the hub for what. A request that is not in this table is refused to every paired device, so each new method
-// of the request table needs its row here.
+// Who may ask the hub for what. A request that is not in this table is refused to every paired device, so each new
+// method of the request table needs its row here.
 
 /**
  * - `device`: every paired device, and the hub's own computer.

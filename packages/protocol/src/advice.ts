@@ -1,5 +1,5 @@
-// What a sentence asks for, an agent often does with one call of a design tool. A person reads the sentence alone, so the
-// call stands beside it and never in it.
+// What a sentence asks for, an agent often does with one call of a design tool. A person reads the sentence alone, so
+// the call stands beside it and never in it.
 
 export interface Advice {
   text: string;

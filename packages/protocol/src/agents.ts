@@ -207,8 +207,8 @@ function startIn(
 }
 
 /**
- * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list, or
- * else the list's first program. A signed-out program is taken unasked only when there is no other.
+ * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list,
+ * or else the list's first program. A signed-out program is taken unasked only when there is no other.
  */
 export function chooseStart(
   starts: readonly ChatStart[],

@@ -1,6 +1,6 @@
 // Words, limits and one-line texts of the Brief (a project's requirements, functions, part candidates, decisions,
-// questions and notes) that the hub, the agent tools and the web UI must use alike. The Brief's records themselves are in
-// the folder `brief`; the types here name only the fields that are read.
+// questions and notes) that the hub, the agent tools and the web UI must use alike. The Brief's records themselves are
+// in the folder `brief`; the types here name only the fields that are read.
 import { clipLine } from "./text.js";
 
 export const REQUIREMENT_CATEGORIES = [

@@ -1,5 +1,5 @@
-// Where this hub is found by a phone, a browser or another computer, and the link that pairs one with it. People scan that
-// as a QR code or paste it.
+// Where this hub is found by a phone, a browser or another computer, and the link that pairs one with it. People scan
+// that as a QR code or paste it.
 
 /** An address or a name as the host of a URL, where an IPv6 address stands in brackets. */
 export const urlHost = (address: string): string =>

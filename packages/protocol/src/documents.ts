@@ -380,8 +380,8 @@ export interface Undone extends Pick<TurnPlace, "redo" | "part"> {
 }
 
 /**
- * Whether the change from `before` to `after` was taken out of the design, by its Undo, with all since an older version or
- * by KiCad's save.
+ * Whether the change from `before` to `after` was taken out of the design, by its Undo, with all since an
+ * older version or by KiCad's save.
  * @param at when it was made
  */
 export function undoneBy(project: ProjectState, before: string, after: string, at = 0): Undone | null {
@@ -515,8 +515,8 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
 }
 
 /**
- * Whether the files of an older version of the whole design have all been changed back: by every restore since that wrote
- * one of them, but for those about what was made later still. The same version may have been put back again.
+ * Whether the files of an older version of the whole design have all been changed back: by every restore since that
+ * wrote one of them, but for those about what was made later still. The same version may have been put back again.
  */
 function isWrittenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const restores = restoresInEffect(project);
@@ -532,7 +532,10 @@ function isWrittenBack(project: ProjectState, origins: Origins, restore: Restore
   return left.size === 0;
 }
 
-/** The same where a later restore may have written each of the files for another change: what it took out is a change, too. */
+/**
+ * The same where a later restore may have written each of the files for another change: what
+ * it took out is a change, too.
+ */
 function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, at }: RestoreRecord): boolean {
   const versions = new Map([[to, 0n]]);
   if (afterTree) versions.set(afterTree, 0n);

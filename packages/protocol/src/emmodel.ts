@@ -1,4 +1,5 @@
-// What an electromagnetic check models, as its 3D view draws it. Lengths are mm; x and y lie in the board's plane, z is up.
+// What an electromagnetic check models, as its 3D view draws it. Lengths are mm; x and y lie
+// in the board's plane, z is up.
 import type { Point } from "./point.js";
 
 export type CopperRole = "signal" | "ground" | "other";

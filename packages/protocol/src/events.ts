@@ -182,13 +182,16 @@ export interface EventFields {
     /** What of it was left as it is in other files, since others changed the same. */
     items?: readonly string[];
     /**
-     * Where an older version of the whole design is taken back: the changes that had any of what was left, by the versions
-     * that they led to.
+     * Where an older version of the whole design is taken back: the changes that had any of what was left, by
+     * the versions that they led to.
      */
     leftOf?: readonly string[];
     /** Those of them of which it moved nothing at all. */
     unmoved?: readonly string[];
-    /** The parts that it left with fields, flags or nets on the board which a sync had carried there, as others drew them. */
+    /**
+     * The parts that it left with fields, flags or nets on the board which a sync had carried there, as others drew
+     * them.
+     */
     followed?: readonly string[];
     tried?: EarlierTry;
   };
@@ -302,8 +305,8 @@ export interface EventFields {
     /** The files that may hold a part of what was discarded: they were saved after an approval that was cut off. */
     left?: readonly string[];
     /**
-     * Nothing was left to write, as others had made all of it: who, in words for the person; empty where nothing tells, and
-     * where the chat had taken all of it back.
+     * Nothing was left to write, as others had made all of it: who, in words for the person; empty where nothing tells,
+     * and where the chat had taken all of it back.
      */
     already?: string;
     /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */
@@ -331,7 +334,10 @@ export interface EventFields {
   };
   CommentRemoved: { projectId: string; commentId: string };
 
-  /** KiCad annotated the schematic anew, nets got other names, or that was undone: whatever names parts and nets follows. */
+  /**
+   * KiCad annotated the schematic anew, nets got other names, or that was undone: whatever
+   * names parts and nets follows.
+   */
   PartsRenumbered: {
     projectId: string;
     /** When the schematic was saved: documents from before have the old names. */
@@ -448,7 +454,10 @@ export type DraftOutcome = "approved" | "discarded";
 /** Who made a change; "outside" stands for a change found on disk that the hub did not make. */
 export type Author = { kind: "person" } | { kind: "agent"; threadId: string } | { kind: "outside" };
 
-/** What parts are called since they were annotated anew, and the nets that KiCad names after them: each from what to what. */
+/**
+ * What parts are called since they were annotated anew, and the nets that KiCad names after
+ * them: each from what to what.
+ */
 export interface NewNames {
   parts: readonly (readonly [was: string, is: string])[];
   nets: readonly (readonly [was: string, is: string])[];
@@ -485,7 +494,9 @@ export interface Step {
   /** What changed since `parent`. */
   files: readonly FileChange[];
   tree: string;
-  /** Those of the files that somebody else than the chat wrote. Absent for none, and in logs from before this was told. */
+  /**
+   * Those of the files that somebody else than the chat wrote. Absent for none, and in logs from before this was told.
+   */
   others?: readonly OthersFile[];
   /** When it was recorded, as the log tells it: git counts in whole seconds. */
   at?: number;
@@ -513,7 +524,9 @@ export interface OverKicad {
   open: readonly string[];
   /** Those in which KiCad's save took the change back. */
   lost: readonly string[];
-  /** Of these, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this. */
+  /**
+   * Of these, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this.
+   */
   anew?: readonly string[];
   /** KiCad's saves left no file of the change. */
   gone?: true;
@@ -535,8 +548,8 @@ export interface OthersFile {
   /** The chat wrote it as well, or may have: a command of its only mentions the file. */
   too?: true | "maybe";
   /**
-   * They may not have written it: KiCad had it open meanwhile, a command took long, one of the other chat mentions it, or
-   * the design could not be recorded before the chat wrote.
+   * They may not have written it: KiCad had it open meanwhile, a command took long, one of the other chat mentions it,
+   * or the design could not be recorded before the chat wrote.
    */
   unsure?: true;
 }

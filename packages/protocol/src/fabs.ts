@@ -101,8 +101,8 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
   );
 
 /**
- * The same, and the numbers of its further fields by the fields' own names: many parts have a second one to buy instead,
- * as in "MPN_ALT" or "LCSC 2".
+ * The same, and the numbers of its further fields by the fields' own names: many parts have a second one to buy
+ * instead, as in "MPN_ALT" or "LCSC 2".
  */
 export function allNumbers(fields: PartFields): [name: string, number: string][] {
   const first = partNumbers(fields);

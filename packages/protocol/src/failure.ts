@@ -1,5 +1,5 @@
-// A request may fail in a way on which a client does something else than show the sentence. Then the reply carries one of
-// these codes beside it.
+// A request may fail in a way on which a client does something else than show the sentence. Then the reply carries
+// one of these codes beside it.
 
 const FAILURE_CODES = [
   /** What an Undo or a Redo would write was changed since. */

@@ -391,7 +391,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { partId, symbol, footprint, inDraft } = event;
         const timeline = copies.timeline(thread.items);
-        // One that was written has just been recorded as the chat's step, unless that failed or the library had it already.
+        // One that was written has just been recorded as the chat's step, unless that failed
+        // or the library had it already.
         const step = inDraft ? undefined : thread.steps.at(-1);
         const isIt = step?.files.some((file) => file.path.endsWith(".kicad_sym"));
         const made = isIt && step?.parent && { made: { before: step.parent, after: step.commit, at } };
@@ -624,8 +625,8 @@ const madeFrom = ({ version }: ProjectState, before: string | null, after: strin
   before && after && after === version ? { previous: before } : {};
 
 /**
- * Days of work, with a save every few minutes: what is no longer among them has lost its Undo. Each may be as large as a whole
- * library.
+ * Days of work, with a save every few minutes: what is no longer among them has lost its Undo. Each may be
+ * as large as a whole library.
  */
 const MAX_OUTSIDE = 1000;
 

@@ -1,5 +1,6 @@
 // Words and one-line texts of the layout plan (net classes, groups, layers, outline, edges, regions, anchors, routing
-// steps, decisions) that the hub, the agent tools and the web UI must use alike. The plan's records belong to its service.
+// steps, decisions) that the hub, the agent tools and the web UI must use alike. The plan's
+// records belong to its service.
 import { isBriefSlug, NEWER_FORMAT, type ReadError, unreadable } from "./brief.js";
 import { clipLine, plural } from "./text.js";
 

@@ -1,5 +1,5 @@
-// Why order files leave a part off, and where a rotation correction came from: the hub's words beside those of the screens.
-// The types hold the hub to them.
+// Why order files leave a part off, and where a rotation correction came from: the hub's words beside those of the
+// screens. The types hold the hub to them.
 
 const LEFT_OFF_WORDS = {
   "on the leave-off list": "Leave-off",

@@ -1,5 +1,5 @@
-// What the hub and the screens both know of a panel: the bounds of its settings, and the refusals of its save and of order
-// files that the person may overrule. The hub words those, and the screens know them again by these words.
+// What the hub and the screens both know of a panel: the bounds of its settings, and the refusals of its save and of
+// order files that the person may overrule. The hub words those, and the screens know them again by these words.
 
 import { plural } from "./text.js";
 
@@ -29,7 +29,9 @@ export interface Refusal {
   text: string;
   /** A few words for the screen. */
   short?: string;
-  /** The parameter that overrules it: of `panel.save`, or "replace" of the order files' request, which takes `folder`. */
+  /**
+   * The parameter that overrules it: of `panel.save`, or "replace" of the order files' request, which takes `folder`.
+   */
   overrule?: "force" | "overwrite" | "replace";
   folder?: string;
 }

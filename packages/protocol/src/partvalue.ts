@@ -39,8 +39,8 @@ export function sameValue(a: string, b: string): boolean {
 }
 
 /**
- * Whether two values are one part's: "0.1u" and "100n", "10k" and "10k 1%", but not "100n 16V" and "100n 50V", nor "10k" and
- * "10k NTC", whose word is no rating.
+ * Whether two values are one part's: "0.1u" and "100n", "10k" and "10k 1%", but not "100n 16V" and "100n 50V", nor
+ * "10k" and "10k NTC", whose word is no rating.
  */
 export function readsAlike(a: string, b: string): boolean {
   const [one, other] = [a, b].map(ratedValue);
@@ -64,8 +64,8 @@ const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, 
 export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 * Math.max(a, b);
 
 /**
- * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number names the
- * old one. A number that names the new value stands: then the value was corrected.
+ * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number
+ * names the old one. A number that names the new value stands: then the value was corrected.
  */
 export function isOutgrown(number: string, was: string, now: string, ref = ""): boolean {
   const [old, next] = [quantity(was), quantity(now)];
@@ -82,8 +82,8 @@ const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
 const OF_PASSIVE = /^[\d.,]+\s*(?:[pnu\u00b5\u03bcRFH\u03a9]|[kK](?!Hz)|ohm)/;
 
 /**
- * What a text that repeats its part's old value says with the new one: "10k" beside the value RES_10K_1%. Undefined for a text
- * that says something else, or stays true; null where the new one can't be told from the value, as of "10k NTC".
+ * What a text that repeats its part's old value says with the new one: "10k" beside the value RES_10K_1%. Undefined for
+ * a text that says something else, or stays true; null where the new one can't be told from the value, as of "10k NTC".
  */
 export function followingText(text: string, was: string, now: string, ref = ""): string | null | undefined {
   const [own, old, next] = [text.trim(), was.trim(), now.trim()];
@@ -117,7 +117,9 @@ export const tellsPart = (field: string): boolean =>
 /** Whether a part is a resistor, capacitor or inductor: only their values surely tell what is bought. */
 export const isPassive = (ref: string): boolean => /^[RCL]\d/.test(ref);
 
-/** Whether a part's value is often what it is for ("12V IN"), not what is bought: connectors, switches and test points. */
+/**
+ * Whether a part's value is often what it is for ("12V IN"), not what is bought: connectors, switches and test points.
+ */
 export const isNamed = (ref: string): boolean => /^(?:J|CN|CON|USB|SW|TP)\d/.test(ref);
 
 export interface Valued {
@@ -184,8 +186,8 @@ function amountOf(kind: string, value: string): number | null {
 }
 
 /**
- * Where a maker's number surely holds a value: before the letter of a tolerance, or at the end. 220M may be the microfarads of
- * an electrolytic capacitor, and each maker of inductors has a way of its own.
+ * Where a maker's number surely holds a value: before the letter of a tolerance, or at the end. 220M may be the
+ * microfarads of an electrolytic capacitor, and each maker of inductors has a way of its own.
  */
 const VALUE_CODE: Readonly<Record<string, RegExp>> = {
   R: /\d[RKM]\d*(?=L?$|[BDFGJ])|(?<!\d)[1-9]\d{2,3}(?=[BDFGJTVX]|$)/i,

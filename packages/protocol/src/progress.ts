@@ -289,7 +289,9 @@ const BOARD_OP_WORDS = {
 
 export type BoardOpName = keyof typeof BOARD_OP_WORDS;
 
-/** Chats may hold calls with another name of `remove_copper`, and steps an operation that only placing a block makes. */
+/**
+ * Chats may hold calls with another name of `remove_copper`, and steps an operation that only placing a block makes.
+ */
 const OP_WORDS: ReadonlyMap<string, OpWords> = new Map([
   ...Object.entries(BOARD_OP_WORDS),
   ["rip_up", clearing],

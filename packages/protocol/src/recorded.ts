@@ -1,5 +1,5 @@
-// Sentences that the event log keeps and by which the screens decide. Each stands here with what reads it. Logs live for
-// years: whoever rewords a sentence keeps its old wording readable.
+// Sentences that the event log keeps and by which the screens decide. Each stands here with what reads it. Logs live
+// for years: whoever rewords a sentence keeps its old wording readable.
 
 import type { NoticeTone, PartCheck, PcbStep, ThreadMode } from "./events.js";
 import { movesPart } from "./progress.js";

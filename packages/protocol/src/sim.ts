@@ -1,5 +1,5 @@
-// Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, whether it can
-// run, and how RF results are graded.
+// Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, whether it
+// can run, and how RF results are graded.
 
 import { sheetLabel } from "./kicad/sheets.js";
 import type { BenchFields } from "./sim/document.js";
@@ -13,7 +13,10 @@ export const NOT_POPULATED = "do not populate";
 /** Files that may hold SPICE models, by the names that makers give them. */
 export const SPICE_FILE = /\.(?:lib|mod|mdl|sub|subckt|cir|ckt|inc|spi?|spice|ibs)$/i;
 
-/** A bench's scope: sheet files, with or without their folder and ending, and references. Both empty means the whole design. */
+/**
+ * A bench's scope: sheet files, with or without their folder and ending, and references. Both
+ * empty means the whole design.
+ */
 export interface BenchScope {
   sheets: readonly string[];
   parts: readonly string[];
@@ -46,7 +49,10 @@ export function benchCanRun(
   );
 }
 
-/** Bounds, in mm and inclusive, of how much board round a feed goes into its model, and how far round an antenna copper is drawn in detail. */
+/**
+ * Bounds, in mm and inclusive, of how much board round a feed goes into its model, and how far round an
+ * antenna copper is drawn in detail.
+ */
 export const RF_MARGIN = {
   feed: { min: 0.5, max: 5 },
   antenna: { min: 1, max: 200 },
@@ -63,7 +69,10 @@ export interface Placed {
 export const isAntennaPart = ({ ref, value, footprint }: Placed): boolean =>
   !/^Connector/.test(footprint ?? "") && (/^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`));
 
-/** The references of parts that are something else: resistors, diodes, transistors, connectors, switches, crystals, holes … */
+/**
+ * The references of parts that are something else: resistors, diodes, transistors, connectors, switches, crystals,
+ * holes …
+ */
 const OTHER_PART = /^(?:R[NTV]?|C|L|FB|D|LED|Q|F|K|SW?|J|P|CN|CON|X|Y|BT|TP|H|MH|FID)\d/i;
 
 /** Whether an antenna's analysis can be of a part: an antenna may have any name, but no other part's. */
@@ -81,9 +90,9 @@ export const feedStatus = (s11: number): RfStatus => grade(s11, -15, -10);
 export const antennaStatus = (s11: number): RfStatus => grade(s11, -10, -6);
 
 /**
- * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18 mm of
- * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground. Another
- * one, known for 2.44 GHz, reads 2.25 GHz on 45 mm of ground and 2.42 GHz on 64 mm, by both solvers.
+ * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18
+ * mm of width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground.
+ * Another one, known for 2.44 GHz, reads 2.25 GHz on 45 mm of ground and 2.42 GHz on 64 mm, by both solvers.
  */
 export const BOARD_SPREAD = 0.05;
 export const BOARD_SPREAD_WHY =
@@ -94,9 +103,10 @@ export const PART_SPREAD = { share: 0.05, C: 0.1e-12, L: 0.1e-9 } as const;
 export const PART_SPREAD_WHY = "with parts that are 5% off, or 0.1 pF and 0.1 nH where that is more";
 
 /**
- * What decides between matching networks besides the power that is sure to arrive, in dB: no further part is worth fitting for
- * less than `part`, and no change of a part's kind for less than `swap`. Values that can be written at once may bring `atHand`
- * less than parts of another kind. What is fitted stays unless others bring `change` more, or meet the band where it doesn't.
+ * What decides between matching networks besides the power that is sure to arrive, in dB: no further part is worth
+ * fitting for less than `part`, and no change of a part's kind for less than `swap`. Values that can be written at
+ * once may bring `atHand` less than parts of another kind. What is fitted stays unless others bring `change` more, or
+ * meet the band where it doesn't.
  */
 export const MATCH_RANK = { part: 0.1, swap: 0.05, atHand: 0.5, change: 0.2 } as const;
 export const MATCH_RANK_WHY = `Ranked by the least power that reaches the antenna ${PART_SPREAD_WHY}; a further part must bring 0.1 dB more, and one of another kind 0.05 dB. Networks that only need other values come first where they meet −10 dB and bring at most 0.5 dB less. The fitted parts come first unless others bring 0.2 dB more, or meet −10 dB where these don’t.`;

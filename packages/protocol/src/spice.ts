@@ -36,8 +36,8 @@ export const INFIX = /^([+-]?\d+)(meg|[tgkmuµμnpfr])(\d+)/i;
 const AFTER_NUMBER = /^(?:meg|mil|[tgkmuµμnpfr])?\d*[a-zΩ]*$/i;
 
 /**
- * The number with which the text begins; a unit or anything else behind it is ignored. Null for "1,5", as SPICE would take
- * the 1 alone.
+ * The number with which the text begins; a unit or anything else behind it is ignored. Null for "1,5", as
+ * SPICE would take the 1 alone.
  */
 export function parseSpiceNumber(text: string): number | null {
   const trimmed = text.trim();
@@ -56,8 +56,8 @@ export function isSpiceValue(text: string): boolean {
 }
 
 /**
- * The first of a list's words in which a comma seems to stand for the decimal point: "1,5" in "0 1,5 1k". In "1,2,3" it parts
- * the numbers, and so it does in "0,0 1m,5" where they come in pairs.
+ * The first of a list's words in which a comma seems to stand for the decimal point: "1,5" in "0 1,5 1k". In "1,2,3" it
+ * parts the numbers, and so it does in "0,0 1m,5" where they come in pairs.
  */
 export function decimalComma(list: string, inPairs = false): string | undefined {
   const words = list

@@ -101,8 +101,8 @@ export interface ProjectState {
   /** What restores have left apart, and still is. */
   apart?: readonly LeftApart[];
   /**
-   * What parts and nets were called anew, the latest times, when the schematic was saved so, and when the documents followed;
-   * an older hub didn't keep that.
+   * What parts and nets were called anew, the latest times, when the schematic was saved so, and when the documents
+   * followed; an older hub didn't keep that.
    */
   renumbered?: readonly (NewNames & { savedAt: number; at?: number })[];
 }
@@ -129,7 +129,9 @@ export interface CheckpointRecord {
 export interface RestoreRecord {
   /** The version that the design was put back to. */
   to: string;
-  /** When that was recorded, to the second but not before a restore or a chat's step it has; only for the whole design. */
+  /**
+   * When that was recorded, to the second but not before a restore or a chat's step it has; only for the whole design.
+   */
   toAt?: number;
   /** The design just before, and after; null when it could not be recorded. */
   before: string | null;
@@ -410,7 +412,10 @@ export interface DesignTurnCounts {
   open: BeforeAfter | null;
   /** The board changed after the last check. */
   stale: boolean;
-  /** What others added to these counts between the turn's checks; `since`: they changed the board after the last one, too. */
+  /**
+   * What others added to these counts between the turn's checks; `since`: they changed the
+   * board after the last one, too.
+   */
   others?: { drc: number; open: number; since: boolean };
   /** While some of the changes are staged: what there was before them, null for nothing. */
   unstaged?: DesignTurnCounts | null;

@@ -1,5 +1,5 @@
-// What there is to say of a part's replacement, with the short forms in which the screens show it. The event log keeps the
-// sentences, so whoever rewords one keeps its old wording readable.
+// What there is to say of a part's replacement, with the short forms in which the screens show it. The event log keeps
+// the sentences, so whoever rewords one keeps its old wording readable.
 
 import { itemName } from "./kicad/libid.js";
 import { unescapeNet } from "./kicad/nets.js";

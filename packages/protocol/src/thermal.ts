@@ -133,8 +133,8 @@ export interface ThermalStats {
   h: { top: number; bottom: number; radTop: number; radBottom: number };
 }
 
-// What a model leaves out or takes for granted (`ThermalResult.left`). The event log keeps these lines, so whoever rewords one
-// keeps its old wording readable.
+// What a model leaves out or takes for granted (`ThermalResult.left`). The event log keeps these lines, so whoever
+// rewords one keeps its old wording readable.
 
 export const COPPER_DRAWINGS = "Copper drawings (logos, antenna shapes)";
 

@@ -1,5 +1,5 @@
-// Names that the anonymous usage statistics may count. The list is closed so that nothing else, such as a project's or a
-// net's name, can ever get into a report.
+// Names that the anonymous usage statistics may count. The list is closed so that nothing else, such as a project's or
+// a net's name, can ever get into a report.
 
 import { STAGES } from "./stages.js";
 

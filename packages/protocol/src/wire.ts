@@ -114,8 +114,8 @@ export type HubMessage =
   /** The chat's agent is busy. */
   | { kind: "alive"; threadId: string }
   /**
-   * What a design tool is doing, or why the model does not answer (`MODEL_WAIT`); null once the call is done. A text that
-   * goes on to tell how far that is begins with the `title`, which stays.
+   * What a design tool is doing, or why the model does not answer (`MODEL_WAIT`); null once the call is done. A text
+   * that goes on to tell how far that is begins with the `title`, which stays.
    */
   | { kind: "progress"; threadId: string; tool: string; text: string | null; title?: string }
   /** How far an analysis has come; null once it has ended. */

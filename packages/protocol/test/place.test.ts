@@ -1,5 +1,6 @@
-// Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
-// the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
+// Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in
+// place just when the design has what it did. Here a design is the set of the changes in it, each in a file
+// of its own; a reply makes two.
 
 import { isTakenBack, movedBy, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
@@ -146,8 +147,8 @@ class Story {
   }
 
   /**
-   * Each restore that the design is wholly as it left, or not at all; and whether that is told. Where an Undo or Redo of a
-   * reply was taken back, it stays so when an older version does the same: that has its own Undo.
+   * Each restore that the design is wholly as it left, or not at all; and whether that is told. Where an Undo or Redo
+   * of a reply was taken back, it stays so when an older version does the same: that has its own Undo.
    */
   restoresTold() {
     const { projects, threads } = foldAll(this.events);

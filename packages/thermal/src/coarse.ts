@@ -1,5 +1,6 @@
-// The solver's coarse level. A board conducts far better than the air cools it, so the error that a local preconditioner
-// leaves is smooth and wide. Lumping blocks of cells gives a small banded system E = Wᵀ·A·W, which is solved exactly.
+// The solver's coarse level. A board conducts far better than the air cools it, so the error that a local
+// preconditioner leaves is smooth and wide. Lumping blocks of cells gives a small banded system E =
+// Wᵀ·A·W, which is solved exactly.
 
 import type { ThermalSystem } from "./system.js";
 

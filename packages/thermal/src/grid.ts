@@ -19,7 +19,9 @@ export interface GridWindow {
 export const MAX_UNKNOWNS = 4e5;
 const MIN_CELL = 0.25;
 
-/** The finest grid, in steps of 0.01 mm, that the budget allows for the outline's box; a given cell is taken as it is. */
+/**
+ * The finest grid, in steps of 0.01 mm, that the budget allows for the outline's box; a given cell is taken as it is.
+ */
 export function gridOver(
   outline: readonly Polygon[],
   layers: number,

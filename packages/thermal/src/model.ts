@@ -1,5 +1,5 @@
-// Turns a board's geometry into finite volumes: one node for each cell and copper layer, joined along the layers, through
-// the dielectrics and down the barrels. Geometry comes in mm; everything made here is in SI units.
+// Turns a board's geometry into finite volumes: one node for each cell and copper layer, joined along the layers,
+// through the dielectrics and down the barrels. Geometry comes in mm; everything made here is in SI units.
 
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { blocksOf, type CoarseBlocks } from "./coarse.js";

@@ -101,8 +101,8 @@ function precondition(
 }
 
 /**
- * One over the square root of each node's pivot. `tau` of the fill that the factor drops goes onto the diagonal; a pivot
- * that falls below `sigma` of the diagonal is the diagonal.
+ * One over the square root of each node's pivot. `tau` of the fill that the factor drops goes onto the diagonal; a
+ * pivot that falls below `sigma` of the diagonal is the diagonal.
  */
 function factorMic(system: ThermalSystem, tau = 0.97, sigma = 0.25): Float64Array {
   const { nx, nxy, n, diag, ax, ay, az } = system;

@@ -97,9 +97,9 @@ export function settle(model: ThermalModel, input: ThermalInput, control: Therma
       };
       return { theta, out: loss(top) + loss(bottom), means, iterations, outer, residual };
     }
-    // Taken as they are, the rises of a very hot board swing ever wider from pass to pass, and may end near the ambient.
-    // So they are scaled towards those that would give off the heat; what a face gives off grows by at most their
-    // fourth power.
+    // Taken as they are, the rises of a very hot board swing ever wider from pass to pass, and may end near
+    // the ambient. So they are scaled towards those that would give off the heat; what a face gives off grows
+    // by at most their fourth power.
     const scale = watts > 0 ? (watts / (loss(faces[0]) + loss(faces[1]))) ** (1 / 4) : 1;
     faces = facesAt(theta.map((rise) => rise * scale));
   }

@@ -1,9 +1,9 @@
-// The board's heat balance as a symmetric linear system A·θ = b on a seven-point stencil: θ is each node's rise over the
-// ambient in K, b the heat put into it in W.
+// The board's heat balance as a symmetric linear system A·θ = b on a seven-point stencil: θ is each node's rise over
+// the ambient in K, b the heat put into it in W.
 
 /**
- * Cell c of layer l is node nxy + l·nxy + c. Every vector has a layer of zeros before the first node and after the last,
- * and a coupling that does not exist is 0, so a loop may read any node's six neighbours without a test.
+ * Cell c of layer l is node nxy + l·nxy + c. Every vector has a layer of zeros before the first node and after the
+ * last, and a coupling that does not exist is 0, so a loop may read any node's six neighbours without a test.
  */
 export interface ThermalSystem {
   nx: number;

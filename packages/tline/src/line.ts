@@ -16,7 +16,9 @@ export interface LineSection {
   g: number | null;
   /** 0 is an infinitely thin strip. */
   t: number;
-  /** From the line outward: to an outer line's one plane, on whichever face it lies, or to an inner line's lower one. */
+  /**
+   * From the line outward: to an outer line's one plane, on whichever face it lies, or to an inner line's lower one.
+   */
   below: Ply[];
   /** From the line outward; null for an outer line. */
   above: Ply[] | null;

@@ -1,5 +1,6 @@
-// The whole product once, from an empty folder to order files: the stand-in agent plays testing/agents/journey.json, the
-// person clicks, and KiCad and a Gerber reader judge what comes out. KICAD_MAJOR=10 takes the same way with KiCad 10.
+// The whole product once, from an empty folder to order files: the stand-in agent plays
+// testing/agents/journey.json, the person clicks, and KiCad and a Gerber reader judge what comes out.
+// KICAD_MAJOR=10 takes the same way with KiCad 10.
 
 import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";

@@ -1,5 +1,6 @@
-// Makes src/text/glyphs.json: Hershey's strokes, each stretched to the room that KiCad gives the same character, so that a
-// text is as long and as high as in KiCad. Run it where KiCad is: scripts/kicad-root node packages/viewer/scripts/font.mjs
+// Makes src/text/glyphs.json: Hershey's strokes, each stretched to the room that KiCad gives the same character, so
+// that a text is as long and as high as in KiCad. Run it where KiCad is: scripts/kicad-root node
+// packages/viewer/scripts/font.mjs
 import { execFileSync } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { createRequire } from "node:module";

@@ -1,5 +1,5 @@
-// Which of many boxes meet a window: a packed R-tree. The boxes are sorted along a Z-shaped curve, so that neighbours in
-// the list are neighbours on the board, and every sixteen in a row get a box round them, level upon level.
+// Which of many boxes meet a window: a packed R-tree. The boxes are sorted along a Z-shaped curve, so that neighbours
+// in the list are neighbours on the board, and every sixteen in a row get a box round them, level upon level.
 
 import type { Box } from "@gavrovesk/protocol/box";
 

@@ -1,4 +1,5 @@
-// Reading the values that items of boards and sheets have in common. Whatever is absent or no number reads as a default.
+// Reading the values that items of boards and sheets have in common. Whatever is absent or no number reads as a
+// default.
 
 import { atoms, child, isList, plainPoints, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import type { Point } from "@gavrovesk/protocol/point";

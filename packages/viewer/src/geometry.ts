@@ -1,5 +1,5 @@
-// Points, placements and curves. Everything is in millimetres with y downwards, and angles are degrees counter-clockwise
-// as seen on the screen, which is how KiCad writes them.
+// Points, placements and curves. Everything is in millimetres with y downwards, and angles are degrees
+// counter-clockwise as seen on the screen, which is how KiCad writes them.
 
 import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";

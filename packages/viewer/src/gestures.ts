@@ -34,8 +34,8 @@ export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, sig
     // Else the middle button starts the browser's own scrolling.
     if (event.button === 1) event.preventDefault();
   };
-  // The first click of a double-click may have made room for what tells of its part, and so have moved another under the
-  // pointer. The browser would also select the text beside the picture.
+  // The first click of a double-click may have made room for what tells of its part, and so have moved another under
+  // the pointer. The browser would also select the text beside the picture.
   const downAgain = (event: MouseEvent) => {
     if (event.detail < 2) return;
     mayClick = false;

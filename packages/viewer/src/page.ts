@@ -34,7 +34,9 @@ export interface SheetPlace {
 /** As KiCad shows a sheet that is opened by itself. */
 export const ALONE: SheetPlace = { path: "/", uuidPath: "", number: "1", count: 1 };
 
-/** The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them. */
+/**
+ * The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them.
+ */
 export function fileVariables(root: Form, fileName: string, { path, number, count }: SheetPlace): Variables {
   const block = part(root, "title_block");
   const values = new Map([

@@ -156,8 +156,9 @@ class Brush {
   }
 
   /**
-   * Makes a shape's points the current path. A point is passed over when it lies beyond one edge of the view together with
-   * its neighbours, or very near to both. Both ends of a long edge stay: the slits that lead to a zone's holes would open.
+   * Makes a shape's points the current path. A point is passed over when it lies beyond one edge of the view
+   * together with its neighbours, or very near to both. Both ends of a long edge stay: the slits that lead
+   * to a zone's holes would open.
    */
   private trace(points: Float32Array, first: number, end: number, lineWidth: number): void {
     const { surface, scale, left, top } = this;

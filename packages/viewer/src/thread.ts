@@ -42,7 +42,10 @@ export class Thread<T extends Jobs> {
     return worker;
   }
 
-  /** Starts another worker where this one failed: its script does not come while the hub is away. That one knows nothing yet. */
+  /**
+   * Starts another worker where this one failed: its script does not come while the hub is
+   * away. That one knows nothing yet.
+   */
   revive(): void {
     if (!this.failed) return;
     this.worker.terminate();

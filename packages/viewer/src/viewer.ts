@@ -1,5 +1,6 @@
 // A KiCad board or sheet on a canvas. The page's thread only keeps the camera and moves the last picture to where the
-// camera is now; a worker reads the text and paints the next sharp picture. Nothing here ever moves the camera by itself.
+// camera is now; a worker reads the text and paints the next sharp picture. Nothing here ever moves the camera by
+// itself.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";

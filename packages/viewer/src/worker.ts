@@ -7,7 +7,8 @@ import { serve } from "./thread.js";
 
 let scene: Scene | undefined;
 const canvas = new OffscreenCanvas(1, 1);
-// On the processor even where there is a GPU, which is slower at a hundred thousand small paths and would stall the page.
+// On the processor even where there is a GPU, which is slower at a hundred thousand small
+// paths and would stall the page.
 const surface = canvas.getContext("2d", { alpha: false, willReadFrequently: true })!;
 
 const jobs = {

@@ -21,7 +21,10 @@ interface Announced {
 const RESOLVE_MS = 5000;
 const NOT_INSTALLED = 127;
 
-/** Tells the whole list after every change, or null where the computer can't look, until the answered function is called. */
+/**
+ * Tells the whole list after every change, or null where the computer can't look, until the
+ * answered function is called.
+ */
 export function browse(system: NodeJS.Platform, listener: (computers: Computer[] | null) => void): () => void {
   if (system !== "linux" && system !== "darwin") {
     const later = setImmediate(() => listener(null));

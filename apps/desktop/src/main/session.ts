@@ -15,7 +15,9 @@ export function guardSession(): void {
   pinCertificates(defaultSession, () => state.remote);
 }
 
-/** Electron keeps a verdict for the life of a session, whatever is expected later: another pin needs another session. */
+/**
+ * Electron keeps a verdict for the life of a session, whatever is expected later: another pin needs another session.
+ */
 export function pinCertificates(network: Session, expected: () => Pinned | null): void {
   network.setCertificateVerifyProc(({ hostname, certificate }, answer) => {
     const computer = expected();

@@ -1,5 +1,5 @@
-// Looks for a newer version, downloads it, and installs it when the application quits. Only a check that the person asked
-// for shows a box.
+// Looks for a newer version, downloads it, and installs it when the application quits. Only a check that the
+// person asked for shows a box.
 
 import { join } from "node:path";
 import { readObject } from "@gavrovesk/hub/files";
@@ -43,8 +43,8 @@ export function checkForUpdates(asked = true): void {
 }
 
 export async function restartToUpdate(): Promise<void> {
-  // On macOS the installer starts only when the window has closed, and that may be a while after the click: the window asks
-  // then. Elsewhere it starts before the application quits, so the page is asked here.
+  // On macOS the installer starts only when the window has closed, and that may be a while after the click: the window
+  // asks then. Elsewhere it starts before the application quits, so the page is asked here.
   const asksLater = process.platform === "darwin";
   if (ready === null || !(asksLater || (await mayLeavePage())) || !mayQuit()) return;
   state.leaving = !asksLater;

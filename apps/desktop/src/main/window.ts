@@ -71,8 +71,8 @@ export async function openWindow(): Promise<void> {
 }
 
 /**
- * The page connects to a restarted hub by itself, and holds what the person has in hand. Only where it can't, it is loaded
- * anew, at the same place.
+ * The page connects to a restarted hub by itself, and holds what the person has in hand. Only where it can't, it is
+ * loaded anew, at the same place.
  */
 export async function followHub(): Promise<void> {
   const window = win;

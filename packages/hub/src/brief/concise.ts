@@ -134,8 +134,8 @@ const ABBREVIATION =
 const PROVENANCE =
   /\b(?:proposed\s+)?answer\s+(?:to|for)\s+Q-\d+|\bfrom the person\b(?!['’]s)|\bthe person (?:said|says|answered|asked|wants)\b|\bin (?:the )?chat\b/gi;
 /**
- * What stands before such words where they tell no origin: "until the person says otherwise" is a condition, "isolated from
- * the person" a distance, and "ask in the chat" an action.
+ * What stands before such words where they tell no origin: "until the person says otherwise" is a condition, "isolated
+ * from the person" a distance, and "ask in the chat" an action.
  */
 const NO_PROVENANCE = [
   /\b(?:until|till|unless|if|once|whenever|before|whether|in case|as (?:soon|long) as|pending|depend\w* on|wait\w* for)\b[^.,;:()]*$/i,

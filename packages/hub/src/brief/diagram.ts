@@ -1,5 +1,5 @@
-// Checks the Mermaid sources of diagrams; the UI draws them. Mermaid takes most of a second to load, so it lives in a thread
-// of its own, which starts with the first diagram.
+// Checks the Mermaid sources of diagrams; the UI draws them. Mermaid takes most of a second to load, so it lives in a
+// thread of its own, which starts with the first diagram.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { DiagramCheck } from "@gavrovesk/protocol/brief/status";

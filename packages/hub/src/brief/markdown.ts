@@ -1,5 +1,6 @@
-// The Brief in words: brief.md, its counts on one line, and what an agent reads of a conflict. A hand edit of brief.md is
-// recognised by comparing it with a fresh rendering, so nothing here may depend on the time, the locale or a setting.
+// The Brief in words: brief.md, its counts on one line, and what an agent reads of a conflict. A hand edit
+// of brief.md is recognised by comparing it with a fresh rendering, so nothing here may depend on the
+// time, the locale or a setting.
 
 import { type BriefCounts, chosenOption, countsOf, factLines, needText } from "@gavrovesk/protocol/brief";
 import {

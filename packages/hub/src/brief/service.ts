@@ -1,5 +1,5 @@
-// Keeps the Briefs of all projects. Files, revisions and what was changed outside are the document store's business; here
-// is what only a Brief has.
+// Keeps the Briefs of all projects. Files, revisions and what was changed outside are the document store's business;
+// here is what only a Brief has.
 
 import { briefLabel } from "@gavrovesk/protocol/brief";
 import {

@@ -1,5 +1,5 @@
-// Whether a part's datasheet figures meet what its function needs. A typical value promises nothing, and a maximum is what
-// the part can do only when it is a rating: a dropout "up to 1 V" meets no need of "at least 0.5 V".
+// Whether a part's datasheet figures meet what its function needs. A typical value promises nothing, and a maximum is
+// what the part can do only when it is a rating: a dropout "up to 1 V" meets no need of "at least 0.5 V".
 
 import { needText, specValue } from "@gavrovesk/protocol/brief";
 import type { CandidateSpec, FunctionNeed } from "@gavrovesk/protocol/brief/document";

@@ -1,5 +1,6 @@
-// What a kept analysis result stands for as a step of the design: an antenna's tuned arm, the values of a matching network,
-// a keepout round an antenna. A result belongs to the board as it was saved then, and only what it proposed is written.
+// What a kept analysis result stands for as a step of the design: an antenna's tuned arm, the values of a
+// matching network, a keepout round an antenna. A result belongs to the board as it was saved then, and only
+// what it proposed is written.
 
 import { EmModelError } from "@gavrovesk/kicad/em";
 import { EditError } from "@gavrovesk/kicad/errors";

@@ -48,8 +48,8 @@ export async function endBoard(
 }
 
 /**
- * What KiCad finds on a board before a change that fills its zones. Where the person has moved something without filling them
- * anew, the old fills are at fault, and go with any such change.
+ * What KiCad finds on a board before a change that fills its zones. Where the person has moved something without
+ * filling them anew, the old fills are at fault, and go with any such change.
  * @param place puts the design into a scratch folder, where KiCad then fills the board
  */
 export async function withoutOldFills(

@@ -1,5 +1,5 @@
-// Keeps datasheets in the hub's home, each PDF once under a hash of its bytes, with the text of its pages and the pictures
-// of those that somebody looked at. It knows nothing of projects, and never deletes.
+// Keeps datasheets in the hub's home, each PDF once under a hash of its bytes, with the text of its pages and the
+// pictures of those that somebody looked at. It knows nothing of projects, and never deletes.
 
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";

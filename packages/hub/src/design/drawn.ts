@@ -1,5 +1,5 @@
-// Tells a board that was only saved again from one that has changed: KiCad 10 saves the same items in another order, and
-// its dialogs keep their choices in the board's file.
+// Tells a board that was only saved again from one that has changed: KiCad 10 saves the same items in another order,
+// and its dialogs keep their choices in the board's file.
 
 import { basename, dirname } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -52,8 +52,8 @@ const OF_EDITOR = ["grid_origin", "pcbplotparams"];
 
 /**
  * The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by: the
- * project file and the design rules are given where they count. Saved panels, order files and results keep it, so all of
- * them read as out of date once it is made in another way.
+ * project file and the design rules are given where they count. Saved panels, order files and results keep it, so all
+ * of them read as out of date once it is made in another way.
  */
 export const drawnSha = (board: BoardFile, project = "", rules = ""): string =>
   shaOf(board, project, rules, missingCovers(board));
@@ -112,7 +112,9 @@ const namedFields = (...texts: string[]): Set<string> =>
     texts.flatMap((text) => [...text.matchAll(/\$\{(?:[^}:]*:)?([^}]*)\}/g)].map(([, name]) => name!.toUpperCase())),
   );
 
-/** By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it. */
+/**
+ * By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it.
+ */
 function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstNode[]> {
   const byRef = groupBy(board.footprints(), ({ reference }) => reference);
   const isHidden = (field: CstList) => {

@@ -1,5 +1,5 @@
-// The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The design
-// tools do not pass it; their own pipelines check them.
+// The write gate: what an agent's own file edits and shell commands would write, and what its chat's mode allows. The
+// design tools do not pass it; their own pipelines check them.
 export { carriesContent, commandText, namedPaths, toolWrites } from "./gate/calls.js";
 export type { ShellOptions } from "./gate/command.js";
 export {

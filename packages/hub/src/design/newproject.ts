@@ -1,5 +1,5 @@
-// Makes the files of a new KiCad project, and has KiCad load them before anybody gets them. Writes nothing but a scratch
-// folder.
+// Makes the files of a new KiCad project, and has KiCad load them before anybody gets them. Writes
+// nothing but a scratch folder.
 
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";

@@ -1,5 +1,6 @@
 // Carries out a `pcb_edit` call as one checked step: the operations run in memory, KiCad judges the result on a scratch
-// copy, and only then are the files written, guarded by the hashes of what was read. The caller holds the project's section.
+// copy, and only then are the files written, guarded by the hashes of what was read. The caller
+// holds the project's section.
 
 import { mkdir, readdir, stat, symlink } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
@@ -129,8 +130,9 @@ function hubCalls(input: PcbEditInput): HubCalls {
 const LIBRARY = /\.(?:kicad_sym|pretty)$|^(?:sym|fp)-lib-table$/;
 
 /**
- * Links the libraries of the project's folder and of the design's own (`beside`), and those that its tables name, to the
- * same places from a copy of the project: KiCad compares footprints with them, and would tell of each that is missing.
+ * Links the libraries of the project's folder and of the design's own (`beside`), and those that its
+ * tables name, to the same places from a copy of the project: KiCad compares footprints with them, and
+ * would tell of each that is missing.
  */
 async function linkLibraries(
   root: string,

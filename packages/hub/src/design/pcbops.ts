@@ -1,5 +1,5 @@
-// What the operations of a `pcb_edit` call mean: their checks, which need no board, and what those on parts, areas and the
-// outline change on one. Those on copper are carried out by `copperOps`.
+// What the operations of a `pcb_edit` call mean: their checks, which need no board, and what those on parts, areas and
+// the outline change on one. Those on copper are carried out by `copperOps`.
 
 export {
   copperOn,

@@ -1,5 +1,5 @@
-// A project's planned connections: which pins belong on which net, and which parts are still to be placed. The plan lives
-// only in its file, and is held against KiCad's netlist.
+// A project's planned connections: which pins belong on which net, and which parts are still to be placed. The plan
+// lives only in its file, and is held against KiCad's netlist.
 
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";

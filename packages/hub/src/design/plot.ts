@@ -132,7 +132,10 @@ export class DesignPlots {
   }
 }
 
-/** The key of a plot's files with what their project adds to it: its text variables, and a schematic's settings and frame. */
+/**
+ * The key of a plot's files with what their project adds to it: its text variables, and a
+ * schematic's settings and frame.
+ */
 async function keyDrawn({ key, kind }: PlotInfo, kicad: Kicad | null, root: string, { pro }: Design): Promise<string> {
   const project = await readProject(root, pro);
   const added: unknown[] = [key, [...projectVars(project, pro)]];

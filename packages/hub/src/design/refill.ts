@@ -1,6 +1,6 @@
-// Has KiCad fill a board's zones anew, and takes over its fills, and its teardrops where copper changed: everything else in
-// the board's text stays as it was. One call asks for the fills of the same board several times, and so does the next: the
-// last ones are kept by what they depend on.
+// Has KiCad fill a board's zones anew, and takes over its fills, and its teardrops where copper changed: everything
+// else in the board's text stays as it was. One call asks for the fills of the same board several times, and so does
+// the next: the last ones are kept by what they depend on.
 
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, writeFile } from "node:fs/promises";
@@ -130,7 +130,9 @@ pcbnew.SaveBoard(sys.argv[1], board)
 
 const REFILL_MS = 600_000;
 
-/** Answers null once the file holds the fills, else a line that says why not. Runs KiCad unless it has filled the same. */
+/**
+ * Answers null once the file holds the fills, else a line that says why not. Runs KiCad unless it has filled the same.
+ */
 export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<string | null> {
   const { folder, pcb, key, report } = job;
   const file = join(folder, pcb);
@@ -161,8 +163,8 @@ const filledBoards = new Map<string, Promise<Buffer>>();
 const keepFilled = (key: string, board: Promise<Buffer>): void => remember(filledBoards, key, board, FILLED_KEPT);
 
 /**
- * Tells apart what a KiCad fills in another way: the board without its fills, its project and its design rules. What tracks
- * and vias are called changes nothing, nor does the order in which the board's items are written.
+ * Tells apart what a KiCad fills in another way: the board without its fills, its project and its design rules. What
+ * tracks and vias are called changes nothing, nor does the order in which the board's items are written.
  */
 async function fillsKey(filler: Kicad, file: string, text: string): Promise<string> {
   const items = parseCst(text).items.map((item) => {

@@ -1,7 +1,7 @@
 // What the checked edits of schematics share: a scratch copy for KiCad, KiCad's netlist of it, and the guarded write. A
 // large design's sheets and netlist take seconds to read, so only threads read them: the hub's own loop starts programs
-// and moves files. What a thread reads is the scratch copy, so an edit, its check and the hash that guards its write are
-// all of the same bytes.
+// and moves files. What a thread reads is the scratch copy, so an edit, its check and the hash that guards its
+// write are all of the same bytes.
 
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
@@ -46,8 +46,9 @@ export interface DesignCopy {
 }
 
 /**
- * The schematic files of a design, and those that it draws and that are missing. Answers a refusal when one lies outside the
- * project: KiCad says nothing of a sheet that it doesn't find, and gives the nets that led there other names.
+ * The schematic files of a design, and those that it draws and that are missing. Answers a refusal
+ * when one lies outside the project: KiCad says nothing of a sheet that it doesn't find, and gives the
+ * nets that led there other names.
  */
 export async function designSheets(root: string, design: Design, sch: string): Promise<string[] | Refused> {
   const { pro } = design;
@@ -66,8 +67,9 @@ export interface CalledSheet {
 }
 
 /**
- * The one of some sheet files that is called so: by its path in the project or from the design's folder, by its own name, or
- * by the name that a sheet drawn from it has in KiCad. A sentence when several are, or when it is out of reach; null for none.
+ * The one of some sheet files that is called so: by its path in the project or from the design's folder, by its
+ * own name, or by the name that a sheet drawn from it has in KiCad. A sentence when several are, or when it is
+ * out of reach; null for none.
  */
 export async function sheetCalled(
   root: string,

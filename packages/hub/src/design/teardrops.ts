@@ -8,7 +8,10 @@ import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { zones } from "@gavrovesk/kicad/zones";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 
-/** Gives some nets of a board the teardrops of `filled`, the same board as KiCad 10 saved it, and tells how many are new. */
+/**
+ * Gives some nets of a board the teardrops of `filled`, the same board as KiCad 10 saved it, and tells how many are
+ * new.
+ */
 export function takeTeardrops(
   text: string,
   filled: string,

@@ -30,7 +30,9 @@ export interface EditorBoard {
    * file. Fails with a sentence that says that nothing was written.
    */
   read(): Promise<{ text: string; expect: string; unsaved: boolean }>;
-  /** Whether the editor still holds what it held then: a search may give the person minutes to go on. Fails like `read`. */
+  /**
+   * Whether the editor still holds what it held then: a search may give the person minutes to go on. Fails like `read`.
+   */
   holds(): Promise<boolean>;
   /**
    * Records KiCad's unsaved work as a version of its own, once per change; null when there is none.
@@ -83,8 +85,8 @@ export interface SchEditDone {
 }
 
 /**
- * What an edit did to the pins that were there: "moved" when any has left its net, for another or for none; else "removed"
- * when any is gone, as are those of a part that has another reference now.
+ * What an edit did to the pins that were there: "moved" when any has left its net, for another or for none; else
+ * "removed" when any is gone, as are those of a part that has another reference now.
  */
 export type PinsSince = "kept" | "moved" | "removed";
 
@@ -149,8 +151,8 @@ export interface PcbEditDone {
   warnings: string[];
   step: PcbEditStep;
   /**
-   * The operations with what was settled for them on the way, such as a connection's layer: made again on another version,
-   * they do the same.
+   * The operations with what was settled for them on the way, such as a connection's layer: made again on
+   * another version, they do the same.
    */
   ops: readonly PcbOp[];
   /** What was measured of the parts that were placed together, on the edited board. */

@@ -1,8 +1,9 @@
 // Guarded writes: the one way in which the hub changes files in a project folder. A list of files is written as a
 // whole or not at all, and a save that another program makes at any moment either stops the write or survives it.
 // There is no lock to rely on: KiCad, editors, git and file synchronisation write the same files. The order of the
-// steps is the guard, so change it only with the killed and the racing writes in the tests at hand. A file that is replaced
-// is at its name all the time: KiCad would save an empty sheet for one that a killed hub had left without its file.
+// steps is the guard, so change it only with the killed and the racing writes in the tests at hand. A
+// file that is replaced is at its name all the time: KiCad would save an empty sheet for one that a
+// killed hub had left without its file.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import { mkdir, realpath, rm } from "node:fs/promises";
@@ -75,8 +76,8 @@ export class PartialWriteError extends Error {
 }
 
 /**
- * Asked first by every write made within its context, which waits for it; it throws to refuse. So a Plan chat's tools can't
- * write.
+ * Asked first by every write made within its context, which waits for it; it throws to refuse. So a
+ * Plan chat's tools can't write.
  */
 export const writeCheck = new AsyncLocalStorage<
   (root: string, paths: string[], writes: readonly FileWrite[]) => unknown

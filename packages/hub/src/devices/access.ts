@@ -1,6 +1,6 @@
-// Decides who may use this hub over the network: keeps the remote-access settings and the paired devices, pairs new ones
-// with a code or by the person's Allow on this computer, and knows a paired device by its token. The token itself is never
-// kept, only its keyed hash.
+// Decides who may use this hub over the network: keeps the remote-access settings and the paired devices, pairs new
+// ones with a code or by the person's Allow on this computer, and knows a paired device by its token. The token itself
+// is never kept, only its keyed hash.
 
 import { randomBytes, randomInt, randomUUID, timingSafeEqual } from "node:crypto";
 import { join } from "node:path";

@@ -57,8 +57,8 @@ const firstLabel = () => hostname().split(".")[0]!;
 export const plainAddress = (address: string): string => address.replace(/^::ffff:(?=\d+\.\d+\.\d+\.\d+$)/i, "");
 
 /**
- * Whether a connection from this address may reach the device front. A global IPv6 address may belong to any host on the
- * internet; an IPv4 connection from there comes in only where the person forwarded a port.
+ * Whether a connection from this address may reach the device front. A global IPv6 address may belong to any host on
+ * the internet; an IPv4 connection from there comes in only where the person forwarded a port.
  */
 export function deviceSourceOk(address: string | null | undefined): boolean {
   if (!address) return false;

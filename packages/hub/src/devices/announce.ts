@@ -55,8 +55,8 @@ export function instanceName(name: string): string {
 }
 
 /**
- * Runs the program given as arguments until it ends, or until the standard input gets a line or closes, as it does however
- * the hub ends. Exits with the program's own status: 127 when there is no such program.
+ * Runs the program given as arguments until it ends, or until the standard input gets a line or closes, as it does
+ * however the hub ends. Exits with the program's own status: 127 when there is no such program.
  */
 const WATCH = `
 exec 3<&0

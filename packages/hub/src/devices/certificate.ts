@@ -1,5 +1,5 @@
-// The certificate with which the hub speaks to paired devices. They trust no authority but pin its public key, so the key
-// must outlive every renewal: losing it would unpair them all.
+// The certificate with which the hub speaks to paired devices. They trust no authority but pin its public key, so the
+// key must outlive every renewal: losing it would unpair them all.
 
 import {
   createHash,

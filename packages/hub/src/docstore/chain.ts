@@ -78,8 +78,9 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
   }
 
   /**
-   * The product's own newest revision, or else the one that came with the project, and the outside ones after it, newest
-   * first. Versions that only keep an edited Markdown twin are no revisions of their own, whoever made the one before them.
+   * The product's own newest revision, or else the one that came with the project, and the outside ones
+   * after it, newest first. Versions that only keep an edited Markdown twin are no revisions of their own,
+   * whoever made the one before them.
    */
   async sinceOwn(projectId: string, head: string): Promise<{ own: D | null; outside: OutsideRevision<D>[] }> {
     const outside: OutsideRevision<D>[] = [];

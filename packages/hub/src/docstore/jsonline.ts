@@ -1,5 +1,5 @@
-// Finds the line at which a text stops being JSON. Node 20's own parser names no position for an unexpected token, which
-// is the commonest slip of a hand edit.
+// Finds the line at which a text stops being JSON. Node 20's own parser names no position for an unexpected token,
+// which is the commonest slip of a hand edit.
 
 const BLANKS = /[ \t\r\n]*/y;
 const TOKEN =

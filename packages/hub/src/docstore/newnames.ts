@@ -1,5 +1,5 @@
-// What a document says of parts and nets, after KiCad annotated the schematic anew or somebody gave a net another name: it
-// names them by their references and names, in its fields as in its sentences.
+// What a document says of parts and nets, after KiCad annotated the schematic anew or somebody gave a net another name:
+// it names them by their references and names, in its fields as in its sentences.
 
 import type { NewNames } from "@gavrovesk/protocol/events";
 import { isRecord, isText } from "@gavrovesk/protocol/json";
@@ -33,7 +33,10 @@ const BY_PART: ReadonlySet<string> = new Set(["edges", "regions"]);
 /** A reference, which a unit's letter may follow. "/R7" and "D1+" are nets, and the "C3" of "U1.C3" is a pin. */
 const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?:_deleted\d*)?(?=[A-Z]?(?![\w+]))`;
 
-/** Another net's name may begin or end with this one: "/LAMP_ON", "/LAMP/ON", "/USB_D+". The two of a pair stand as "/A//B". */
+/**
+ * Another net's name may begin or end with this one: "/LAMP_ON", "/LAMP/ON", "/USB_D+". The
+ * two of a pair stand as "/A//B".
+ */
 const BEFORE_NET = String.raw`(?<![\w+])`;
 const AFTER_NET = String.raw`(?![\w+]|/\w|-(?!\w))`;
 const netPattern = (name: string): string => `${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`;
@@ -44,8 +47,8 @@ const NO_WORD = /[/_(]/;
 type Names = readonly (readonly [was: string, is: string])[];
 
 /**
- * The new names, and one for each that was on record for something else, such as a part that is gone: "R7_deleted". That
- * gives the name back once it is free again, so that whoever undoes an annotation has all of it as it was.
+ * The new names, and one for each that was on record for something else, such as a part that is gone: "R7_deleted".
+ * That gives the name back once it is free again, so that whoever undoes an annotation has all of it as it was.
  * @param earlier what has been named anew before, the oldest first
  */
 export function withDeleted(names: Names, earlier: readonly Names[]): Names {
@@ -76,7 +79,9 @@ const DELETED = /_deleted\d*/;
 const asDeleted = (name: string, nth: number): string =>
   name.replace(/-\([^-)]*|$/, (part) => `${part}_deleted${nth > 1 ? nth : ""}`);
 
-/** The value with the new names in place of the old ones, all at once: parts may have changed theirs among themselves. */
+/**
+ * The value with the new names in place of the old ones, all at once: parts may have changed theirs among themselves.
+ */
 export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Value {
   const partNames = new Map(parts);
   const slugs = new Map(parts.map(([was, is]) => [was.toLowerCase(), is.toLowerCase()]));

@@ -14,7 +14,9 @@ export abstract class DocumentService<D extends Doc, I extends DocItem> {
     return this.store.at(projectId, commit);
   }
 
-  /** The document and its Markdown twin of a revision, by their paths in the project; null when the commit holds none. */
+  /**
+   * The document and its Markdown twin of a revision, by their paths in the project; null when the commit holds none.
+   */
   async filesAt(projectId: string, commit: string): Promise<Map<string, Buffer | string> | null> {
     const { json, md, render } = this.store.spec;
     const [data, doc] = await Promise.all([this.bytesAt(projectId, commit), this.at(projectId, commit)]);

@@ -51,8 +51,8 @@ export class AcpCalls {
   }
 
   /**
-   * What the gate is to judge of a request for permission. A design tool is judged like any other server's, and passes by
-   * its input: its name here can be the model's own words.
+   * What the gate is to judge of a request for permission. A design tool is judged like any other server's, and passes
+   * by its input: its name here can be the model's own words.
    */
   toJudge(request: Json): GateCall {
     return described(merged(this.open.get(String(request.toolCallId))?.fields ?? {}, request));

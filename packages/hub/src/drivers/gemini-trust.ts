@@ -1,5 +1,6 @@
-// Gemini CLI (0.72) takes the design tools only in a folder that it trusts, and there also obeys the settings that the folder
-// brings. What the person has told it holds. Where they have said nothing, a project that brings no settings is trusted.
+// Gemini CLI (0.72) takes the design tools only in a folder that it trusts, and there also obeys the settings
+// that the folder brings. What the person has told it holds. Where they have said nothing, a project that
+// brings no settings is trusted.
 
 import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";

@@ -17,7 +17,9 @@ const END_MS = 2000;
 /** How long killed processes may take to be gone. */
 const KILL_MS = 2000;
 const POLL_MS = 20;
-/** How long the output of a program that has ended may stay open: something that left its group can hold it for ever. */
+/**
+ * How long the output of a program that has ended may stay open: something that left its group can hold it for ever.
+ */
 const DRAIN_MS = 1000;
 const TAIL = 2000;
 

@@ -1,7 +1,8 @@
 // The variables that an agent's program gets for one chat. For a program that takes a server's limits only from its own
-// configuration, two words in the agent's variables stand for the chat's design tools, each as the inside of a JSON text:
-// "{toolsUrl}" for their address and "{toolsHeaders}" for a command that prints the headers to send. The token itself is
-// in no variable: the agent's commands would show it, and Codex keeps its variables in files that others can read.
+// configuration, two words in the agent's variables stand for the chat's design tools, each as the inside of a
+// JSON text: "{toolsUrl}" for their address and "{toolsHeaders}" for a command that prints the headers to
+// send. The token itself is in no variable: the agent's commands would show it, and Codex keeps its variables
+// in files that others can read.
 
 import { quoteWords } from "../env.js";
 import { geminiTrust } from "./gemini-trust.js";

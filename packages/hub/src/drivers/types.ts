@@ -66,7 +66,9 @@ export interface GateCall {
 }
 
 export type DriverEvent =
-  /** Later turns and later processes resume this session. `forgot`: the program could not go on in the one before it. */
+  /**
+   * Later turns and later processes resume this session. `forgot`: the program could not go on in the one before it.
+   */
   | { type: "session"; sessionId: string; forgot?: true }
   /** A piece of the reply as it streams; the whole comes as "text". */
   | { type: "text.delta"; text: string }

@@ -1,5 +1,5 @@
-// The arms of antennas drawn in tracks. They are tuned as they stand, and no part's copper: what clears that, or tidies a
-// net, leaves them.
+// The arms of antennas drawn in tracks. They are tuned as they stand, and no part's copper: what clears that,
+// or tidies a net, leaves them.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { armCopper } from "@gavrovesk/kicad/em";
@@ -9,8 +9,8 @@ import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import { antennaAt, USUAL } from "./keepout.js";
 
 /**
- * The net of each track and via, by its uuid. `recorded` are the nets of the RF setups' antennas; others are known by the
- * part at their foot.
+ * The net of each track and via, by its uuid. `recorded` are the nets of the RF setups' antennas; others are
+ * known by the part at their foot.
  */
 export function armsOn(board: BoardFile, recorded: readonly string[] = []): ReadonlyMap<string, string> {
   const nets = board.footprints().flatMap(({ reference: ref, value, libId: footprint }) => {

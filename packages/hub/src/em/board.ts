@@ -1,5 +1,5 @@
-// A board as it was saved at one moment. A check asks it for models over many minutes, and all must be of that same board.
-// It is parsed and modelled in a thread, which keeps the board that it was asked about last.
+// A board as it was saved at one moment. A check asks it for models over many minutes, and all must be of that same
+// board. It is parsed and modelled in a thread, which keeps the board that it was asked about last.
 
 import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";

@@ -61,7 +61,9 @@ export const neededGb = ({ base, perKtet }: MemoryLine, tets: number): number =>
 export const maxTetsFor = (limitBytes: number, { base, perKtet }: MemoryLine): number =>
   Math.max(1000, Math.floor(((limitBytes / GB - base) / perKtet) * 1000));
 
-/** The refusal of a model whose mesh has more tetrahedra than fit in memory, even with the least for what it `holds`. */
+/**
+ * The refusal of a model whose mesh has more tetrahedra than fit in memory, even with the least for what it `holds`.
+ */
 export const tooLarge = (
   subject: string,
   holds: string,
@@ -80,7 +82,10 @@ const TOO_LARGE = "too-large";
 export const isTooLarge = (error: unknown): error is Error =>
   failedAs(error, TOO_LARGE) || (error instanceof Error && (error as NodeJS.ErrnoException).code === TOO_LARGE);
 
-/** A job that stops after meshing when its solve would not fit in the memory limit, or at once when not even the least of its mesh would fit in what is free. */
+/**
+ * A job that stops after meshing when its solve would not fit in the memory limit, or at once when not even the least
+ * of its mesh would fit in what is free.
+ */
 export function solveWithin<Model extends JobModel>(
   model: Model,
   { env, runsDir, limitBytes, signal }: CheckContext,

@@ -1,6 +1,6 @@
 // Finds the solver, and installs it: EMerge in a private Python environment, made with uv from packages whose digests
-// are pinned in data/em/lock.json. Nothing here asks the person; the caller has their consent. An install that stands is
-// replaced only once the new one has been seen to start.
+// are pinned in data/em/lock.json. Nothing here asks the person; the caller has their consent. An install that stands
+// is replaced only once the new one has been seen to start.
 
 import { mkdir, rm, statfs, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";

@@ -1,7 +1,7 @@
-// The rule area that keeps vias and poured copper away from an antenna. One drawn in copper has it as far as they detune it,
-// out to the board's edge; how much one in a part's body needs free, only its maker says. On the side that the antenna is fed
-// from it ends where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the
-// ground there.
+// The rule area that keeps vias and poured copper away from an antenna. One drawn in copper has it as far as they
+// detune it, out to the board's edge; how much one in a part's body needs free, only its maker says. On the side that
+// the antenna is fed from it ends where the ground under the feed line does, or else at the feed pad: the port and a
+// shorting stub need the ground there.
 
 import { type BoardFile, copperLayers, expandLayers, type PadInfo } from "@gavrovesk/kicad/board";
 import { armNetAt, coveredCells, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
@@ -56,7 +56,10 @@ export function antennaKeepout(board: BoardFile, model: EmAntennaModel): Keepout
   };
 }
 
-/** The one area, or else all that together keep vias and pours out of all of an outline; null where they leave some open. */
+/**
+ * The one area, or else all that together keep vias and pours out of all of an outline; null where they leave some
+ * open.
+ */
 function areasThatKeep(areas: readonly RuleArea[], outline: Point[], layers: readonly string[]): RuleArea[] | null {
   const box = boxOf(outline);
   const cellsOf = (rings: Point[][]) =>
@@ -84,7 +87,9 @@ export function keepoutName(antenna: string): string {
   return `KO_${safe.slice(0, 37) || "ANT"}`;
 }
 
-/** A part of the board as an antenna: its net in its place, where the part is only pads at the foot of an arm in tracks. */
+/**
+ * A part of the board as an antenna: its net in its place, where the part is only pads at the foot of an arm in tracks.
+ */
 export function antennaAt(board: BoardFile, ref: string): { footprint: string } | { net: string } {
   const net = board.footprint(ref) && armNetAt(board, ref, { ground: isGround, band: USUAL.sweep });
   return net ? { net } : { footprint: ref };
@@ -119,7 +124,10 @@ function roundAntenna(board: BoardFile, model: EmAntennaModel, reach: number): {
   return { corners: boxCorners(keepoutIn(board, free!, least!)), margin };
 }
 
-/** Up to the ground's edge; where an arm comes back over the ground, that is cleared too, but for the ground of the line. */
+/**
+ * Up to the ground's edge; where an arm comes back over the ground, that is cleared too, but for the ground of the
+ * line.
+ */
 function besideLine(
   board: BoardFile,
   { antenna, line, side, edge }: PastGround,

@@ -53,8 +53,8 @@ const BEAT = 7.5e10;
 const isNarrow = ({ start, stop }: FrequencySpan): boolean => stop / start <= 1.5;
 
 /**
- * On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. Fed where its
- * matching network begins, it is solved as that sees it, so that the parts there can be reckoned with.
+ * On the coarser mesh. With a change of its arm, even of 0 mm, an antenna without one open end is refused. Fed where
+ * its matching network begins, it is solved as that sees it, so that the parts there can be reckoned with.
  */
 export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
   const { footprint, net, margin, sweep, band } = request;

@@ -35,7 +35,10 @@ export function signed(value: number, decimals?: number): string {
 
 export const dB = (value: number, decimals?: number): string => `${signed(value, decimals)} dB`;
 
-/** Where the angles of a pattern's cut point, on the board as its view shows it. With the antenna on its back, up is down. */
+/**
+ * Where the angles of a pattern's cut point, on the board as its view shows it. With the
+ * antenna on its back, up is down.
+ */
 export function cutAngles(axes: NonNullable<PatternCut["axes"]>, { layers }: Pick<EmStackUsed, "layers">): string {
   if (axes === "XY") return "0° right, 90° top of the board";
   const up = layers[0]?.name === "B.Cu" ? "below" : "above";

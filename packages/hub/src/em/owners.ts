@@ -15,8 +15,8 @@ export const antennaOf = ({ solved, antenna }: AntennaResult): string =>
   solved?.request.footprint ?? solved?.request.net ?? antenna;
 
 /**
- * A check is of the setup that it ran for, and of each whose question it answers. One that ran for none, as an agent's may,
- * is of a setup of the same net or antenna and the same bands that has no other.
+ * A check is of the setup that it ran for, and of each whose question it answers. One that ran for none, as an agent's
+ * may, is of a setup of the same net or antenna and the same bands that has no other.
  */
 export function withSetups<Kept extends Result>(results: readonly Kept[], setups: readonly RfSetup[]): Kept[] {
   const keys = setups.map((setup) => ({ setup, key: rfOwnKey(setup) }));

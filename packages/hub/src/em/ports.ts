@@ -4,7 +4,9 @@ import type { ComplexPair } from "@gavrovesk/protocol/wire/em";
 import { complex, div, mul, sub } from "@gavrovesk/tline/matching";
 import type { SMatrix, SweepResult } from "./job.js";
 
-/** What a port's way to the ground adds is no part of the board, and is taken off the S-parameters. In H, for each port. */
+/**
+ * What a port's way to the ground adds is no part of the board, and is taken off the S-parameters. In H, for each port.
+ */
 export function withoutPorts(result: SweepResult, henries: readonly number[]): SweepResult {
   const taken = (f: readonly number[], S: SMatrix) =>
     henries.reduce((S, henries, port) => withoutSeries(f, S, port, henries / result.ohms[port]!), S);

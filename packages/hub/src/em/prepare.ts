@@ -1,5 +1,5 @@
-// EMerge compiles itself as it first solves, which takes minutes. A small solve of each kind right after the install has
-// that done before anybody waits for an answer.
+// EMerge compiles itself as it first solves, which takes minutes. A small solve of each kind right after the install
+// has that done before anybody waits for an answer.
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";

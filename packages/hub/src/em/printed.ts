@@ -1,5 +1,5 @@
-// The antennas that are copper of the board itself, drawn by a footprint or in tracks: the board decides how they resonate.
-// One in a part's body is none of them, nor is a tag's coil.
+// The antennas that are copper of the board itself, drawn by a footprint or in tracks: the board decides how they
+// resonate. One in a part's body is none of them, nor is a tag's coil.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { canRadiate } from "@gavrovesk/kicad/em";

@@ -1,5 +1,5 @@
-// Checks what an EM check is asked for and puts it in order. Two requests with the same key are the same check: one that
-// runs is joined, and a kept result remembers the key that it answers. Frequencies are Hz.
+// Checks what an EM check is asked for and puts it in order. Two requests with the same key are the same check: one
+// that runs is joined, and a kept result remembers the key that it answers. Frequencies are Hz.
 
 import { isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";

@@ -1,5 +1,5 @@
-// EM analysis of a project's board as it is saved: plans, checks, tunings and matching networks, and their latest results.
-// It never writes the design; a result only names the edits that would. Requests come in unchecked.
+// EM analysis of a project's board as it is saved: plans, checks, tunings and matching networks, and their latest
+// results. It never writes the design; a result only names the edits that would. Requests come in unchecked.
 
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -166,8 +166,8 @@ export class EmService implements KeptResults {
     return (await this.board(projectId)).ask("keepout", antenna, await this.antennaResult(projectId, antenna));
   }
 
-  // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once. The answer is judged by
-  // the board as it is when the caller gets it: most of what changes during a solve is none of its own.
+  // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once. The answer is
+  // judged by the board as it is when the caller gets it: most of what changes during a solve is none of its own.
 
   async run(projectId: string, raw: unknown, how: RunFor = {}): Promise<Served<FeedResult>> {
     const request = emRequest(raw);
@@ -478,7 +478,9 @@ export class EmService implements KeptResults {
     return Promise.all(all.map((result) => this.#asProposed(projectId, result, now?.sha, drawn)));
   }
 
-  /** A proposal is for every board on which it would be the same, and a match for the kinds of parts that it goes by. */
+  /**
+   * A proposal is for every board on which it would be the same, and a match for the kinds of parts that it goes by.
+   */
   async #asProposed<Result extends TuneResult | MatchResult>(
     projectId: string,
     result: Result,
@@ -523,7 +525,9 @@ export class EmService implements KeptResults {
     return this.#asFitted(projectId, result, match, sha, drawn);
   }
 
-  /** An antenna's analysis with the parts that the board holds now, also once its copper has changed and it is stale. */
+  /**
+   * An antenna's analysis with the parts that the board holds now, also once its copper has changed and it is stale.
+   */
   async #asFitted(
     projectId: string,
     result: AntennaResult,
@@ -569,7 +573,10 @@ export class EmService implements KeptResults {
     return (drawnAs) => judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result, drawnAs);
   }
 
-  /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */
+  /**
+   * The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked
+   * again.
+   */
   #askOnce<Answer>(question: string[], of: string, ask: () => Promise<Answer>): Promise<Answer | null> {
     const key = JSON.stringify(question);
     const last = this.#answers.get(key);
@@ -621,8 +628,8 @@ export class EmService implements KeptResults {
   }
 
   /**
-   * The setup whose check this is: that it ran for, or else one that asks the same, so that another question about its net or
-   * antenna doesn't take the answer's place. What a Match solves is the antenna alone, and no setup's.
+   * The setup whose check this is: that it ran for, or else one that asks the same, so that another question about its
+   * net or antenna doesn't take the answer's place. What a Match solves is the antenna alone, and no setup's.
    */
   async #ranFor(projectId: string, key: string, { setupId, analysis }: RunFor): Promise<Pick<FeedResult, "setupId">> {
     if (analysis) return {};

@@ -1,5 +1,5 @@
-// The solver as the service offers it: its state, and one install at a time. Only the person's own install records their
-// consent; an agent's needs it.
+// The solver as the service offers it: its state, and one install at a time. Only the person's own install records
+// their consent; an agent's needs it.
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { EmStatus } from "@gavrovesk/protocol/wire/em";

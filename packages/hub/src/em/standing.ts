@@ -5,8 +5,8 @@ import { isMatchOf } from "./match/fitted.js";
 import { antennaKeyOf } from "./requests.js";
 
 /**
- * An analysis that is out of date makes way for what the latest match of its antenna solved, where that is of the board as it
- * is, or else newer. An antenna that has none stands by its match alone, once parts are fitted. The newest first.
+ * An analysis that is out of date makes way for what the latest match of its antenna solved, where that is of the board
+ * as it is, or else newer. An antenna that has none stands by its match alone, once parts are fitted. The newest first.
  */
 export function standing(
   results: readonly AntennaResult[],

@@ -25,9 +25,9 @@ interface Results {
 }
 
 /**
- * What results are made by: the scripts that solve, and by its number all that models, reads and judges. Raise that with a
- * change of these that moves a figure. A result of another making is shown, but is of no present board: it asks to be run
- * again.
+ * What results are made by: the scripts that solve, and by its number all that models, reads and judges. Raise
+ * that with a change of these that moves a figure. A result of another making is shown, but is of no present
+ * board: it asks to be run again.
  */
 const MAKING = `4 ${EM_RUNNER_VERSION}`;
 

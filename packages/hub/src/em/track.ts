@@ -1,5 +1,5 @@
-// Follows one EM check through its jobs, and tells its run what step it is at, how long it will take and how much memory
-// it uses. Steps are what the person sees; parts are stretches of time, each with an expected length.
+// Follows one EM check through its jobs, and tells its run what step it is at, how long it will take and how much
+// memory it uses. Steps are what the person sees; parts are stretches of time, each with an expected length.
 
 import type { RunHandle } from "../sim/runs.js";
 import type { EmEvent } from "./job.js";
@@ -158,8 +158,8 @@ export class EmTrack {
   }
 
   /**
-   * How much slower than expected this machine is, by the parts that ended and the sweep under way. Short parts, and those
-   * answered from kept results, say nothing.
+   * How much slower than expected this machine is, by the parts that ended and the sweep under way. Short parts, and
+   * those answered from kept results, say nothing.
    */
   #pace(): number {
     let [took, expectedInAll] = [0, 0];

@@ -21,8 +21,8 @@ import { bestOf, type SearchOptions, snap, type TunePoint, type TuneSearchResult
 import { ArmSolves, type Solved, TUNE_SOLVES } from "./tune/solves.js";
 
 /**
- * Two readings of one arm lie up to so far apart, by their meshes: at 2.44 GHz they scattered by 7 MHz round a straight line.
- * A closer search on the coarser mesh would only follow its errors.
+ * Two readings of one arm lie up to so far apart, by their meshes: at 2.44 GHz they scattered by 7 MHz round a straight
+ * line. A closer search on the coarser mesh would only follow its errors.
  */
 const SCATTER = 0.005;
 
@@ -165,7 +165,9 @@ function checkedTarget(request: TuneRequest): number {
   return f;
 }
 
-/** Goes on from the coarser mesh's answer on the finer one, where that is mostly the end of it; `note` says what failed. */
+/**
+ * Goes on from the coarser mesh's answer on the finer one, where that is mostly the end of it; `note` says what failed.
+ */
 async function searchFiner(
   solves: ArmSolves,
   coarse: Solved,

@@ -39,8 +39,9 @@ export async function addFile(hash: Hash, file: string): Promise<void> {
   const { handle, found } = await openFile(file, Number.POSITIVE_INFINITY);
   try {
     if (found.size === 0) return;
-    // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than hashing it. It is
-    // no larger than the file, since a large one for each of a library's footprints keeps the garbage collector busy.
+    // One buffer for all pieces: a stream makes and copies a new one for each, which takes longer than
+    // hashing it. It is no larger than the file, since a large one for each of a library's footprints
+    // keeps the garbage collector busy.
     const piece = Buffer.allocUnsafe(Math.min(found.size, 1 << 19));
     for (;;) {
       const { bytesRead } = await handle.read(piece, 0, piece.length, null);

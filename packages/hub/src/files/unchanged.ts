@@ -1,12 +1,12 @@
-// Spares reading a file again that its status proves unchanged. That a status is still the same proves nothing within one
-// step of the file system's clock, in which a file can be written twice: such a file is read again.
+// Spares reading a file again that its status proves unchanged. That a status is still the same proves nothing within
+// one step of the file system's clock, in which a file can be written twice: such a file is read again.
 
 import { stat } from "node:fs/promises";
 import { remember } from "../remember.js";
 
 /**
- * Changes whenever the file is written or replaced; null when that was too recently to tell the next write by it. Whoever
- * reads the file takes it first. Links are followed.
+ * Changes whenever the file is written or replaced; null when that was too recently to tell the next write by it.
+ * Whoever reads the file takes it first. Links are followed.
  */
 export async function stampOf(file: string): Promise<string | null> {
   const now = Date.now();
@@ -16,8 +16,8 @@ export async function stampOf(file: string): Promise<string | null> {
 }
 
 /**
- * For how many milliseconds another write may give a file this same time. FAT, as on a USB stick, counts in steps of two
- * seconds, and others by the system's clock, whose steps are shorter than 20 ms.
+ * For how many milliseconds another write may give a file this same time. FAT, as on a USB stick, counts in steps of
+ * two seconds, and others by the system's clock, whose steps are shorter than 20 ms.
  */
 export const stepAfter = (time: number): number => (time % 1000 === 0 ? 2_000 : 0) + 20;
 

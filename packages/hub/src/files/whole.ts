@@ -1,4 +1,5 @@
-// Whether one of KiCad's files is there whole: some programs write theirs in place, so that a reader may meet half of one.
+// Whether one of KiCad's files is there whole: some programs write theirs in place, so that a
+// reader may meet half of one.
 
 import { CheckedText, ListFault } from "@gavrovesk/protocol/kicad/lists";
 import { openFile } from "./plain.js";
@@ -24,8 +25,8 @@ const ENDS: Readonly<Record<string, string>> = { pdf: "%%EOF", drl: "M30", gbrjo
 const GERBER_END = "M02*";
 
 /**
- * Whether a file that KiCad exported has its end. On a full disk KiCad leaves a part of it, and most often ends as if that were
- * all (seen in 9.0.2 and 10.0.6).
+ * Whether a file that KiCad exported has its end. On a full disk KiCad leaves a part of it, and most often ends as if
+ * that were all (seen in 9.0.2 and 10.0.6).
  */
 export async function isWholeExport(path: string): Promise<boolean> {
   const { handle, found } = await openFile(path, Number.POSITIVE_INFINITY);

@@ -25,7 +25,10 @@ export interface GivenFile {
 /** A function is asked once the disk has been read: what it knows of the files by then holds for what was read. */
 export type Given = readonly GivenFile[] | (() => Promise<readonly GivenFile[]>);
 
-/** What a version has from another one in place of the disk: what others saved meanwhile is none of the change that made it. */
+/**
+ * What a version has from another one in place of the disk: what others saved meanwhile is
+ * none of the change that made it.
+ */
 export interface Beside {
   /** Null where there is none yet: then all is from the disk. */
   version: string | null;
@@ -101,7 +104,10 @@ async function newestOf(repo: HistoryRepo, ref: string): Promise<Newest> {
   return commit && tree ? { commit, tree } : { commit: null, tree: await emptyTree(repo) };
 }
 
-/** The tree that each index file held when it was last written. Most captures find nothing changed, and a git takes time. */
+/**
+ * The tree that each index file held when it was last written. Most captures find nothing
+ * changed, and a git takes time.
+ */
 const staged = new Map<string, { stamp: string; tree: string }>();
 
 async function stampOf(index: string): Promise<string> {

@@ -74,7 +74,9 @@ export async function beyondLinks(folder: string, paths: readonly string[]): Pro
   return beyond;
 }
 
-/** Fails where git would wait for ever: it reads these in every folder that it records, and follows no link for them. */
+/**
+ * Fails where git would wait for ever: it reads these in every folder that it records, and follows no link for them.
+ */
 export async function requireNoPipes(folder: string, paths: Iterable<string>): Promise<void> {
   const folders = new Set([""]);
   for (const path of paths)

@@ -53,10 +53,10 @@ async function ask(): Promise<"yes" | "try" | "no"> {
 }
 
 // A project's repository may come from anywhere, and these two settings of it name commands that git runs by itself.
-// No folder can ever be made below this file, so there are no hooks in it. The others: a project folder that is laid out
-// like a git folder, as a clone can be, is no repository (git 2.38 and later); an object that a version needs must be on
-// the disk before the version is; and a file is recorded also when it has mixed line ends, lies outside the person's
-// sparse checkout, or their git takes files for unchanged without looking.
+// No folder can ever be made below this file, so there are no hooks in it. The others: a project folder that is laid
+// out like a git folder, as a clone can be, is no repository (git 2.38 and later); an object that a version needs must
+// be on the disk before the version is; and a file is recorded also when it has mixed line ends, lies outside the
+// person's sparse checkout, or their git takes files for unchanged without looking.
 const SETTINGS = [
   "core.fsmonitor=false",
   `core.hooksPath=${fileURLToPath(import.meta.url)}/none`,

@@ -1,5 +1,6 @@
 // Tells what `git add` would store for files on disk, without asking git for each. Most design files are stored as they
-// are, so their ids can be worked out here; where a filter, an encoding or line ends may change the bytes, git is asked.
+// are, so their ids can be worked out here; where a filter, an encoding or line ends may
+// change the bytes, git is asked.
 
 import { join } from "node:path";
 import type { Env } from "../env.js";

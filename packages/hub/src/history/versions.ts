@@ -38,8 +38,9 @@ interface StoredFile {
 }
 
 /**
- * The contents of many blobs as a checkout would write them at their paths. Those that a filter changes have a git each: in
- * one batch, git announces a filtered blob's size as it was before the filter, and the output can't be taken apart.
+ * The contents of many blobs as a checkout would write them at their paths. Those that a filter changes
+ * have a git each: in one batch, git announces a filtered blob's size as it was before the filter, and the
+ * output can't be taken apart.
  */
 export async function readBlobs(repo: HistoryRepo, items: readonly StoredFile[]): Promise<Buffer[]> {
   const stored = await readStored(repo, items);

@@ -1,5 +1,5 @@
-// The second half of the board's check: the traced sections are solved, and held against their lines' targets. One solve
-// is asked for at a time, so that a person's own calculation waits for one at most.
+// The second half of the board's check: the traced sections are solved, and held against their lines' targets. One
+// solve is asked for at a time, so that a person's own calculation waits for one at most.
 
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { sum } from "@gavrovesk/protocol/lists";

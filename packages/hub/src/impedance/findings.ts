@@ -94,7 +94,10 @@ const VIA_ROOM = 0.4;
 /** A section's places lie on the line between its ends, or as near to it where that bends, in mm. */
 const IN_SECTION = 0.3;
 
-/** Goes on from the line's label. `isWhole` where no stretch tells that it misses its target: it counts by its pads, too. */
+/**
+ * Goes on from the line's label. `isWhole` where no stretch tells that it misses its target: it counts by its pads,
+ * too.
+ */
 function bareSide(
   { report: { line }, ground, beside, shunted }: TracedLine,
   all: readonly BareSide[],

@@ -8,8 +8,8 @@ import { distance } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../layout/checks/survey.js";
 
 /**
- * The main ways of both nets. A USB-C socket has each line on two pads, of which a plug meets one row: the ways of two rows are
- * not to be compared. Where there is no such choice each is the net's own.
+ * The main ways of both nets. A USB-C socket has each line on two pads, of which a plug meets one row: the ways of two
+ * rows are not to be compared. Where there is no such choice each is the net's own.
  */
 export function pairRoutes(board: BoardFile, [p, n]: readonly [string, string]): [NetRoute, NetRoute] {
   const route = (net: string, ends?: [string, string]) =>

@@ -1,5 +1,5 @@
-// The planes that a track sees: the filled zones of each copper layer that may be its reference, the ground beside it, and
-// how far apart the layers lie.
+// The planes that a track sees: the filled zones of each copper layer that may be its reference, the ground beside it,
+// and how far apart the layers lie.
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -21,8 +21,8 @@ export interface Planes {
   /** The ground beside a track. */
   grounds(layer: string): Plane | null;
   /**
-   * Whether tracks of other nets than a line's keep a layer's plane off a place. By the line's pads and vias, too, that is a
-   * fault: only the holes that the plane has for those themselves are none.
+   * Whether tracks of other nets than a line's keep a layer's plane off a place. By the line's pads and vias, too, that
+   * is a fault: only the holes that the plane has for those themselves are none.
    */
   isCut(layer: string, at: Point, line: readonly string[]): boolean;
 }

@@ -1,5 +1,6 @@
-// What a line off its impedance does to its signal. Between two ends that have the target's, its pieces send back a share of
-// the power, which tells what a figure in Ω can't: 77 Ω for 50 are no matter over 1 mm at 2.4 GHz, and a fault over 5.
+// What a line off its impedance does to its signal. Between two ends that have the target's, its pieces send
+// back a share of the power, which tells what a figure in Ω can't: 77 Ω for 50 are no matter over 1 mm at
+// 2.4 GHz, and a fault over 5.
 
 import { sum } from "@gavrovesk/protocol/lists";
 import { round1 } from "@gavrovesk/protocol/rounding";
@@ -8,12 +9,15 @@ import { FEED_PERMITTIVITY, hertzText, wavelength } from "../layout/checks/radio
 import { misses } from "./stretches.js";
 
 /**
- * A long line that is off by its tolerance sends back up to the tolerance's square. By pads and vias, where the impedance is an
- * estimate and a track can't always be as wide as it should, twice that is no fault yet.
+ * A long line that is off by its tolerance sends back up to the tolerance's square. By pads and vias, where the
+ * impedance is an estimate and a track can't always be as wide as it should, twice that is no fault yet.
  */
 const mostOf = ({ tolerance }: NonNullable<ControlledLine["target"]>) => 2 * tolerance ** 2;
 
-/** Undefined where not all of the line is solved. `sections` are those of its whole way, the ones by its pads among them. */
+/**
+ * Undefined where not all of the line is solved. `sections` are those of its whole way, the
+ * ones by its pads among them.
+ */
 export function verdictOf(line: ControlledLine, sections: readonly SectionReport[]): Verdict | undefined {
   const { target, hertz, least, onlyReported } = line;
   if (!target || onlyReported || sections.length === 0 || sections.some(({ z }) => z === null)) return undefined;

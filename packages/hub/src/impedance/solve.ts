@@ -1,5 +1,5 @@
-// Solves a section of a line. The calculator takes the same gap on both sides of a track; where they differ, each side is
-// half of a line of its own, which comes within 1.5% of the whole cross-section.
+// Solves a section of a line. The calculator takes the same gap on both sides of a track; where they differ, each side
+// is half of a line of its own, which comes within 1.5% of the whole cross-section.
 
 import type { ImpedanceInput, ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";

@@ -1,6 +1,6 @@
-// How a line's sections are judged. Along an arc, or beside a pour's ragged edge, the gaps change with every step, and a
-// line falls into hundreds of slivers. Judged one by one they would tell one void a hundred times, and each would be too
-// short for its impedance to count. So neighbours with the same fault are judged as one stretch.
+// How a line's sections are judged. Along an arc, or beside a pour's ragged edge, the gaps change with every step, and
+// a line falls into hundreds of slivers. Judged one by one they would tell one void a hundred times, and each would be
+// too short for its impedance to count. So neighbours with the same fault are judged as one stretch.
 
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";

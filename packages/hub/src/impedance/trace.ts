@@ -49,8 +49,8 @@ export interface TracedLine {
   /** What keeps ground off one of its sides, and where: other parts' pads and others' tracks. */
   beside: { at: Point; what: string }[];
   /**
-   * Where the pour keeps off a side since a part leads from the line to ground there, as a match's capacitor is meant to, or
-   * since the ground pin beside the line's own stands there.
+   * Where the pour keeps off a side since a part leads from the line to ground there, as a match's capacitor is meant
+   * to, or since the ground pin beside the line's own stands there.
    */
   shunted: Point[];
   /** How far the plane narrows beside it, and where first. */
@@ -84,8 +84,8 @@ export interface LineChoice {
 }
 
 /**
- * A study of the walk: the lines of the plan's classes or, while none has a target, of the proposed ones. A net that is in
- * one of the plan's is left without. Null without a board.
+ * A study of the walk: the lines of the plan's classes or, while none has a target, of the proposed ones. A net that is
+ * in one of the plan's is left without. Null without a board.
  */
 export function traceDesign(
   { board }: LayoutFacts,
@@ -124,7 +124,10 @@ export const surroundings = (board: BoardFile, stackup = readStackup(board)): Su
   planes: planesRound(board),
 });
 
-/** The way of a line's net, and that of the other one of a pair. Their paths are empty where the copper joins no two pads. */
+/**
+ * The way of a line's net, and that of the other one of a pair. Their paths are empty where
+ * the copper joins no two pads.
+ */
 export type LineRoutes = [NetRoute, NetRoute?];
 
 export const lineRoutes = (board: BoardFile, { nets, pair }: Pick<ControlledLine, "nets" | "pair">): LineRoutes =>
@@ -229,7 +232,10 @@ function bareSide(around: Surroundings, sample: LineSample): (place: Point) => b
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>
   refs.flatMap((ref) => planes.grounds(ref)?.netAt(at) ?? []);
 
-/** An antenna drawn in tracks is no stub of the line that feeds it. The branch that leads to it is as long as its arm, or longer. */
+/**
+ * An antenna drawn in tracks is no stub of the line that feeds it. The branch that leads to it is
+ * as long as its arm, or longer.
+ */
 function withoutArm(board: BoardFile, { net, stubs }: NetRoute): NetStub[] {
   if (stubs.length === 0) return stubs;
   const copper = copperOf(board, net);
@@ -248,8 +254,8 @@ const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step 
 const HELD = 0.25;
 
 /**
- * The planned gap of a pair, and any other that it holds; of one that holds none, as arcs round different centres do, that
- * which the greatest length of its tracks comes near.
+ * The planned gap of a pair, and any other that it holds; of one that holds none, as arcs round different centres do,
+ * that which the greatest length of its tracks comes near.
  */
 function heldGaps(samples: readonly LineSample[], planned: number | null): number[] {
   const lengths = new Map<number, number>();

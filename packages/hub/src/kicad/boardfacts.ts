@@ -58,8 +58,8 @@ export async function boardFacts(kicad: Kicad, folder: string, pcb: string): Pro
 }
 
 /**
- * A sentence for each promise that KiCad's reading of a board breaks. The facts of a large board stay in the thread that
- * reads them: handing them over takes longer than checking them.
+ * A sentence for each promise that KiCad's reading of a board breaks. The facts of a large board stay in the thread
+ * that reads them: handing them over takes longer than checking them.
  */
 export async function brokenOnBoard(
   kicad: Kicad,

@@ -38,8 +38,8 @@ export type { CheckReport, Finding, FindingItem };
 
 interface CheckOptions {
   /**
-   * Runs the checks even when a result is kept, but joins a run of the same files that is under way: KiCad needs most of a
-   * minute for a large board, and impatient callers ask again.
+   * Runs the checks even when a result is kept, but joins a run of the same files that is under way: KiCad needs most
+   * of a minute for a large board, and impatient callers ask again.
    */
   fresh?: boolean;
   /** Hears which of the two still runs once the other has ended. */
@@ -249,7 +249,9 @@ const missingSheet = (file: string): Finding => ({
   items: [],
 });
 
-/** A large design's report has many megabytes, so a thread reads it. Its findings cross several times quicker as JSON. */
+/**
+ * A large design's report has many megabytes, so a thread reads it. Its findings cross several times quicker as JSON.
+ */
 export async function ercFindings(root: string, output: string, files: ReadonlyMap<string, string>): Promise<string> {
   const report = await reportIn<ErcReport>(output);
   const findings = report?.sheets?.flatMap(({ path = "/", violations = [] }) =>

@@ -38,15 +38,17 @@ export async function discoverDesigns(root: string): Promise<Design[]> {
 }
 
 /**
- * The schematic files of a design in the project, the design's own first: those in its folder and below, and those that its
- * sheets draw from elsewhere. Those of another project there are left out, unless this design draws them too: who picked one
- * here would change this design's part of the same reference.
+ * The schematic files of a design in the project, the design's own first: those in its folder and below, and those that
+ * its sheets draw from elsewhere. Those of another project there are left out, unless this design draws them too: who
+ * picked one here would change this design's part of the same reference.
  */
 export async function listSchematics(root: string, design: Design): Promise<string[]> {
   return (await allSchematics(root, design)).filter((file) => !liesOutside(file));
 }
 
-/** The same with those that it draws from outside the project's folder. KiCad reads them, but no version here has them. */
+/**
+ * The same with those that it draws from outside the project's folder. KiCad reads them, but no version here has them.
+ */
 export async function allSchematics(root: string, design: Design): Promise<string[]> {
   const found: string[] = [];
   const walk = async (folder: string, depth: number): Promise<void> => {
@@ -89,8 +91,8 @@ export function inProject(root: string, path: string): string {
 const OPENED: ReadonlySet<string> = new Set(["history.git", "project.json", ".gitignore"]);
 
 /**
- * Has the design come first whose project file the person opened. The Brief and the plans are the folder's, so it is refused
- * once the folder `isOpen` or holds any. A history alone is no hindrance: it begins when a folder is opened.
+ * Has the design come first whose project file the person opened. The Brief and the plans are the folder's, so it is
+ * refused once the folder `isOpen` or holds any. A history alone is no hindrance: it begins when a folder is opened.
  */
 export async function chooseProject(root: string, pro: string, isOpen: boolean): Promise<void> {
   const designs = await discoverDesigns(root);
@@ -109,9 +111,9 @@ async function holdsDocuments(root: string): Promise<boolean> {
 }
 
 /**
- * Keeps the design first that the open project is named after, else the one that comes first now: a copy saved beside it may
- * come before it by its name, and would be taken for the design. Where the chosen one is missing, it may be back soon, as
- * after another branch was checked out: no other takes its place for good.
+ * Keeps the design first that the open project is named after, else the one that comes first now: a copy saved beside
+ * it may come before it by its name, and would be taken for the design. Where the chosen one is missing, it may be back
+ * soon, as after another branch was checked out: no other takes its place for good.
  */
 export async function keepFirst(root: string, name: string): Promise<void> {
   if ((await chosenProject(root)) !== null) return;

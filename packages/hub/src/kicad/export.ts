@@ -11,8 +11,8 @@ import { cliFailure, kicadEnv } from "./settings.js";
 /** What the reports of KiCad's checks are to have. */
 export const REPORT = ["--format", "json", "--severity-all", "--units", "mm"] as const;
 /**
- * Of a track with several faults, KiCad would tell the one that it finds first, which changes from run to run: then a change
- * seems to add faults that were there, or hides its own behind them.
+ * Of a track with several faults, KiCad would tell the one that it finds first, which changes from run to run: then a
+ * change seems to add faults that were there, or hides its own behind them.
  */
 export const DRC_REPORT = [...REPORT, "--all-track-errors"] as const;
 

@@ -62,7 +62,9 @@ export class GlbCache {
     throw new Error("3D export failed: the board kept changing while KiCad read it");
   }
 
-  /** Makes both models of a board before anybody asks: one after the other, after those begun earlier, at low priority. */
+  /**
+   * Makes both models of a board before anybody asks: one after the other, after those begun earlier, at low priority.
+   */
   ahead(board: string): Promise<void> {
     this.stopAhead(board);
     const earlier = this.#ahead.get(board)?.done.catch(() => {});
@@ -111,8 +113,8 @@ export class GlbCache {
   }
 
   /**
-   * Makes a model file; with `ahead` at low priority, until that signal. Null when it was stopped, or when the board changed
-   * meanwhile: the model may then show either state of it.
+   * Makes a model file; with `ahead` at low priority, until that signal. Null when it was stopped, or when the board
+   * changed meanwhile: the model may then show either state of it.
    */
   async #export(
     kicad: Kicad,
@@ -122,8 +124,8 @@ export class GlbCache {
     ahead?: AbortSignal,
   ): Promise<string | null> {
     const before = await modelKey(kicad, board, variant);
-    // KiCad first writes "$tempfile$.glb" beside the output, whatever that is called (9.0.2 and 10.0.6): in one folder, two
-    // exports would spoil each other's model, or swap them.
+    // KiCad first writes "$tempfile$.glb" beside the output, whatever that is called (9.0.2 and 10.0.6): in one folder,
+    // two exports would spoil each other's model, or swap them.
     const folder = `${file}.${process.pid}.tmp`;
     await mkdir(folder, { recursive: true });
     const temporary = join(folder, "board.glb");

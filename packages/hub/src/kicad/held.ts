@@ -74,8 +74,8 @@ async function lockedSince(root: string, files: readonly string[], since: number
 const locksMade = new Map<string, number>();
 
 /**
- * When a lock was made, which a file server may have noted by another clock: so its age is told by what is made beside it
- * now, once for each lock. Never when it is gone, and just now where nothing can be made.
+ * When a lock was made, which a file server may have noted by another clock: so its age is told by what is made beside
+ * it now, once for each lock. Never when it is gone, and just now where nothing can be made.
  */
 async function lockMade(folder: string, name: string): Promise<number> {
   const lock = await lstat(join(folder, name)).catch(() => null);

@@ -1,5 +1,5 @@
-// What a design says of one part, and KiCad's drawings of symbols and footprints. Nothing is drawn by us: KiCad exports a
-// library of the one part, once for each text, and the drawing is kept.
+// What a design says of one part, and KiCad's drawings of symbols and footprints. Nothing is drawn by us: KiCad exports
+// a library of the one part, once for each text, and the drawing is kept.
 
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";

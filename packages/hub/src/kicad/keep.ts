@@ -16,8 +16,8 @@ export async function keepNewest(folder: string, count: number, ending: string):
 }
 
 /**
- * What is not whole: the files of an order, a 3D model, a record and a plot (a board may be called "a.tmp"); an installation
- * of a program, on Windows with a shorter name, and the folder where it works.
+ * What is not whole: the files of an order, a 3D model, a record and a plot (a board may be called "a.tmp"); an
+ * installation of a program, on Windows with a shorter name, and the folder where it works.
  */
 const HALF_MADE = [
   /\/fab-run-|\.[0-9a-f]+\.tmp$|\.tmp\.[0-9a-f]+\.pdf$/,
@@ -25,15 +25,18 @@ const HALF_MADE = [
   /^emerge-.+\/v\d+$/,
 ];
 
-/** The hub's own folders that may hold such. Others in its home hold the person's files, as chats' copies of a design do. */
+/**
+ * The hub's own folders that may hold such. Others in its home hold the person's files, as
+ * chats' copies of a design do.
+ */
 const OURS = /^(?:cache|checks|datasheets|em|found|kicad-config|kicad-copies|kikit|names|restores|sim|thermal|uv)$/;
 
 /** Python environments, which have many files. */
 const WHOLE = /^(?:venv|uv-python|kicad-\d+)$/;
 
 /**
- * Removes what a killed hub left half made in its home. Call it before this hub makes anything there: what is to go is looked
- * up at once.
+ * Removes what a killed hub left half made in its home. Call it before this hub makes anything there: what
+ * is to go is looked up at once.
  */
 export async function removeHalfMade(home: string): Promise<void> {
   await Promise.all(halfMadeIn(home, (name) => !OURS.test(name)).map((path) => rm(path, scratchRm()).catch(() => {})));

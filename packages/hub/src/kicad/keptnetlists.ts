@@ -1,5 +1,6 @@
-// The last netlists that KiCad exported of scratch copies, by the content that they were made of. An edit has KiCad export
-// what it is about to write: that is the next one's netlist before, and what whoever reads the design then asks for.
+// The last netlists that KiCad exported of scratch copies, by the content that they were made of. An edit
+// has KiCad export what it is about to write: that is the next one's netlist before, and what whoever
+// reads the design then asks for.
 
 import { createHash } from "node:crypto";
 import { join } from "node:path";
@@ -15,7 +16,9 @@ const KEPT = 8;
 
 const netlists = new Map<string, Buffer>();
 
-/** For these, KiCad writes its folder or the day into a part's fields; "@{" begins a formula, which may ask for the day. */
+/**
+ * For these, KiCad writes its folder or the day into a part's fields; "@{" begins a formula, which may ask for the day.
+ */
 const PASSING = ["{FILEPATH}", "{CURRENT_DATE}", "@{"];
 
 /** The files that decide the netlist of a root sheet, whose project has its name. */
@@ -49,8 +52,9 @@ export function knownNetlist(key: string): Buffer | undefined {
 }
 
 /**
- * Only for files that nobody else can have changed while KiCad read them. On a full disk KiCad writes half a netlist, and
- * ends as if it were whole (seen in 9.0.2 and 10.0.6): that is not kept, or it would be all there is once there is room.
+ * Only for files that nobody else can have changed while KiCad read them. On a full disk KiCad writes half a
+ * netlist, and ends as if it were whole (seen in 9.0.2 and 10.0.6): that is not kept, or it would be all
+ * there is once there is room.
  */
 export function keepNetlist(key: string, netlist: Buffer): void {
   if (isWholeSexpr(netlist)) remember(netlists, key, netlist, KEPT);

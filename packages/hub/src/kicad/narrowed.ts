@@ -1,5 +1,5 @@
-// Lets KiCad's DRC look for some types of findings only: it loads a board of 80 MB in ten seconds, fills its zones in forty,
-// and needs up to two minutes more for all of its tests.
+// Lets KiCad's DRC look for some types of findings only: it loads a board of 80 MB in ten seconds, fills its zones in
+// forty, and needs up to two minutes more for all of its tests.
 
 import { rm, writeFile } from "node:fs/promises";
 import { recordOf } from "@gavrovesk/protocol/json";
@@ -20,8 +20,8 @@ const TYPES = `annular_width clearance connection_width copper_edge_clearance co
   zones_intersect`.split(/\s+/);
 
 /**
- * Has the project file beside a scratch copy of a board ignore all types but these, which stay as the project has them. One
- * that is missing or can't be read stays so: KiCad then runs every test.
+ * Has the project file beside a scratch copy of a board ignore all types but these, which stay as the project has them.
+ * One that is missing or can't be read stays so: KiCad then runs every test.
  */
 export async function narrowDrc(board: string, types: readonly string[]): Promise<void> {
   const file = board.replace(/\.kicad_pcb$/, ".kicad_pro");

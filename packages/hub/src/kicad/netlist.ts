@@ -42,7 +42,10 @@ export class NetlistCache {
     this.#onRead = onRead;
   }
 
-  /** The netlist of a root schematic, by that KiCad or the one in use; exported again when a sheet of its hierarchy was touched. */
+  /**
+   * The netlist of a root schematic, by that KiCad or the one in use; exported again when a sheet
+   * of its hierarchy was touched.
+   */
   async get(root: string, sch: string, reader?: Kicad): Promise<Netlist> {
     const kicad = reader ?? (await this.#kicad());
     const design = [root, sch, keyOf(kicad)].join("\0");
@@ -82,8 +85,8 @@ async function exportNetlist(
   key: string,
   { read: readSheet, forget }: SheetsOnce,
 ): Promise<Netlist> {
-  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, those of a part's units, and the
-  // power symbols' values, which name their nets.
+  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, those of a part's units, and
+  // the power symbols' values, which name their nets.
   const supplies = new Set<string>();
   const units = new DrawnUnits();
   const note = (file: string, data: Buffer) => {
@@ -118,7 +121,9 @@ async function exportNetlist(
   return netlist;
 }
 
-/** KiCad names no library for a symbol whose copy on the sheet differs from another's; the sheet tells where it is from. */
+/**
+ * KiCad names no library for a symbol whose copy on the sheet differs from another's; the sheet tells where it is from.
+ */
 async function nameLibraries(root: string, netlist: Netlist): Promise<Netlist> {
   const nameless = netlist.parts.filter(({ lib, sheet }) => lib?.startsWith(":") && sheet !== null);
   for (const [sheet, parts] of groupBy(nameless, ({ sheet }) => sheet!)) {

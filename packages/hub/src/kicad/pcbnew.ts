@@ -1,5 +1,5 @@
-// Short scripts of ours in KiCad's own Python, for what only KiCad can answer: which net classes a net ends up in, or how
-// a zone fills. They work on a scratch copy of the board with its project file and design rules.
+// Short scripts of ours in KiCad's own Python, for what only KiCad can answer: which net classes a net ends up in, or
+// how a zone fills. They work on a scratch copy of the board with its project file and design rules.
 
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -41,7 +41,10 @@ export async function runPcbnew(
   return { code, out: stdout, err: stderr || (error?.message ?? ""), ...(crashed && { crashed }) };
 }
 
-/** Prints each net's name, a tab and its classes, with the patterns and assignments of the project file beside the board. */
+/**
+ * Prints each net's name, a tab and its classes, with the patterns and assignments of the
+ * project file beside the board.
+ */
 const CLASSES_PY = `import sys
 import pcbnew
 
@@ -52,8 +55,8 @@ sys.stdout.write("".join(sorted(lines)))
 `;
 
 /**
- * Each net's classes as KiCad resolves them, highest priority first; null when it can't tell. `board` and `pro` are texts
- * to use instead of the files'.
+ * Each net's classes as KiCad resolves them, highest priority first; null when it can't tell. `board` and `pro` are
+ * texts to use instead of the files'.
  */
 export async function boardClasses(
   kicad: Kicad | null,

@@ -1,5 +1,5 @@
-// A picture of an area of a board, for agents to look at: KiCad plots the board, the plot is cut to the area, and a grid
-// in millimetres and the parts' references are drawn over it.
+// A picture of an area of a board, for agents to look at: KiCad plots the board, the plot is cut to the area, and a
+// grid in millimetres and the parts' references are drawn over it.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";

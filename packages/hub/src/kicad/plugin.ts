@@ -1,5 +1,6 @@
-// The button that KiCad's board editor can show: it opens a link that brings Vesk up, and the hub then asks KiCad what is
-// selected. All its files are made here, so that a comparison of bytes tells whether the installed button is this one.
+// The button that KiCad's board editor can show: it opens a link that brings Vesk up, and the hub then asks
+// KiCad what is selected. All its files are made here, so that a comparison of bytes tells whether the
+// installed button is this one.
 
 import { chmod, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";

@@ -99,7 +99,8 @@ export interface Hierarchy {
 
 /**
  * Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read.
- * @param withTop whether anybody asks for the root sheet's tree or uuid: without, one that draws no others is not parsed
+ * @param withTop whether anybody asks for the root sheet's tree or uuid: without, one that
+ * draws no others is not parsed
  */
 export async function readHierarchy(
   root: string,
@@ -220,8 +221,8 @@ function sheetReader({ root, pro, read, top }: SheetReading): (file: string) => 
 }
 
 /**
- * Tells which files a sheet symbol on `file` draws: the one that KiCad 10 loads, then the one that KiCad 9 loads if that
- * is another.
+ * Tells which files a sheet symbol on `file` draws: the one that KiCad 10 loads, then the one that
+ * KiCad 9 loads if that is another.
  * @param project the project file, if it is read already
  */
 function locator(root: string, pro: string, project?: ProjectFile) {
@@ -238,7 +239,9 @@ function locator(root: string, pro: string, project?: ProjectFile) {
   };
 }
 
-/** Most sheets hold no further ones, and to decode a large design's takes many times as long as to search their bytes. */
+/**
+ * Most sheets hold no further ones, and to decode a large design's takes many times as long as to search their bytes.
+ */
 export function mayHoldSheets(data: Buffer): boolean {
   for (let at = data.indexOf("sheet", 1); at >= 0; at = data.indexOf("sheet", at + 1))
     if (/^[\s(]sheet[\s()]/.test(data.toString("latin1", at - 1, at + 6))) return true;

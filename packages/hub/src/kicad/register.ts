@@ -1,6 +1,6 @@
-// The one register of the KiCads on this machine. Nobody else keeps a KiCad or guesses where one is: it may be upgraded,
-// replaced or removed at any time. So ask the register at each use, hand the answer on (it is plain data, also for
-// threads), and put its `keyOf` into the key of whatever is kept of its work.
+// The one register of the KiCads on this machine. Nobody else keeps a KiCad or guesses where one is: it may be
+// upgraded, replaced or removed at any time. So ask the register at each use, hand the answer on (it is plain data,
+// also for threads), and put its `keyOf` into the key of whatever is kept of its work.
 
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
@@ -39,7 +39,9 @@ export const keyOf = ({ id, version, stamp }: Kicad): string => [id, version, st
 
 export const majorOf = ({ version }: Pick<Kicad, "version">): number => Number.parseInt(version, 10) || 0;
 
-/** KiCad 7, which Ubuntu 24.04 brings, has no checks in its kicad-cli, and boards that KiCad 8 saves can't be edited. */
+/**
+ * KiCad 7, which Ubuntu 24.04 brings, has no checks in its kicad-cli, and boards that KiCad 8 saves can't be edited.
+ */
 export const isTooOld = (kicad: Pick<Kicad, "version">): boolean => kicad.version !== "" && majorOf(kicad) < 9;
 
 /** By what the person chooses it in Setup, and sees it named. */

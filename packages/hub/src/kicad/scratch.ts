@@ -59,7 +59,9 @@ export async function inScratchFolder<T>(
 
 const LEFT_MS = 7 * 24 * 3_600_000;
 
-/** Removes what killed hubs and agents' exports left where a Flatpak's KiCad sees it. Nobody else empties that folder. */
+/**
+ * Removes what killed hubs and agents' exports left where a Flatpak's KiCad sees it. Nobody else empties that folder.
+ */
 export async function removeLeftScratch(): Promise<void> {
   const folder = scratchFor(true);
   for (const name of await readdir(folder).catch(() => [])) {
@@ -100,7 +102,10 @@ export async function onCopy<T>(
   }
 }
 
-/** KiCad can't read either what this user can't. But it would judge a design without the files that a full disk left out. */
+/**
+ * KiCad can't read either what this user can't. But it would judge a design without the files that a full disk left
+ * out.
+ */
 function leftOut(error: unknown): void {
   if (codeOf(error) === "ENOSPC" || codeOf(error) === "EDQUOT") throw error;
 }

@@ -44,7 +44,9 @@ export async function agentKicadConfig({ version, settings }: Kicad): Promise<st
   return kicadConfigHome();
 }
 
-/** The person's settings folder that counts for a KiCad: its own, else that of the newest older one, which it copies. */
+/**
+ * The person's settings folder that counts for a KiCad: its own, else that of the newest older one, which it copies.
+ */
 export const personalSettings = async ({ version, settings }: Kicad): Promise<string | null> =>
   version === "" ? null : sourceOf(dirname(settings), settingsVersion(version));
 

@@ -12,7 +12,9 @@ import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { kicadConfigHome, kicadEnv, settingsVersion } from "./settings.js";
 
-/** Gives the environment for a KiCad that checks these sheets and boards (absolute paths), and removes it afterwards. */
+/**
+ * Gives the environment for a KiCad that checks these sheets and boards (absolute paths), and removes it afterwards.
+ */
 export async function withLibrariesOf<T>(
   kicad: Kicad,
   files: readonly string[],
@@ -118,8 +120,8 @@ export async function namedBy(files: readonly string[]): Promise<Named> {
 }
 
 /**
- * The nicknames in a file's symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a board
- * can have 70 MB. Threads call it.
+ * The nicknames in a file's symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a
+ * board can have 70 MB. Threads call it.
  */
 export async function namesIn(file: string): Promise<Named> {
   const named = none();

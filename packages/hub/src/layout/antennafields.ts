@@ -1,5 +1,5 @@
-// Where copper of other nets detunes an antenna. Rule areas round antennas let tracks pass, for the feed: KiCad's DRC says
-// nothing of a supply that runs through. The router keeps off, and LW-305 tells of what does.
+// Where copper of other nets detunes an antenna. Rule areas round antennas let tracks pass, for the feed: KiCad's DRC
+// says nothing of a supply that runs through. The router keeps off, and LW-305 tells of what does.
 
 import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
@@ -84,8 +84,8 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
 }
 
 /**
- * The copper layers on which an antenna's keepout holds. One on both sides means those between them, too: a board that KiCad
- * gives more layers keeps its keepouts on the old ones.
+ * The copper layers on which an antenna's keepout holds. One on both sides means those between them, too: a board that
+ * KiCad gives more layers keeps its keepouts on the old ones.
  */
 export function keptFree(board: BoardFile, { layers }: Pick<RuleArea, "layers">): string[] {
   const every = copperLayers(board.layers.copper);
@@ -143,7 +143,10 @@ export function offFields(board: BoardFile, recorded?: readonly string[]): Place
   });
 }
 
-/** How far beside an antenna's field the ground belongs to the antenna, in mm: more takes the ways out of a module's pins. */
+/**
+ * How far beside an antenna's field the ground belongs to the antenna, in mm: more takes the
+ * ways out of a module's pins.
+ */
 export const GROUND_DEPTH = 4;
 /** How many times its length a track of another net counts there. */
 const IN_GROUND = 6;
@@ -155,8 +158,8 @@ export interface AntennaGround extends FilledArea {
 }
 
 /**
- * The ground beside antennas' fields, on some layers: their current flows back along its rim, and a track cuts that off from
- * the rest. Where inner planes hold it, what the outer layers have there matters little.
+ * The ground beside antennas' fields, on some layers: their current flows back along its rim, and a track cuts that off
+ * from the rest. Where inner planes hold it, what the outer layers have there matters little.
  */
 export function antennaGrounds(board: BoardFile, on: readonly string[], recorded?: readonly string[]): AntennaGround[] {
   const fields = antennaFields(board, recorded).filter(({ isInner }) => !isInner);

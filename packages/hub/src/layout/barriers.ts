@@ -1,5 +1,5 @@
-// The nets that a part's own lines may not cross: an antenna's feed has to stay on its layer over unbroken ground, and a
-// switch node couples into all that passes it.
+// The nets that a part's own lines may not cross: an antenna's feed has to stay on its layer over unbroken ground, and
+// a switch node couples into all that passes it.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";

@@ -1,5 +1,5 @@
-// Vias to the plane beside the ground of capacitors and of the chips that these serve. A pour on the pads' own layer may join
-// them all before anything is drawn, but a capacitor works through the shortest way to the plane below.
+// Vias to the plane beside the ground of capacitors and of the chips that these serve. A pour on the pads' own layer
+// may join them all before anything is drawn, but a capacitor works through the shortest way to the plane below.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { wholePads } from "@gavrovesk/kicad/route";
@@ -15,8 +15,8 @@ import { rule } from "./rules.js";
 export const isCapacitor = (part: FootprintInfo): boolean => part.pads.length === 2 && isCap(toldOf(part));
 
 /**
- * Those that some parts on a step's nets still lack, by the measure of the rule that tells of them. What no copper has reached
- * yet, the router joins.
+ * Those that some parts on a step's nets still lack, by the measure of the rule that tells of them. What no copper has
+ * reached yet, the router joins.
  */
 export function bypassVias(
   board: BoardFile,

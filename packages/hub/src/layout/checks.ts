@@ -1,5 +1,5 @@
-// The checks of the layout rules, phase by phase. All are pure: what KiCad had to tell arrives in the facts. A rule that
-// has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
+// The checks of the layout rules, phase by phase. All are pure: what KiCad had to tell arrives in the facts. A rule
+// that has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
 
 export { fixedHits, waitingForEdge } from "./checks/edges.js";
 export { floorplanFor, modelFrom, pinnedParts, plannedPins, withBlocksNow } from "./checks/floor.js";

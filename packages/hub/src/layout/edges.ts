@@ -242,8 +242,8 @@ export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE
 }
 
 /**
- * Whether somebody has put a part at its side. The searches for places keep parts further inside, so that one that was only
- * placed with its block may move again.
+ * Whether somebody has put a part at its side. The searches for places keep parts further inside, so that one that was
+ * only placed with its block may move again.
  */
 export const standsAtEdge = ({ kind, nearest, padsInside }: EdgeCandidate): boolean =>
   kind !== "excluded" && padsInside && nearest < rule("LW-302").params.inset;
@@ -259,15 +259,18 @@ const FARTHER = 1.5;
 const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
 
 const isTerminalBlock = ({ libId }: FootprintInfo): boolean => libId.startsWith("TerminalBlock");
-/** Wires come into KiCad's terminal blocks from below, and from above once they are flipped; a card is plugged in downwards. */
+/**
+ * Wires come into KiCad's terminal blocks from below, and from above once they are flipped; a
+ * card is plugged in downwards.
+ */
 const wiredAt = ({ side }: FootprintInfo): number => (side === "back" ? 0 : 2);
 
 const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 2) % 4]!;
 
 /**
- * Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. Of several such sides it is the
- * one where a jack's body narrows to its barrel, or the one that it reaches to by far the most; none of two where a body is
- * as much wider than its pads. An antenna's open side is told in the same way.
+ * Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. Of several such sides it is
+ * the one where a jack's body narrows to its barrel, or the one that it reaches to by far the most; none of two where a
+ * body is as much wider than its pads. An antenna's open side is told in the same way.
  */
 function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
   const { libId, angle } = footprint;
@@ -319,8 +322,8 @@ function bodySides(
 const HOLDING = 4;
 
 /**
- * The side where a plug comes to a row of contacts: they are soldered behind it, and what else holds the connector is often at
- * its mouth. Contacts are the pads like the first one.
+ * The side where a plug comes to a row of contacts: they are soldered behind it, and what else holds the connector is
+ * often at its mouth. Contacts are the pads like the first one.
  */
 function acrossRow({ pads }: FootprintInfo, box: Box): EdgeSide | null {
   const first = pads.find(({ number }) => /^A?0*1$/.test(number));
@@ -365,12 +368,14 @@ function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide
   return { top: shareAt("top"), bottom: shareAt("bottom"), left: shareAt("left"), right: shareAt("right") };
 }
 
-/** Sockets whose plugs go round the barrel, which can't be over the board. Those of audio and barrel jacks go into it. */
+/**
+ * Sockets whose plugs go round the barrel, which can't be over the board. Those of audio and barrel jacks go into it.
+ */
 const BARRELED = /^Connector_Coaxial:(?!.*edge)/i;
 
 /**
- * How far inside a side a socket's body ends before its barrel, which points there, as its footprint draws them; null for
- * other parts, and for those that mark the board's edge themselves.
+ * How far inside a side a socket's body ends before its barrel, which points there, as its footprint draws them; null
+ * for other parts, and for those that mark the board's edge themselves.
  */
 export function shoulderInset(board: BoardFile, ref: string, edge: EdgeSide): number | null {
   const footprint = board.footprint(ref);
@@ -396,8 +401,8 @@ export function roomForPads(board: BoardFile, ref: string, edge: EdgeSide, clear
 }
 
 /**
- * The angle at which what is plugged into a part comes from a side. Where its footprint doesn't tell, or it is so already,
- * the part keeps its own.
+ * The angle at which what is plugged into a part comes from a side. Where its footprint doesn't tell, or it is so
+ * already, the part keeps its own.
  */
 function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
   const { angle } = footprint;
@@ -475,11 +480,17 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
   };
 }
 
-/** A module whose courtyard reaches so far, in mm, past what is drawn of it, at so many sides, counts its antenna's free space in. */
+/**
+ * A module whose courtyard reaches so far, in mm, past what is drawn of it, at so many sides, counts
+ * its antenna's free space in.
+ */
 const FREE = 3;
 const FREE_SIDES = 3;
 
-/** What a part takes of the board: its courtyards, but not the space in which nothing is to stand round a module's antenna. */
+/**
+ * What a part takes of the board: its courtyards, but not the space in which nothing is to
+ * stand round a module's antenna.
+ */
 export function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
   const drawn = courtyards(board, [footprint]).map(({ box }) => box);
   return drawn.length === 0 ? null : withoutFreeSpace(board, footprint, boxOf(drawn.flatMap(boxCorners)));
@@ -626,7 +637,9 @@ export function offClampedEdge(board: BoardFile, ref: string): number | null {
   return Math.min(...chords.map(({ a, b }) => segmentDistance(middle, a, b)));
 }
 
-/** How far the board's edge may lie inside the line that a part marks for it, in mm: more cuts into the part's place. */
+/**
+ * How far the board's edge may lie inside the line that a part marks for it, in mm: more cuts into the part's place.
+ */
 const INSIDE_MARK = 0.1;
 
 /** How far the middle of a castellated pad's hole may lie from the board's edge, in mm. */
@@ -660,9 +673,10 @@ const isParallel = (one: Chord, other: Chord): boolean => {
 };
 
 /**
- * Tells of a part's pads, by their places, whether one is too near to the board's edge only because it is made for that: the
- * edge cuts a row of holes in half, or runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
- * One hole alone, or holes cut beside their middles, are those of a part that stands too far out.
+ * Tells of a part's pads, by their places, whether one is too near to the board's edge only because it is
+ * made for that: the edge cuts a row of holes in half, or runs where the part marks it, or beyond, and no
+ * other is within `clearance` of the pad. One hole alone, or holes cut beside their middles, are those of a
+ * part that stands too far out.
  */
 export function padsOfEdge(board: BoardFile, ref: string): (at: Readonly<Point>, clearance: number) => boolean {
   const footprint = board.footprint(ref);
@@ -693,7 +707,9 @@ function insideOwnEdge(board: BoardFile, footprint: FootprintInfo): Chord[] | nu
   return outlineFor(board, footprint.reference).chords.filter((chord) => !isBeyond(chord.a) || !isBeyond(chord.b));
 }
 
-/** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */
+/**
+ * Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue.
+ */
 function ownEdge(board: BoardFile, footprint: FootprintInfo): Mark | null {
   const ends = looseEnds(board, footprint);
   const farthest = (from: Point | undefined) => from && greatest(ends, (end) => distance(from, end));
@@ -777,7 +793,10 @@ function angleByMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide): numb
   return greatest(fitting, (angle) => -markAt(footprint, mark, edge, angle).off);
 }
 
-/** Where a part's mark lies across a side. Throws a sentence when it doesn't lie along it, or with all pads off the board. */
+/**
+ * Where a part's mark lies across a side. Throws a sentence when it doesn't lie along it, or
+ * with all pads off the board.
+ */
 function facingMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide, angle: number): number {
   const { reference: ref, pads } = footprint;
   const { facing, isAlong, off } = markAt(footprint, mark, edge, angle);
@@ -806,7 +825,10 @@ const INWARDS: Readonly<Record<EdgeSide, Point>> = { top: [0, 1], bottom: [0, -1
 
 /** What a mark on the silkscreen keeps from the board's edge, in mm. */
 const PRINT_GAP = 0.05;
-/** A mark of its first pin may reach so far over a part's courtyard, in mm. What reaches farther draws a plug off the board. */
+/**
+ * A mark of its first pin may reach so far over a part's courtyard, in mm. What reaches
+ * farther draws a plug off the board.
+ */
 const MARK = 0.5;
 
 export interface ClearInset {
@@ -816,9 +838,9 @@ export interface ClearInset {
 }
 
 /**
- * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge, and its
- * print not to be cut. What is to overhang, or is made for the edge, may have both there. KiCad 9 and 10 ask no distance of bare
- * holes. Throws as `edgePlacement` does.
+ * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's
+ * edge, and its print not to be cut. What is to overhang, or is made for the edge, may have both there. KiCad 9 and 10
+ * ask no distance of bare holes. Throws as `edgePlacement` does.
  */
 export function clearInset(
   board: BoardFile,
@@ -857,7 +879,10 @@ export function clearInset(
   return { inset: round3(inset + Math.max(byCopper, byPrint)), needs };
 }
 
-/** How far copper goes inwards from a side until the whole outline is clear of it: `least`, or more where a corner is cut off. */
+/**
+ * How far copper goes inwards from a side until the whole outline is clear of it: `least`, or
+ * more where a corner is cut off.
+ */
 function pastCorner(
   copper: readonly CopperShape[],
   outline: readonly Pick<Chord, "a" | "b">[],
@@ -882,8 +907,8 @@ function pastCorner(
 }
 
 /**
- * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its centre
- * `along` from the side's start. Throws a sentence when it can't be placed so.
+ * Where a part goes so that its courtyard, or its own mark of the board's edge, lies `inset` inside a side and its
+ * centre `along` from the side's start. Throws a sentence when it can't be placed so.
  */
 export function edgePlacement(
   board: BoardFile,

@@ -1,5 +1,5 @@
-// Decides from the layout plan and the chat whether a `pcb_edit` call may be made at all, before its fields are checked.
-// Each refusal tells the agent what to do instead; the first rule that applies decides which one it reads.
+// Decides from the layout plan and the chat whether a `pcb_edit` call may be made at all, before its fields are
+// checked. Each refusal tells the agent what to do instead; the first rule that applies decides which one it reads.
 
 import type { ThreadMode } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
@@ -61,8 +61,9 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
 }
 
 /**
- * The sentence that refuses to move what the person put where it must stay for the board to fit its housing. Asked again
- * of the operations that are carried out: one may have come in place of others, or from a draft that is made again.
+ * The sentence that refuses to move what the person put where it must stay for the board to fit its
+ * housing. Asked again of the operations that are carried out: one may have come in place of others, or
+ * from a draft that is made again.
  */
 export function movesFixed({ edges }: LayoutRecord, ops: readonly Moving[]): string | null {
   const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));

@@ -19,9 +19,9 @@ export const nearestTo = ({ at }: BoardPad, pads: readonly BoardPad[]): BoardPad
   pads.toSorted((a, b) => distance(a.at, at) - distance(b.at, at));
 
 /**
- * By a net's pads the ESD parts on it, what else it joins besides connectors, and the connectors by which a surge comes in, each
- * by its pad nearest to an ESD part: those that one stands at, and those like them, as a bus has for the cables in and out. The
- * line may run on to others within the device, and a button's needs no such care.
+ * By a net's pads the ESD parts on it, what else it joins besides connectors, and the connectors by which a surge comes
+ * in, each by its pad nearest to an ESD part: those that one stands at, and those like them, as a bus has for the
+ * cables in and out. The line may run on to others within the device, and a button's needs no such care.
  */
 export function guardedLine(pads: readonly BoardPad[]) {
   const guards = pads.filter(({ part }) => isEsd(part));

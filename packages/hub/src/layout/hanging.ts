@@ -1,5 +1,5 @@
-// Which narrow pads only hang on a line with an impedance: those of parts to ground, and of what feeds a supply into it. The
-// line runs on past them, as wide as ever; it ends on its chips, sockets and the parts in series with it.
+// Which narrow pads only hang on a line with an impedance: those of parts to ground, and of what feeds a supply into
+// it. The line runs on past them, as wide as ever; it ends on its chips, sockets and the parts in series with it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";

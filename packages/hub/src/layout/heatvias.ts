@@ -1,5 +1,5 @@
-// The vias in a chip's exposed pad, which lead its heat and its ground current to the plane: one is enough to join the pad,
-// but not for these.
+// The vias in a chip's exposed pad, which lead its heat and its ground current to the plane: one is enough to
+// join the pad, but not for these.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
@@ -44,8 +44,8 @@ export function heatVias(board: BoardFile, spec: RouteStepSpec, rules: Clearance
 }
 
 /**
- * Those on chips that lack a connection. Whoever names some nets of a finished board has one of them joined, and no vias set
- * in chips far from there.
+ * Those on chips that lack a connection. Whoever names some nets of a finished board has one of them joined, and no
+ * vias set in chips far from there.
  */
 export function onUnwired(board: BoardFile, found: readonly HeatVias[]): HeatVias[] {
   if (found.length === 0) return [];

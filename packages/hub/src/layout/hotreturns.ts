@@ -87,7 +87,10 @@ export function smoothedPads(board: BoardFile, kindOf: KindOf): SmoothedPad[] {
 /** How far beside the loop its current still spreads in the plane below, in mm. */
 const SPREAD = 2;
 
-/** Below what such a loop's current comes back: the capacitor, the pins that it serves, and the switch node with its coil. */
+/**
+ * Below what such a loop's current comes back: the capacitor, the pins that it serves, and the switch node with its
+ * coil.
+ */
 export function loopBox(board: BoardFile, kindOf: KindOf, { chip, back, cap, ground, rail }: HotReturn): Box {
   const smoothed = board.footprint(cap)!.pads;
   const nearestTo = ({ at }: PadInfo, pads: readonly PadInfo[]) => greatest(pads, (pad) => -distance(pad.at, at))!;

@@ -1,5 +1,5 @@
-// The design tables that copper is sized by: IPC-2221's width for a current, what a via carries, and IPC-2221B's spacing
-// for a voltage. Lengths are mm, currents A, rises °C, copper weights ounces per square foot.
+// The design tables that copper is sized by: IPC-2221's width for a current, what a via carries, and IPC-2221B's
+// spacing for a voltage. Lengths are mm, currents A, rises °C, copper weights ounces per square foot.
 
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -66,7 +66,10 @@ export function classWidth(
   return round3(Math.max(floor, widened(ipcWidth(current, deltaT, layer, ounces))));
 }
 
-/** A supply's track, or a load's, is 1 mm wide per ampere up to here: little drop, and room for what a fuse lets through. */
+/**
+ * A supply's track, or a load's, is 1 mm wide per ampere up to here: little drop, and room for what a fuse lets
+ * through.
+ */
 const SUPPLY = 0.5;
 
 /** The width for a class's current, at least that which its tracks are held to. */
@@ -115,7 +118,9 @@ export const classSpacing = (voltage: number | null): number =>
 /** Above this, people must be kept from it, in V DC. */
 const TOUCHED_VOLTS = 60;
 
-/** What does where that copper lies under solder mask; null where nothing may rest on a mask alone, or nothing is asked. */
+/**
+ * What does where that copper lies under solder mask; null where nothing may rest on a mask alone, or nothing is asked.
+ */
 export const maskedSpacing = (voltage: number | null): number | null =>
   classSpacing(voltage) > 0 && voltage! <= TOUCHED_VOLTS ? ipcSpacing(voltage!, "B4") : null;
 

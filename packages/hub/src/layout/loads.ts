@@ -41,11 +41,17 @@ export interface LoadPin {
 /** So many amperes need a wide track, which should be short. */
 const MUCH = 1;
 
-/** A class's kind for one of its nets. Power that feeds no chip is a load's line: it carries much, unless it is known not to. */
+/**
+ * A class's kind for one of its nets. Power that feeds no chip is a load's line: it carries
+ * much, unless it is known not to.
+ */
 export const kindOn = (t: NetTopology, { kind, current }: Omit<Row, "nets">, net: string): ClassKind =>
   kind === "power" && !t.rails.has(net) && (current ?? MUCH) >= MUCH ? "high-current" : kind;
 
-/** `chain` has the parts that the design's supply passes (`powerChain`). A rail that is not known to carry much feeds none. */
+/**
+ * `chain` has the parts that the design's supply passes (`powerChain`). A rail that is not
+ * known to carry much feeds none.
+ */
 export function heavyLoads(t: NetTopology, rows: readonly Row[], chain: readonly string[]): HeavyLoad[] {
   const heavyRails = rows.flatMap(({ nets, current }) =>
     nets.flatMap((rail) => (t.rails.has(rail) && (current ?? 0) >= MUCH ? { rail, amps: current! } : [])),
@@ -68,8 +74,9 @@ export function heavyLoads(t: NetTopology, rows: readonly Row[], chain: readonly
 }
 
 /**
- * Where the chips that switch heavy loads, as a motor's driver does, take the current for these: one pin for each chip and rail.
- * A load whose current is not known takes much. A converter's input is no such pin: it has capacitors of its own.
+ * Where the chips that switch heavy loads, as a motor's driver does, take the current for these: one pin
+ * for each chip and rail. A load whose current is not known takes much. A converter's input is no such pin:
+ * it has capacitors of its own.
  */
 export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
   const lines = new Set(
@@ -94,8 +101,9 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
 const KEPT = 1e-6 - 1e-12;
 
 /**
- * The roles with a rail's large capacitors at the chips that draw most from it: drawn beside a converter that takes a tenth as
- * much, one serves the motor's driver all the same. What makes the rail keeps its own, and so does a chip that has no other.
+ * The roles with a rail's large capacitors at the chips that draw most from it: drawn beside a converter that
+ * takes a tenth as much, one serves the motor's driver all the same. What makes the rail keeps its own, and so
+ * does a chip that has no other.
  */
 export function servingLoads(
   t: NetTopology,

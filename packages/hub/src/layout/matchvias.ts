@@ -1,5 +1,5 @@
-// The vias beside the parts to ground of an RF line's match. Such a part works by its few picofarads or nanohenries, and the
-// way to a far via adds as many again.
+// The vias beside the parts to ground of an RF line's match. Such a part works by its few picofarads or nanohenries,
+// and the way to a far via adds as many again.
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";

@@ -180,8 +180,8 @@ function takenOut(
 
 /**
  * The project file's text with a pattern for each net that the rows assign. KiCad builds the assignments anew from the
- * schematic's labels whenever it loads a project, so without the patterns the classes would be gone at the person's next
- * save (KiCad 9.0.2). All other patterns are the person's and stay.
+ * schematic's labels whenever it loads a project, so without the patterns the classes would be gone at the person's
+ * next save (KiCad 9.0.2). All other patterns are the person's and stay.
  */
 export function keepClasses(pro: string, layout: Pick<LayoutRecord, "classes">, ids?: readonly string[]): string {
   const before = settingsOf(pro).netclass_patterns ?? [];
@@ -254,8 +254,8 @@ function writeTargets(
 }
 
 /**
- * The new text of the impedance targets; null where the earlier one, or none, does. `ids` are the rows to write, without
- * which all are: another row's target may belong to a change that waits.
+ * The new text of the impedance targets; null where the earlier one, or none, does. `ids` are the rows to write,
+ * without which all are: another row's target may belong to a change that waits.
  */
 export function impedanceTargets(
   classes: readonly ClassRow[],

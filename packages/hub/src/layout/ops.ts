@@ -1,5 +1,5 @@
-// Every change to the layout plan is a list of operations, which apply in order to a copy: all of them, or none. A refused
-// one does not end the list, so that one answer names every reason.
+// Every change to the layout plan is a list of operations, which apply in order to a copy: all of them, or none. A
+// refused one does not end the list, so that one answer names every reason.
 
 import type { DocChange } from "@gavrovesk/protocol/events";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";

@@ -1,5 +1,6 @@
-// What flows through a part's pads, by the currents that the plan has for their nets, and how many vias to the plane that
-// fills. Through a coil, a connector or a converter flows all of it; what a capacitor, a clamp or a processor takes is little.
+// What flows through a part's pads, by the currents that the plan has for their nets, and how many vias to
+// the plane that fills. Through a coil, a connector or a converter flows all of it; what a capacitor, a clamp
+// or a processor takes is little.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
@@ -80,8 +81,8 @@ export type RowOf = (net: string) => Pick<ClassRow, "kind" | "current"> | null |
 export const LEAST_OHMS = 100;
 
 /**
- * The most that can flow through each pad of a net, in A by REF.PIN, where the plan tells it: what comes in by one net of a
- * part goes out by its others. Through a pad that is left out may flow all that its net carries.
+ * The most that can flow through each pad of a net, in A by REF.PIN, where the plan tells it: what comes in by one net
+ * of a part goes out by its others. Through a pad that is left out may flow all that its net carries.
  */
 export function padLimits(
   board: BoardFile,
@@ -133,8 +134,8 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
 const TRANSISTOR_PACKAGE = /:(?:T?SOT|TO|SC)-?\d/i;
 
 /**
- * Whether a chip passes on all of what it takes, as a linear regulator or a supply's switch does: next to nothing goes to its
- * ground. A converter with a coil inside is in no such package.
+ * Whether a chip passes on all of what it takes, as a linear regulator or a supply's switch does: next to nothing goes
+ * to its ground. A converter with a coil inside is in no such package.
  */
 const isLinear = ({ reference, libId, pads }: FootprintInfo, rowOf: RowOf): boolean =>
   isIc(reference) &&
@@ -165,8 +166,8 @@ export interface Return {
 }
 
 /**
- * What surely comes back to a ground: what flows on a net by two parts alone goes through both, and on by the ground of one that
- * has no other net. `limitsOn` tells the most that flows through the pads of a net, as `padLimits` does.
+ * What surely comes back to a ground: what flows on a net by two parts alone goes through both, and on by the ground of
+ * one that has no other net. `limitsOn` tells the most that flows through the pads of a net, as `padLimits` does.
  */
 export function returnsTo(
   board: BoardFile,
@@ -186,7 +187,10 @@ export function returnsTo(
   });
 }
 
-/** Whether a net's current flows between a part and one other, but for what a diode across that one takes when it is switched off. */
+/**
+ * Whether a net's current flows between a part and one other, but for what a diode across that one
+ * takes when it is switched off.
+ */
 function isBetweenTwo(board: BoardFile, part: FootprintInfo, net: string, limits: ReadonlyMap<string, number>) {
   const pads = (padsByNet(board).get(net) ?? []).filter((pad) => limits.get(padName(pad)) !== 0);
   const carrying = unique(pads.map((pad) => pad.part));
@@ -204,7 +208,8 @@ export function padCurrents(board: BoardFile, rowOf: RowOf): PadCurrent[] {
 }
 
 /**
- * What the one IC takes that a supply feeds, such as a modem: where nothing else passes the current on, all of it ends there.
+ * What the one IC takes that a supply feeds, such as a modem: where nothing else passes the
+ * current on, all of it ends there.
  */
 function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowOf): PadCurrent[] {
   const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
@@ -258,7 +263,10 @@ function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
   return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || takesSupply(pad)) : [];
 }
 
-/** KiCad's symbols have one of a chip's ground pins as a power input, and the others and its exposed pad as passive ones. */
+/**
+ * KiCad's symbols have one of a chip's ground pins as a power input, and the others and its
+ * exposed pad as passive ones.
+ */
 const takesSupply = (pad: PadInfo): boolean =>
   typeOf(pad) === "power_in" || (typeOf(pad) === "passive" && isGround(pad.net!));
 

@@ -30,7 +30,9 @@ export interface Stretch {
   net: string;
 }
 
-/** The nets that are reached from one over the stretches that begin on each, with the shortest way to every one of them. */
+/**
+ * The nets that are reached from one over the stretches that begin on each, with the shortest way to every one of them.
+ */
 export function powerWays(start: string, onwards: (net: string) => readonly Stretch[]): Map<string, Stretch[]> {
   const ways = new Map<string, Stretch[]>([[start, []]]);
   // A map's iteration takes in what is added meanwhile, so this is the search's queue.
@@ -42,9 +44,9 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
 }
 
 /**
- * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A connector
- * on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the board turns on is
- * an output where another connector brings the supply.
+ * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A
+ * connector on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the
+ * board turns on is an output where another connector brings the supply.
  */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
@@ -83,8 +85,8 @@ export function powerChain(t: NetTopology): string[] {
 }
 
 /**
- * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate or
- * base there. Ground holds that of one that only guards against a reversed supply.
+ * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate
+ * or base there. Ground holds that of one that only guards against a reversed supply.
  */
 export function heldAt(
   pins: readonly (PinRef & { net: string })[],
@@ -97,7 +99,9 @@ export function heldAt(
   return pins.find((pin) => pin !== control && holding.includes(pin.net))?.net;
 }
 
-/** The nets to which a part passes the supply on from one of its own: none of a clamp, a lamp, a divider or a pull-up. */
+/**
+ * The nets to which a part passes the supply on from one of its own: none of a clamp, a lamp, a divider or a pull-up.
+ */
 function passedTo(t: NetTopology, ref: string, from: string): string[] {
   const part = t.parts.get(ref)!;
   const pins = pinsOfPart(t, ref);
@@ -137,7 +141,10 @@ function isMade(t: NetTopology, net: string): boolean {
   return makers.some(({ ref }) => !inputsOf(t, ref).includes(net));
 }
 
-/** Whether the current of a load comes in on a line, to a transistor or a driver: the diode across the load is no way in. */
+/**
+ * Whether the current of a load comes in on a line, to a transistor or a driver: the diode
+ * across the load is no way in.
+ */
 const isSunk = (t: NetTopology, net: string): boolean =>
   drawnDownAt(t, net) !== undefined || t.on(net).some(({ ref, node }) => isIc(ref) && node.type === "open_collector");
 

@@ -1,4 +1,5 @@
-// The parts that stand where somebody put them for a reason, and those that stand at the pin that somebody put them beside.
+// The parts that stand where somebody put them for a reason, and those that stand at the pin
+// that somebody put them beside.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartPlace } from "@gavrovesk/protocol/events";
@@ -35,8 +36,8 @@ function standsThere(board: BoardFile | null, ref: string, [x, y, angle]: PartPl
 }
 
 /**
- * The pins that somebody gave parts to, by these. A part keeps its pin when its block is placed anew, and loses it when it is put
- * elsewhere, or the step is undone.
+ * The pins that somebody gave parts to, by these. A part keeps its pin when its block is placed anew, and loses it when
+ * it is put elsewhere, or the step is undone.
  */
 export function pinsGiven(
   { board, atPins = [] }: Pick<LayoutFacts, "board" | "atPins">,

@@ -1,5 +1,6 @@
-// What a class's own current asks of a net's pads. The currents behind fuses, coils and regulators tell which of its branches
-// carry less; where these don't add up to what somebody has recorded for the net itself, that holds all the same.
+// What a class's own current asks of a net's pads. The currents behind fuses, coils and regulators tell
+// which of its branches carry less; where these don't add up to what somebody has recorded for the net
+// itself, that holds all the same.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { refOf } from "@gavrovesk/kicad/steproute";
@@ -58,8 +59,8 @@ export function unaccounted(
 }
 
 /**
- * What of a ground's own current flows through the pads of which `limits` tells nothing, nobody knows how much through each. All of
- * it comes in once and leaves once; `returned` tells what surely comes in, or leaves, by some parts.
+ * What of a ground's own current flows through the pads of which `limits` tells nothing, nobody knows how much through
+ * each. All of it comes in once and leaves once; `returned` tells what surely comes in, or leaves, by some parts.
  */
 export function leftToOthers(
   board: BoardFile,

@@ -1,5 +1,5 @@
-// Which parts each region of the plan holds: those of its blocks, but for parts that the plan puts elsewhere by name, be it as
-// anchors or as members of a group. A part is in one region.
+// Which parts each region of the plan holds: those of its blocks, but for parts that the plan puts elsewhere by name,
+// be it as anchors or as members of a group. A part is in one region.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
@@ -71,9 +71,9 @@ export const isPlaced = ({ refs }: Pick<BoardBlock, "refs">, isOnBoard: (ref: st
   refs.filter(isOnBoard).length >= PLACED * refs.length;
 
 /**
- * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts that it
- * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it. Those of a block for
- * which the rules want a region wait for that.
+ * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts
+ * that it is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it. Those
+ * of a block for which the rules want a region wait for that.
  */
 function strays(
   regions: LayoutRecord["regions"],

@@ -1,6 +1,6 @@
-// Where the planes are to stay whole. Controlled lines have their return currents in the planes next to them: a track that
-// runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a track
-// brings noise into them, and under a module it lies against its shield.
+// Where the planes are to stay whole. Controlled lines have their return currents in the planes next to them: a track
+// that runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a
+// track brings noise into them, and under a module it lies against its shield.
 
 import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
@@ -31,9 +31,14 @@ import { padBox, padExtent, sideOfPad } from "./slots.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
-/** How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over. */
+/**
+ * How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over.
+ */
 const BELOW = 50;
-/** How many times its length a track counts in the ground beside a controlled line. A few mm there are better than two vias. */
+/**
+ * How many times its length a track counts in the ground beside a controlled line. A few mm
+ * there are better than two vias.
+ */
 const IN_GROUND = 3;
 /** Ground beside a line is felt for so many times its height over its plane. */
 const FELT = 2;
@@ -59,8 +64,8 @@ const PACKAGE = /^Package_/;
 const MOTION_SENSOR = /acceleromet|gyroscope|inertial|motion (?:sensor|tracking)|(?:orientation|vibration) sensor/i;
 
 /**
- * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
- * parts of its match, and carry the same.
+ * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind
+ * the parts of its match, and carry the same.
  */
 export function radioLines(board: BoardFile, geometry: CopperSettings["geometry"]): ReadonlySet<string> {
   const lines = new Set(board.netNames().filter((net) => geometry(net).kind === "rf"));
@@ -182,7 +187,10 @@ export function groundsBeside(
   });
 }
 
-/** The areas of crystals and radio chips, on some layers: a crystal's own side is one of them, a chip's holds its ways out. */
+/**
+ * The areas of crystals and radio chips, on some layers: a crystal's own side is one of them,
+ * a chip's holds its ways out.
+ */
 export function quietAreas(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -207,9 +215,9 @@ export function quietAreas(
 }
 
 /**
- * What lies under modules, sockets and motion sensors between their pads, on their own side: there only solder mask keeps a
- * track apart from shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and so does a
- * radio chip without a shield.
+ * What lies under modules, sockets and motion sensors between their pads, on their own side: there only solder mask
+ * keeps a track apart from shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and
+ * so does a radio chip without a shield.
  */
 export function underModules(
   board: BoardFile,
@@ -265,8 +273,8 @@ function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
 }
 
 /**
- * What lies below the copper of switch nodes, where only supplies of their converters have to pass, and on their own side under
- * their coils, on some layers.
+ * What lies below the copper of switch nodes, where only supplies of their converters have to pass, and on their own
+ * side under their coils, on some layers.
  */
 export function underSwitchNodes(
   board: BoardFile,
@@ -300,8 +308,8 @@ const HOT = 20;
 const BELOW_LOOP = 10;
 
 /**
- * Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own, and in the
- * plane below its loop.
+ * Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own, and
+ * in the plane below its loop.
  */
 export function hotGrounds(
   board: BoardFile,
@@ -329,7 +337,10 @@ export function hotGrounds(
     .map((area) => ({ ...area, box: boxOf(area.polygon) }));
 }
 
-/** Between a converter and the capacitors at its input and its output, on their own side: its current is to have no way round. */
+/**
+ * Between a converter and the capacitors at its input and its output, on their own side: its
+ * current is to have no way round.
+ */
 function smoothed(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -345,7 +356,10 @@ function smoothed(
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
 const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);
 
-/** The rectangle along a piece of track between two distances from its middle, of which those to its other side are negative. */
+/**
+ * The rectangle along a piece of track between two distances from its middle, of which those to
+ * its other side are negative.
+ */
 function band(a: Point, b: Point, from: number, to: number, beyond = 0): Point[] {
   const [u, v] = [0, 1].map((i) => (b[i]! - a[i]!) / (distance(a, b) || 1)) as Point;
   const corner = ([x, y]: Point, along: number, aside: number): Point => [

@@ -1,5 +1,5 @@
-// Vias to the plane where the current of a load or a converter comes back: by the pour beside the pad alone it would go through
-// whatever necks the tracks of this step and of later ones leave there.
+// Vias to the plane where the current of a load or a converter comes back: by the pour beside the pad alone it would go
+// through whatever necks the tracks of this step and of later ones leave there.
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -25,8 +25,8 @@ interface Foot {
 }
 
 /**
- * Those that the parts still lack by which what a step's nets carry surely returns, or what comes back to a ground of its own,
- * and those that converters lack.
+ * Those that the parts still lack by which what a step's nets carry surely returns, or what comes back to a ground of
+ * its own, and those that converters lack.
  */
 export function returnVias(
   board: BoardFile,

@@ -1,5 +1,5 @@
-// Between the routing plan and the router: a step as the router takes it, and the router's answer as board operations and
-// as lines for the agent.
+// Between the routing plan and the router: a step as the router takes it, and the router's answer as board
+// operations and as lines for the agent.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
@@ -303,7 +303,10 @@ export function alongAntennasNote(
   );
 }
 
-/** The tracks that had to run under switch nodes and crystals, as LW-607 finds them on the board with them; null for none. */
+/**
+ * The tracks that had to run under switch nodes and crystals, as LW-607 finds them on the
+ * board with them; null for none.
+ */
 export function underNodesNote(
   routed: readonly RoutedConnection[],
   board: BoardFile,

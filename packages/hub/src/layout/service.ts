@@ -198,9 +198,9 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   }
 
   /**
-   * Sets routing steps' states from the board, as one revision; null when none moved. That is no change to what somebody has
-   * planned: the steps keep their author and time, so an Undo and its Redo leave them as they were. `judged` is the plan that
-   * the board was held against: a step that has changed since is not known to be done.
+   * Sets routing steps' states from the board, as one revision; null when none moved. That is no change to what
+   * somebody has planned: the steps keep their author and time, so an Undo and its Redo leave them as they were.
+   * `judged` is the plan that the board was held against: a step that has changed since is not known to be done.
    */
   async boardSteps(
     projectId: string,

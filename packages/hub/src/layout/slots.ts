@@ -1,6 +1,6 @@
-// Finds places for one part on a board: beside the pin that it serves, inside a region, or anywhere its copper keeps clear
-// of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a sentence for
-// the agent. A rotation is the part's final angle; offsets are from its position.
+// Finds places for one part on a board: beside the pin that it serves, inside a region, or anywhere its copper keeps
+// clear of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a
+// sentence for the agent. A rotation is the part's final angle; offsets are from its position.
 
 export { type ArmField, armFields, withArms } from "./slots/antennas.js";
 export { barredBy, type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";

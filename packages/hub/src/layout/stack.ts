@@ -110,8 +110,8 @@ export function layerUse(board: BoardFile): LayerUse[] {
 }
 
 /**
- * The gap between a line and the ground poured beside it: the greatest of the line's own clearance, the pour's and that of
- * the ground's net.
+ * The gap between a line and the ground poured beside it: the greatest of the line's own clearance, the pour's
+ * and that of the ground's net.
  */
 export function pourGap(
   board: BoardFile,
@@ -147,7 +147,9 @@ export function density(board: BoardFile): PadDensity {
   return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
 }
 
-/** A footprint's pads without what lies in them: an exposed pad has its thermal vias there, and pieces for the paste. */
+/**
+ * A footprint's pads without what lies in them: an exposed pad has its thermal vias there, and pieces for the paste.
+ */
 function outerPads(footprint: FootprintInfo): PadInfo[] {
   const whole: { pad: PadInfo; box: Box }[] = [];
   const area = ({ size: [width, height] }: PadInfo) => width * height;

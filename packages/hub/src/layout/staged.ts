@@ -1,5 +1,5 @@
-// Where a chat's staged changes leave the parts. The draft has the board as it was when they began: a part that somebody
-// else has moved since, and the chat has not, stays where the project has it.
+// Where a chat's staged changes leave the parts. The draft has the board as it was when they began: a part that
+// somebody else has moved since, and the chat has not, stays where the project has it.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";

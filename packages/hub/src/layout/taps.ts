@@ -1,5 +1,5 @@
-// Which pads take little more than its voltage off a supply or a switch node. No current is to run on by them, and what a
-// converter measures its output by is to leave from there: farther on, it would measure what its loads leave of it.
+// Which pads take little more than its voltage off a supply or a switch node. No current is to run on by them, and what
+// a converter measures its output by is to leave from there: farther on, it would measure what its loads leave of it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
@@ -48,7 +48,8 @@ export function tapsOn(
         !carrying.has(padName(pad));
       // Any other connector may feed something.
       const found = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
-      // What flows on through shunts comes from a driver by what its symbol may call an input, if nothing else is there.
+      // What flows on through shunts comes from a driver by what its symbol may call an input, if nothing else is
+      // there.
       const ends = pads.filter((pad) => !found.includes(pad) && prefixOf(pad.part.reference) !== "C");
       const isShunted =
         ends.every((pad) => isShunt(toldOf(pad.part)) && carrying.has(padName(pad))) &&
@@ -154,8 +155,8 @@ function isTap(
 }
 
 /**
- * Whether a diode only holds a transistor's gate near the supply: what flows there comes through large resistors. One to
- * ground takes surges, and keeps the supply's width.
+ * Whether a diode only holds a transistor's gate near the supply: what flows there comes through large resistors. One
+ * to ground takes surges, and keeps the supply's width.
  */
 function isGateClamp(board: BoardFile, { part, net }: BoardPad): boolean {
   if (prefixOf(part.reference) !== "D") return false;
@@ -172,8 +173,8 @@ const isForProbe = (part: FootprintInfo): boolean =>
 const isSource = (pad: BoardPad): boolean => isIc(pad.part.reference) && isOutputPin(nodeOf(pad));
 
 /**
- * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output itself,
- * which is a coil or diode at a switch node, or a pin of the chip that measures.
+ * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output
+ * itself, which is a coil or diode at a switch node, or a pin of the chip that measures.
  */
 function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
   const measures = ({ reference, pads }: FootprintInfo) => isIc(reference) && pads.some(isFeedback);

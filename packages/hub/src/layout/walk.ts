@@ -1,6 +1,6 @@
-// What the layout's checks and the board edits read of a project's design, or of a draft's copy of it: gathered once and
-// kept until a file changes, so that KiCad is not asked twice about the same files. Nothing that can't be read fails a
-// gathering; its field is null and a sentence in `problems` tells why.
+// What the layout's checks and the board edits read of a project's design, or of a draft's copy of it: gathered once
+// and kept until a file changes, so that KiCad is not asked twice about the same files. Nothing that can't be read
+// fails a gathering; its field is null and a sentence in `problems` tells why.
 
 import { dirname, join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -276,8 +276,8 @@ export class Walk {
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${messageOf(error)}`;
 
 /**
- * Changes with every file that a gathering reads, and with the libraries that KiCad's checks read. A draft has the fab of its
- * project, whose folder is `home`.
+ * Changes with every file that a gathering reads, and with the libraries that KiCad's checks read. A draft has the fab
+ * of its project, whose folder is `home`.
  */
 async function inputsOf(root: string, design: Design, home: string, kicad: Kicad | null): Promise<string> {
   const { pro, pcb, sch } = design;

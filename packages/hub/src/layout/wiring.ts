@@ -61,7 +61,10 @@ function hostOf(hub: Hub): LayoutServiceHost {
   };
 }
 
-/** Any revision of the plan may change which of its steps the board holds. An agent's own edit tells it, and so sees to it. */
+/**
+ * Any revision of the plan may change which of its steps the board holds. An agent's own edit
+ * tells it, and so sees to it.
+ */
 function followRevision(hub: Hub, { projectId, source, by }: Extract<EventBody, { type: "LayoutChanged" }>): void {
   if (source === "board" || by.kind === "agent") return;
   const failed = logFailure("Following the board in a changed layout plan");

@@ -1,5 +1,5 @@
-// Which of a board's parts its 3D view shows as bare pads. What counts are the models that the board's own footprints name,
-// not those that their libraries have by now.
+// Which of a board's parts its 3D view shows as bare pads. What counts are the models that the board's own footprints
+// name, not those that their libraries have by now.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, childrenOf, glance } from "@gavrovesk/kicad/cst";
@@ -16,7 +16,10 @@ export async function boardBodies(place: BoardPlace, variables: ReadonlyMap<stri
   return bodies;
 }
 
-/** The boards' thread calls it. Each set of models once, with how many parts have it; what the schematic lacks is no part. */
+/**
+ * The boards' thread calls it. Each set of models once, with how many parts have it; what the schematic lacks is no
+ * part.
+ */
 export function modelsOnBoard(board: BoardFile): [models: string[], count: number][] {
   const found = new Map<string, [string[], number]>();
   for (const { node, path } of board.footprints()) {

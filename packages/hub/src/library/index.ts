@@ -33,7 +33,9 @@ export class LibraryIndex implements IndexedSymbols {
   #refreshing: Promise<void> | null = null;
   #refreshingUsed: Promise<void> | null = null;
 
-  /** `exclude`: globs of project folders whose parts are not offered. Their copies of symbols and footprints still are. */
+  /**
+   * `exclude`: globs of project folders whose parts are not offered. Their copies of symbols and footprints still are.
+   */
   constructor(file: string, { exclude = [] }: { exclude?: readonly string[] } = {}) {
     this.#file = file;
     this.#db = openIndex(file);
@@ -225,7 +227,9 @@ export class LibraryIndex implements IndexedSymbols {
   }
 }
 
-/** Files are written anew at each save, their folder stays. NaN for one that is gone: that is neither earlier nor later. */
+/**
+ * Files are written anew at each save, their folder stays. NaN for one that is gone: that is neither earlier nor later.
+ */
 const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? Number.NaN;
 
 /** Where a symbol and its ancestors stood in a file when that was indexed. */

@@ -35,8 +35,8 @@ async function areNotInstalled(models: readonly string[], variables: ReadonlyMap
 }
 
 /**
- * The files that a model may be, in its own format or in the other of KiCad's two. KiCad looks for a relative path beside the
- * project, then among its own models.
+ * The files that a model may be, in its own format or in the other of KiCad's two. KiCad looks for a relative path
+ * beside the project, then among its own models.
  */
 export function placesOf(model: string, variables: ReadonlyMap<string, string>): string[] {
   const path = expandVars(model, variables);

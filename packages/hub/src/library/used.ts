@@ -100,8 +100,8 @@ export function scanBoardUse(text: string): UsedFootprint[] {
 const OF_THE_BOARD = new Set(["at", "path", "sheetname", "sheetfile", "net", "locked", "property"]);
 
 /**
- * A board's footprint as a library would hold it, so that it reads alike on two boards. It is turned back first: a board
- * adds the footprint's angle to each pad's.
+ * A board's footprint as a library would hold it, so that it reads alike on two boards. It is turned back first: a
+ * board adds the footprint's angle to each pad's.
  */
 export function normalizeFootprint(board: BoardFile, { node, at, angle, side }: FootprintInfo): string {
   const turned = turnFootprint(

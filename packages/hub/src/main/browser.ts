@@ -44,8 +44,8 @@ export async function openSignedIn(privateDir: string, link: string, keepMs = KE
 }
 
 /**
- * A private folder (`mkdtemp` makes no other) that every browser can read. Ubuntu's are snaps, which see no hidden folder
- * of the home and have a /tmp of their own.
+ * A private folder (`mkdtemp` makes no other) that every browser can read. Ubuntu's are snaps, which see no hidden
+ * folder of the home and have a /tmp of their own.
  */
 const visibleFolder = () => mkdtemp(join(homedir(), `open-vesk-${process.pid}-`));
 

@@ -1,5 +1,5 @@
-// The tools with which a chat's agent reads and changes the board, and takes the design back to an earlier version of its
-// turn. What they write, and whether they may, is the hub's matter.
+// The tools with which a chat's agent reads and changes the board, and takes the design back to an earlier version of
+// its turn. What they write, and whether they may, is the hub's matter.
 
 import { pcbWords } from "@gavrovesk/protocol/progress";
 import type { McpServer } from "@modelcontextprotocol/server";

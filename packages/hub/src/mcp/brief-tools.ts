@@ -1,5 +1,5 @@
-// The tools with which an agent reads and drafts the Brief, and proposes work. The Brief is the project's in every mode,
-// and needs no KiCad project.
+// The tools with which an agent reads and drafts the Brief, and proposes work. The Brief is the project's in every
+// mode, and needs no KiCad project.
 
 import type { McpServer } from "@modelcontextprotocol/server";
 import { briefCandidates } from "./brief-tools/candidates.js";

@@ -1,5 +1,5 @@
-// The items of a document that others have changed and that a chat must have read before it may change them. The refusal of
-// its change holds them as they are now, and only what it holds counts as read.
+// The items of a document that others have changed and that a chat must have read before it may change them. The
+// refusal of its change holds them as they are now, and only what it holds counts as read.
 
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
 

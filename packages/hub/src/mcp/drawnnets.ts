@@ -1,4 +1,5 @@
-// The nets that the sheets call by a name which KiCad's netlist doesn't have: where the supplies VCC and +5V meet, it says +5V.
+// The nets that the sheets call by a name which KiCad's netlist doesn't have: where the supplies
+// VCC and +5V meet, it says +5V.
 
 import { netsCalled } from "@gavrovesk/kicad/ops";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";

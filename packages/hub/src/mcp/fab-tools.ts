@@ -1,5 +1,5 @@
-// The tools for the fab profile and the order files. An agent sees the first before those for panels and the others after
-// them. They act on the project's folder, never on a Staged chat's draft.
+// The tools for the fab profile and the order files. An agent sees the first before those for panels and the others
+// after them. They act on the project's folder, never on a Staged chat's draft.
 
 import { z } from "zod";
 import { profilePatchSchema } from "../fab/profile.js";

@@ -1,5 +1,5 @@
-// The tools with which an agent reads and records the layout plan and runs its checks. The plan is the project's in every
-// mode; it is checked against the design that the chat works on, its draft if it has one.
+// The tools with which an agent reads and records the layout plan and runs its checks. The plan is the project's in
+// every mode; it is checked against the design that the chat works on, its draft if it has one.
 
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { isLayoutId, PHASES } from "@gavrovesk/protocol/layout";
@@ -165,7 +165,9 @@ const layoutEdit = tool(
 /** Another chat's board edit may take minutes. The steps then follow after it, and the answer is silent on them. */
 const EDIT_WAIT_MS = 20_000;
 
-/** Sets the steps to what the project's board holds of the changed plan, and answers those that turn out to be there. */
+/**
+ * Sets the steps to what the project's board holds of the changed plan, and answers those that turn out to be there.
+ */
 async function stepsHeld({ hub, threadId }: ToolContext, projectId: string): Promise<string[]> {
   // a board that can't be read holds none
   const following = followPlan(hub, projectId, { kind: "agent", threadId }).catch((): StepMove[] => []);

@@ -44,8 +44,8 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
 const notes = new WeakMap<object, string>();
 
 /**
- * Says which fields of a call did nothing, or were taken for another: the answer may be to another question than the one
- * that was meant.
+ * Says which fields of a call did nothing, or were taken for another: the answer may be to another question
+ * than the one that was meant.
  */
 export const strangeText = (input: unknown): string | null => (isRecord(input) && notes.get(input)) || null;
 

@@ -5,8 +5,8 @@ import type { ServerContext } from "@modelcontextprotocol/server";
 import type { ToolContext } from "./registry.js";
 
 /**
- * Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. Of what comes more often than
- * `everyMs`, the latest is told.
+ * Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. Of what comes more
+ * often than `everyMs`, the latest is told.
  */
 export function progressLine(
   tool: DesignTool,

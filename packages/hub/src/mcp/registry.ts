@@ -1,4 +1,5 @@
-// How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is counted.
+// How every design tool is registered: each call runs as its chat, whose mode decides what it may write, and is
+// counted.
 
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";

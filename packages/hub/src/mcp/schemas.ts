@@ -12,7 +12,9 @@ const point = pair(z.number());
 const rotation = z.literal([0, 90, 180, 270]);
 const unit = z.int().min(1);
 
-/** One operation of `sch_edit`. Unknown fields are refused: a label that ignored `global` would stay local unnoticed. */
+/**
+ * One operation of `sch_edit`. Unknown fields are refused: a label that ignored `global` would stay local unnoticed.
+ */
 export const opSchema = z.discriminatedUnion("op", [
   z.strictObject({
     op: z.literal("place"),

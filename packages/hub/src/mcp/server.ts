@@ -1,5 +1,5 @@
-// Gives each chat's agent the design tools over the Model Context Protocol. The route has checked the chat and its token
-// before anything reaches this module.
+// Gives each chat's agent the design tools over the Model Context Protocol. The route has checked the chat and its
+// token before anything reaches this module.
 
 import { once } from "node:events";
 import type { IncomingMessage, ServerResponse } from "node:http";

@@ -1,5 +1,5 @@
-// The tools for RF setups and thermal cases, in the order in which an agent sees them. They work in every chat mode: one
-// writes only the setups' document, the other only into the hub's own folder.
+// The tools for RF setups and thermal cases, in the order in which an agent sees them. They work in every chat mode:
+// one writes only the setups' document, the other only into the hub's own folder.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";

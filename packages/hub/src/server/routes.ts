@@ -1,5 +1,6 @@
-// What the hub answers over HTTP, in the order in which the rules are tried: who may come in at all, the agent programs'
-// endpoints, what is open to everybody, what needs the person's or a device's credential, and the files of the UI.
+// What the hub answers over HTTP, in the order in which the rules are tried: who may come in at all, the
+// agent programs' endpoints, what is open to everybody, what needs the person's or a device's
+// credential, and the files of the UI.
 
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";

@@ -1,5 +1,5 @@
-// What the person has asked for and takes long, told to the pages that did not ask. The one that did may have been loaded
-// anew since: it then knows of nothing under way, and a failure would be answered to nobody.
+// What the person has asked for and takes long, told to the pages that did not ask. The one that did may have been
+// loaded anew since: it then knows of nothing under way, and a failure would be answered to nobody.
 
 import { randomUUID } from "node:crypto";
 import type { Method } from "@gavrovesk/protocol/access";

@@ -1,5 +1,5 @@
-// What the person chose for this machine, kept in `system.json` of the hub's home. Whoever changes a choice reads all of
-// them, changes one and writes them back without waiting in between.
+// What the person chose for this machine, kept in `system.json` of the hub's home. Whoever changes a choice reads all
+// of them, changes one and writes them back without waiting in between.
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";

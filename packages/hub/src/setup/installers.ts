@@ -160,7 +160,9 @@ export interface DialogOptions {
   pollMs?: number;
 }
 
-/** Opens Apple's installer dialog and waits for the tool. A cancel leaves the dialog open: it is the person's to close. */
+/**
+ * Opens Apple's installer dialog and waits for the tool. A cancel leaves the dialog open: it is the person's to close.
+ */
 export async function waitForInstaller(step: InstallStep, options: DialogOptions): Promise<StepResult> {
   const { done, signal, timeoutMs = 7_200_000, pollMs = 5000 } = options;
   const opened = await runFollowed(step);

@@ -1,5 +1,5 @@
-// Turns KiCad's API server on or off in the person's own `kicad_common.json`. Only that setting changes, a dated copy is
-// kept, and nothing is written while KiCad runs: it writes its settings back when it quits.
+// Turns KiCad's API server on or off in the person's own `kicad_common.json`. Only that setting changes, a dated copy
+// is kept, and nothing is written while KiCad runs: it writes its settings back when it quits.
 
 import { open, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";

@@ -136,8 +136,8 @@ async function openInTerminal(file: string): Promise<void> {
 }
 
 /**
- * The folder in which npm installs programs. The npm of a Linux distribution has /usr, where only root may write; then it
- * is the one in which agents' own installers put them, too.
+ * The folder in which npm installs programs. The npm of a Linux distribution has /usr, where only root may write; then
+ * it is the one in which agents' own installers put them, too.
  */
 async function npmPrefix(): Promise<string | null> {
   const { code, output } = await runFollowed({ file: "npm", args: ["prefix", "-g"] });

@@ -1,5 +1,5 @@
-// Ferrite beads. KiCad has no model for them: it leaves an FB1 out, which cuts off the supply behind it, and takes the 600 of
-// an L1 "600R@100MHz" for henries.
+// Ferrite beads. KiCad has no model for them: it leaves an FB1 out, which cuts off the supply behind it, and takes the
+// 600 of an L1 "600R@100MHz" for henries.
 
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -7,7 +7,9 @@ import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spi
 import { hasModelFields } from "./models.js";
 import type { CircuitPart, KicadCircuit } from "./spice/circuit.js";
 
-/** An inductor beside a resistor, and in series with both the wire's own resistance. Numbers are as SPICE reads them. */
+/**
+ * An inductor beside a resistor, and in series with both the wire's own resistance. Numbers are as SPICE reads them.
+ */
 export interface Bead {
   inductance: string;
   beside: string;

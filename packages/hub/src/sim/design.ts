@@ -1,5 +1,5 @@
-// A design as the simulator sees it, in the project's folder or in a chat's draft of it: its circuit, read once for each
-// state of its files, and where its models are.
+// A design as the simulator sees it, in the project's folder or in a chat's draft of it: its circuit, read once for
+// each state of its files, and where its models are.
 
 import { createHash } from "node:crypto";
 import { dirname, join, resolve } from "node:path";

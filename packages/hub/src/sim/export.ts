@@ -16,7 +16,10 @@ const LEVELS_ABOVE = 2;
 /** What a draft has its own say on, even by not having it. */
 const NOT_BORROWED = /^[.~]|\.kicad_\w+$/;
 
-/** Fonts; another user's KiCad on this computer; and KiCad 9 reads the folder itself for a library that it does not find. */
+/**
+ * Fonts; another user's KiCad on this computer; and KiCad 9 reads the folder itself for a
+ * library that it does not find.
+ */
 const SAYS_NOTHING = /Fontconfig|lock file '|Font .* not found|Read error on file '.*[/\\]'/i;
 
 /** With `project`, `root` is a draft of it. The answer's paths are the project's. */

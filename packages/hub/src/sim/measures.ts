@@ -58,7 +58,10 @@ const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall"
 const LEVEL = { decades: 0.1, db: 0.6 };
 /** What a corner is called "3 dB" for, in dB: so it lies at an RC's 1/(2πRC), and not 0.2 % beside it. */
 const HALF_POWER = 10 * Math.log10(2);
-/** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
+/**
+ * How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and
+ * the phase be off in half turns.
+ */
 const ASYMPTOTE = { bend: 0.5, off: 0.25 };
 /** Of the final value: the band that a curve settles in. */
 const SETTLED = "2%";
@@ -252,8 +255,8 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
 
 /**
  * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass or a
- * band-stop, `from` alone asks for the upper corner and `to` alone for the lower one. They need not meet a band-pass's peak,
- * which moves as a part is swept: it is the one to which the gain rises from there.
+ * band-stop, `from` alone asks for the upper corner and `to` alone for the lower one. They need not meet a band-pass's
+ * peak, which moves as a part is swept: it is the one to which the gain rises from there.
  */
 function corner(response: Response, all: Curve, window: Curve, { from, to }: Span): Measured {
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
@@ -334,8 +337,8 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
 }
 
 /**
- * From the window's first value to its last, if that is the way that was asked for. Else, as of a pulse, which ends about
- * where it began, it is the first such edge between its two levels.
+ * From the window's first value to its last, if that is the way that was asked for. Else, as of a pulse, which ends
+ * about where it began, it is the first such edge between its two levels.
  */
 function transition(window: Curve, edge: "rise" | "fall", unit: string): Measured {
   const ends = [window.y[0]!, window.y.at(-1)!] as const;
@@ -357,12 +360,15 @@ const isLevel = (y: Float64Array): boolean => {
   return high - low <= ROUNDING * Math.max(Math.abs(low), Math.abs(high));
 };
 
-/** Into so many parts a pulse's range is cut, and for how much of its time in a half of the range it stands at that level. */
+/**
+ * Into so many parts a pulse's range is cut, and for how much of its time in a half of the
+ * range it stands at that level.
+ */
 const LEVELS = { parts: 100, share: 0.25 };
 
 /**
- * A pulse's low and high level, as an oscilloscope finds them: where it stands longest. What over- or undershoots is none. A
- * curve that never stands, such as a sine, has its extremes.
+ * A pulse's low and high level, as an oscilloscope finds them: where it stands longest. What over- or undershoots is
+ * none. A curve that never stands, such as a sine, has its extremes.
  */
 function levels({ x, y }: Curve, extremes: readonly [number, number]): [number, number] {
   const { parts, share } = LEVELS;
@@ -388,8 +394,8 @@ function levels({ x, y }: Curve, extremes: readonly [number, number]): [number, 
 }
 
 /**
- * Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an RC's rise is told
- * 8 % too short.
+ * Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an
+ * RC's rise is told 8 % too short.
  */
 const LATE_SHARE = 0.005;
 

@@ -137,9 +137,9 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
 }
 
 /**
- * Parts for which nobody has chosen a model have none, like the diodes beside them, whatever KiCad exports: of its own LED,
- * which maps its pins for a model, it writes the value for that model's name. And of any symbol with two pins it takes the
- * reference's first letter for its kind, so that LED1 is an inductor and a jumper VDD1 a source.
+ * Parts for which nobody has chosen a model have none, like the diodes beside them, whatever KiCad exports: of its own
+ * LED, which maps its pins for a model, it writes the value for that model's name. And of any symbol with two pins it
+ * takes the reference's first letter for its kind, so that LED1 is an inductor and a jumper VDD1 a source.
  */
 export function withoutUnchosen(design: ModelledDesign): KicadCircuit {
   const { circuit, netlist } = design;
@@ -204,7 +204,8 @@ const runsWith = (name: string, file: string, own: string) =>
   `runs with ${file}’s ${name}, not with ${own}’s, as both files have one. Rename it in ${own} and in Sim.Name`;
 
 /**
- * What a potentiometer or a ferrite bead lacks to have a model: KiCad takes their values for none. Null for any other part.
+ * What a potentiometer or a ferrite bead lacks to have a model: KiCad takes their values for
+ * none. Null for any other part.
  */
 export function modelWants({ lib, value, prefix }: NetlistPart): string | null {
   if (prefix === "FB") return "a ferrite bead has a model only with its impedance as its value: “600R@100MHz”";
@@ -214,8 +215,8 @@ export function modelWants({ lib, value, prefix }: NetlistPart): string | null {
 }
 
 /**
- * Whether a circuit lacks nothing without a part, as it joins no nets: a hole, a test pad or a connector. Its symbol tells, as
- * a module may stand on pin headers.
+ * Whether a circuit lacks nothing without a part, as it joins no nets: a hole, a test pad or a connector. Its symbol
+ * tells, as a module may stand on pin headers.
  */
 export function needsNoModel(part: NetlistPart): boolean {
   const drawn = { ...part, footprint: "" };

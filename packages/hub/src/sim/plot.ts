@@ -10,7 +10,9 @@ import { offThread } from "../threads.js";
 import { drawRun, type KeptRun, MANY_VALUES } from "./cache/read.js";
 import { gains, phases } from "./traces.js";
 
-/** What a plot may hold in all, and one curve of it: a family of 40 shares the points that a single curve could have. */
+/**
+ * What a plot may hold in all, and one curve of it: a family of 40 shares the points that a single curve could have.
+ */
 const VALUES = { all: 100_000, curve: 2400 };
 
 /** A kept run with its label: a sweep's point, "R7=10k". */

@@ -52,8 +52,9 @@ export function rfRow(
 }
 
 /**
- * The latest check of each net and antenna. Where several setups ask the same of one, the freshest that still holds stands for
- * it. One holds on the design as it is also where its setup asks for another sweep or margin: as a Match solved it, for one.
+ * The latest check of each net and antenna. Where several setups ask the same of one, the freshest that still
+ * holds stands for it. One holds on the design as it is also where its setup asks for another sweep or margin:
+ * as a Match solved it, for one.
  */
 export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): JudgedAnalysis[] {
   const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => {
@@ -89,7 +90,9 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
   return [...groupBy(freshest, ({ result }) => questionOf(result)).values()].map(([first]) => first!.judged);
 }
 
-/** The complete setups without a check, but for those that ask what another's of the same net or antenna has answered. */
+/**
+ * The complete setups without a check, but for those that ask what another's of the same net or antenna has answered.
+ */
 export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
   const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];
   return setups.flatMap((setup) => {

@@ -82,7 +82,9 @@ export class RfSetups {
     return { setupId, tune, match, blocked: rfBlocked(setup, status), plots };
   }
 
-  /** A setup's own check or analysis, and whether it answers just what the setup asks for now; null before its first. */
+  /**
+   * A setup's own check or analysis, and whether it answers just what the setup asks for now; null before its first.
+   */
   async result(projectId: string, setupId: string): Promise<{ result: RfResult; isAsked: boolean } | null> {
     const setup = await this.#need(projectId, setupId);
     const result = rfResult(setup, await this.#status(projectId));

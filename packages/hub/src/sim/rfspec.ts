@@ -50,7 +50,8 @@ export function antennaPolar({ farfield, stack }: AntennaResult): PolarSpec | nu
     cuts: farfield.cuts.map(({ plane, axes, angle, gain }, color) => ({
       id: plane,
       label: `${plane} plane${axes ? ` · ${axes}` : ""}`,
-      // The plot has 0° at its top and counts clockwise: so drawn, the board's plane lies as beside it in the board's view.
+      // The plot has 0° at its top and counts clockwise: so drawn, the board's plane lies as
+      // beside it in the board's view.
       ...(axes === "XY"
         ? { toward: "0° top, 90° right of the board", angle: angle.map((each) => 90 - each) }
         : { toward: axes ? cutAngles(axes, stack) : "0° at the peak", angle }),

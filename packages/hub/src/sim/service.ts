@@ -50,7 +50,10 @@ const STEPS: RunSteps = [
   ["solve", "Solve"],
   ["done", "Done"],
 ];
-/** A list of setups waits so long for what a bench takes from a changed schematic; the run counts as out of date until then. */
+/**
+ * A list of setups waits so long for what a bench takes from a changed schematic; the run
+ * counts as out of date until then.
+ */
 const READS_MS = 20_000;
 /** KiCad's export may fail for a reason that passes, such as a busy machine. */
 const FAILED_KEPT_MS = 60_000;
@@ -385,7 +388,10 @@ export class SimService {
     return { schematic, models, reads };
   }
 
-  /** Has KiCad export the circuit, once for each state of the schematic. Null where that fails, which is tried again later. */
+  /**
+   * Has KiCad export the circuit, once for each state of the schematic. Null where that fails, which is tried again
+   * later.
+   */
   async #readsNow(projectId: string, benchId: string, where: SimDesign, schematic: string): Promise<string | null> {
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === benchId);
     if (!bench) return null;
@@ -468,7 +474,10 @@ export class SimService {
     ];
   }
 
-  /** The setups whose question nothing has answered yet. One that can't run yet asks none: a click on a net's Plot makes it. */
+  /**
+   * The setups whose question nothing has answered yet. One that can't run yet asks none: a
+   * click on a net's Plot makes it.
+   */
   async unrun(projectId: string): Promise<UnrunAnalysis[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
     const unrun = benches.filter(({ id }) => !this.lastRun(projectId, id));

@@ -1,5 +1,5 @@
-// What a run was made from: its setup, and the model files that its summary keeps. Whether they and the schematic are still
-// the same.
+// What a run was made from: its setup, and the model files that its summary keeps. Whether they and the
+// schematic are still the same.
 
 import { join, relative, resolve, sep } from "node:path";
 import { recordOf, stableJson } from "@gavrovesk/protocol/json";
@@ -33,8 +33,8 @@ export const isAsIn = (setup: Revised, rev: number | null, sha: string | undefin
   setup.rev === rev || setupSha(setup) === sha;
 
 /**
- * The schematic's hash to hold a bench's result against: the result's own where only that has changed which the bench doesn't
- * read.
+ * The schematic's hash to hold a bench's result against: the result's own where only that has changed
+ * which the bench doesn't read.
  */
 export async function schematicFor(
   benchId: string,

@@ -76,14 +76,15 @@ export function responseOf(trace: Pick<SimTrace, "x" | "y" | "im">): Response {
 }
 
 /**
- * So many samples are read by, and fewer to see whether they were enough, which is told by the share they may differ by: five
- * are the least for a notch. At its bottom they may also differ by a share of what lies beside it.
+ * So many samples are read by, and fewer to see whether they were enough, which is told by the share they may differ
+ * by: five are the least for a notch. At its bottom they may also differ by a share of what lies beside it.
  */
 const READ_BY = { samples: 7, fewer: 5, apart: 0.03, apartAtZero: 3e-6 };
 
 /**
- * What a circuit answers to a frequency is a ratio of polynomials in it, and through a few samples goes only one. Null where
- * they do not tell it: at a sample, beyond the ends, and where they are too few for all that the circuit does there.
+ * What a circuit answers to a frequency is a ratio of polynomials in it, and through a few samples goes
+ * only one. Null where they do not tell it: at a sample, beyond the ends, and where they are too few for
+ * all that the circuit does there.
  */
 function ratioAt({ x, y, im }: Pick<SimTrace, "x" | "y" | "im">, at: number): Complex | null {
   const next = countWhile(x, (value) => value <= at * (1 + 1e-9));
@@ -121,8 +122,8 @@ function ratioThrough(x: Float64Array, samples: readonly Complex[], at: number):
 const FLAT = 1e-3;
 
 /**
- * Its gain at the samples, at further points inside, and where it turns between them: with ten to the decade, the peak of a
- * resonance may lie several dB above the highest.
+ * Its gain at the samples, at further points inside, and where it turns between them: with ten to the decade, the peak
+ * of a resonance may lie several dB above the highest.
  */
 export function gainCurve(trace: SimTrace, { gain }: Response, more: readonly number[]): Curve {
   const { x } = trace;
@@ -151,7 +152,10 @@ function* turnsOf(trace: SimTrace, y: Float64Array, gain: Response["gain"]): Gen
   }
 }
 
-/** Where a response really comes to a level that a straight line between two samples has `near` by, on a logarithmic axis. */
+/**
+ * Where a response really comes to a level that a straight line between two samples has `near` by, on a logarithmic
+ * axis.
+ */
 export function levelNear({ gain }: Response, { x, y }: Curve, level: number, near: number): number {
   const next = countWhile(x, (value) => value < near);
   if (next === 0 || next === x.length || (y[next - 1]! - level) * (y[next]! - level) >= 0) return near;

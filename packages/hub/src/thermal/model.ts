@@ -123,8 +123,8 @@ function copperOf(board: BoardFile, footprints: readonly FootprintInfo[], names:
 }
 
 /**
- * The copper wall that conducts as well as a hole's own with solder inside. The lead in it counts as solder, too: most conduct
- * better, but how thick one is no board tells.
+ * The copper wall that conducts as well as a hole's own with solder inside. The lead in it counts as solder, too: most
+ * conduct better, but how thick one is no board tells.
  */
 function filled(drill: number): number {
   const inside = (drill / 2 - PLATING) ** 2;

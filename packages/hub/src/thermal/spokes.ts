@@ -1,5 +1,5 @@
-// Finds exposed pads that thermal spokes join to their pours. Most of KiCad's footprints ask for a solid joint there; the others
-// leave it to the zone, whose spokes are for pads that an iron must heat.
+// Finds exposed pads that thermal spokes join to their pours. Most of KiCad's footprints ask for a solid joint there;
+// the others leave it to the zone, whose spokes are for pads that an iron must heat.
 
 import { type BoardFile, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";

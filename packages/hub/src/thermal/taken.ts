@@ -1,4 +1,5 @@
-// What a thermal solve takes from a board, and whether another board still has it: a part's value or a text is none of it.
+// What a thermal solve takes from a board, and whether another board still has it: a part's
+// value or a text is none of it.
 
 import { basename, dirname } from "node:path";
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
@@ -13,7 +14,9 @@ import { partBox, thermalInput } from "./model.js";
 import { sensorsOn } from "./sensors.js";
 import { thermalStack } from "./stack.js";
 
-/** The hash of a model without its power, in whatever order the board's file has it. `refs` are the parts that heat it. */
+/**
+ * The hash of a model without its power, in whatever order the board's file has it. `refs` are the parts that heat it.
+ */
 export function takenHash(board: BoardFile, input: ThermalInput, refs: readonly string[]): string {
   const { outline, layers, dielectrics, vias, sources } = input;
   const pieces: unknown[] = [

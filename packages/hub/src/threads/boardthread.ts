@@ -20,7 +20,9 @@ const PATIENCE_MS = 50_000;
 export class BoardThread {
   readonly #thread = new KeptThread();
 
-  /** Questions are answered one after another. One that takes longer than its limit, in ms, fails and ends the thread. */
+  /**
+   * Questions are answered one after another. One that takes longer than its limit, in ms, fails and ends the thread.
+   */
   ask<Args extends unknown[], Answer>(
     { root, file }: BoardPlace,
     module: string,

@@ -9,7 +9,9 @@ export const named = <F extends (...args: never[]) => unknown>(name: string): { 
   name,
 });
 
-/** How an argument crosses: as calls that are answered, as notices that are not, as a signal, or as a text in pieces. */
+/**
+ * How an argument crosses: as calls that are answered, as notices that are not, as a signal, or as a text in pieces.
+ */
 export type Crossing = "ask" | "tell" | "signal" | "pieces";
 
 export const crossings = new WeakMap<object, Crossing>();

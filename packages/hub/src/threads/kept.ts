@@ -11,8 +11,8 @@ export interface KeptOptions extends StartOptions {
 }
 
 /**
- * Jobs run one after another. The thread starts with the first, and never keeps the process alive between jobs. A job that
- * is stopped, late or ends the thread fails alone: the next gets a new thread, without the old one's state.
+ * Jobs run one after another. The thread starts with the first, and never keeps the process alive between jobs. A job
+ * that is stopped, late or ends the thread fails alone: the next gets a new thread, without the old one's state.
  */
 export class KeptThread {
   readonly #options: KeptOptions;
@@ -48,7 +48,9 @@ export class KeptThread {
     }
   }
 
-  /** Ends the thread; the job under way and the waiting ones fail with the reason. A later job starts another thread. */
+  /**
+   * Ends the thread; the job under way and the waiting ones fail with the reason. A later job starts another thread.
+   */
   close(reason = STOPPED): void {
     clearTimeout(this.#idle);
     for (const { fail } of this.#waiting) fail(new Error(reason));

@@ -1,5 +1,5 @@
-// Long lists cross between the hub and a thread in pieces of JSON. A large design's netlist has many megabytes, and would
-// hold the hub's loop for a few tenths of a second if it were copied, written or read in one go.
+// Long lists cross between the hub and a thread in pieces of JSON. A large design's netlist has many megabytes, and
+// would hold the hub's loop for a few tenths of a second if it were copied, written or read in one go.
 
 import { setImmediate as giveWay } from "node:timers/promises";
 

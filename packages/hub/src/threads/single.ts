@@ -23,9 +23,9 @@ export async function offThread<Args extends unknown[], Answer>(
 
 /**
  * Keeps one thread started, with its modules loaded, for the next `offThread` call that is given it as `spare`: loading
- * them takes a few tenths of a second, and code that has run before is several times quicker. So a thread that its job left
- * tidy serves again, and its modules may keep nothing that a later job would be misled by. It never keeps the process
- * alive, and ends when nobody has come for it in a while.
+ * them takes a few tenths of a second, and code that has run before is several times quicker. So a thread that its job
+ * left tidy serves again, and its modules may keep nothing that a later job would be misled by. It never keeps the
+ * process alive, and ends when nobody has come for it in a while.
  */
 export class SpareThread {
   readonly #preload: readonly string[];

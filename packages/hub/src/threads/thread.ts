@@ -1,4 +1,5 @@
-// One worker thread, and one job in it. A job that is stopped or late takes its thread with it: nothing else ends a loop.
+// One worker thread, and one job in it. A job that is stopped or late takes its thread with
+// it: nothing else ends a loop.
 
 import { AsyncLocalStorage } from "node:async_hooks";
 import { setImmediate } from "node:timers/promises";
@@ -31,7 +32,9 @@ export const IDLE_MS = 120_000;
 /** What is copied into a thread at once, in characters; some 50 ms for the sender. */
 const PIECE = 4_000_000;
 
-/** Runs something outside every call context: a thread outlives its first caller and must not keep that one's rights. */
+/**
+ * Runs something outside every call context: a thread outlives its first caller and must not keep that one's rights.
+ */
 export const outside = AsyncLocalStorage.snapshot();
 
 interface Running {

@@ -145,7 +145,8 @@ describe("Copper operations", () => {
       expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas)"]);
     }
 
-    // Between planes of a supply and of the ground, what joins the latter to a pad or a track of it makes more than a hole.
+    // Between planes of a supply and of the ground, what joins the latter to a pad or a track
+    // of it makes more than a hole.
     const planes = ["In1.Cu", "In2.Cu"].map((layer, i) => area(["GND", "VCC"][i]!, 0, 0, layer));
     const pins = [-3, -1, 1, 3].map((x): [string, string] => ["A", `${x} 4`]);
     const chip = part("U1", "10 4", ["GND", "0 0", 5], ...pins);

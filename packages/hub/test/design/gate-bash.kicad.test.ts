@@ -1,5 +1,5 @@
-// The write gate against the shell itself: commands run in a real bash on throw-away copies of a demo project, and what they
-// changed there is held to what the gate said before.
+// The write gate against the shell itself: commands run in a real bash on throw-away copies of a demo project, and what
+// they changed there is held to what the gate said before.
 import { execFileSync, spawnSync } from "node:child_process";
 import { cpSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, relative, resolve } from "node:path";
@@ -21,8 +21,8 @@ import { expect, test } from "vitest";
 import { DEMOS, kicadCli, rounds, scratch } from "../../../../testing/kicad.js";
 
 /**
- * Commands, one a line; "⏎" breaks a line, @ROOT is the project and @OUT a folder outside it. A line may also be a tool of
- * some server with its input, which can't be run here.
+ * Commands, one a line; "⏎" breaks a line, @ROOT is the project and @OUT a folder outside it. A line may also be a tool
+ * of some server with its input, which can't be run here.
  */
 const commandsOf = (file: string): string[] =>
   readFileSync(new URL(file, import.meta.url), "utf8")

@@ -24,8 +24,8 @@ import {
 import { describe, expect, test } from "vitest";
 
 /**
- * A record in one line: files "+a", folders "+a/*", removed "-a", wholesale "!what", documents "§what", unlisted "?what",
- * and "~what" for what is done to files that a search finds.
+ * A record in one line: files "+a", folders "+a/*", removed "-a", wholesale "!what", documents "§what", unlisted
+ * "?what", and "~what" for what is done to files that a search finds.
  */
 const told = (writes: ShellWrites): string =>
   [

@@ -133,7 +133,9 @@ describe.each([true, false])("saves by other programs meanwhile (hard links: %s)
     writeFileSync(`${file}~`, "saved");
     renameSync(`${file}~`, file);
   };
-  /** Options for a write in which one file is saved at this moment; after the last look, only the rename is left to do. */
+  /**
+   * Options for a write in which one file is saved at this moment; after the last look, only the rename is left to do.
+   */
   const savedAt = (moment: string, file: string, save: (file: string) => void): WriteOptions => {
     let saves = 0;
     const saveOnce = (path: string) => {

@@ -1,5 +1,5 @@
-// A stage for the stand-in agents: one chat's driver, the part of a hub that its program talks to, and a look at what is
-// still running.
+// A stage for the stand-in agents: one chat's driver, the part of a hub that its program talks to, and a
+// look at what is still running.
 
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";

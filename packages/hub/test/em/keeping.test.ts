@@ -369,7 +369,8 @@ test("an antenna counts with its match until that is gone from the board, also a
     expect(await next()).toBeUndefined();
   }
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
-  // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.
+  // An analysis of other copper keeps its parts, and stays one of an older board. What the match
+  // solved of this one then tells.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
   const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);
   for (const [at, of, holds] of [

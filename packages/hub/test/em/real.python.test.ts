@@ -1,5 +1,5 @@
-// Holds the stand-in's answers against those of the real solver, where GAVROVESK_EM_PYTHON names one. Its first run there
-// takes some ten minutes, since EMerge compiles itself.
+// Holds the stand-in's answers against those of the real solver, where GAVROVESK_EM_PYTHON names one. Its first run
+// there takes some ten minutes, since EMerge compiles itself.
 
 import { readFileSync } from "node:fs";
 import { tmpdir } from "node:os";

@@ -7,7 +7,9 @@ import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
 import { stage } from "../hub/stage.js";
 
-/** The gate does not look into it. Modes don't stop root, so its commands run as somebody else, who owns the project. */
+/**
+ * The gate does not look into it. Modes don't stop root, so its commands run as somebody else, who owns the project.
+ */
 const AS_USER =
   process.getuid?.() === 0
     ? "chown -R 4321 . && setpriv --reuid=4321 --regid=4321 --clear-groups"

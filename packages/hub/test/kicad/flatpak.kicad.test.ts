@@ -1,5 +1,5 @@
-// The hub where KiCad is only a Flatpak: its sandbox has a temporary folder of its own, its libraries lie elsewhere, and
-// the system's Python knows nothing of it.
+// The hub where KiCad is only a Flatpak: its sandbox has a temporary folder of its own, its libraries lie elsewhere,
+// and the system's Python knows nothing of it.
 
 import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

@@ -1,5 +1,5 @@
-// Checks, plots and 3D models are made once for one content of their files, and never kept for another. The tests mostly
-// wait for KiCad, each on projects of its own, so they run side by side.
+// Checks, plots and 3D models are made once for one content of their files, and never kept for another. The tests
+// mostly wait for KiCad, each on projects of its own, so they run side by side.
 
 import { appendFileSync, chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

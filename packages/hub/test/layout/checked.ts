@@ -46,8 +46,8 @@ export const finding = (source: Finding["source"], type: string, items: string[]
 });
 
 /**
- * What one rule says to an agent: "severity target: text" for each hit, "skipped: why" for each skip. A rule that passes
- * says nothing.
+ * What one rule says to an agent: "severity target: text" for each hit, "skipped: why" for each skip. A
+ * rule that passes says nothing.
  */
 export const saidBy = (id: string, { hits, skipped }: PhaseResult): string[] => [
   ...hits.flatMap((hit) => (hit.rule === id ? `${hit.severity} ${hit.target}: ${toAgent(hit)}` : [])),

@@ -1,4 +1,5 @@
-// Whole blocks with the footprints of KiCad's libraries: where a block's parts stand decides what can be drawn and read.
+// Whole blocks with the footprints of KiCad's libraries: where a block's parts stand decides what can be drawn and
+// read.
 
 import { rulesOf } from "@gavrovesk/hub/design/copper";
 import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";

@@ -248,7 +248,8 @@ it("stands relays behind their terminal in the order of its pins, with room for 
   );
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 8, 55, 38], blocks: of.map(({ id }) => id) })];
   const { ops } = madeBy(blockOps(design, planOf({ regions, classes }), [], "r"));
-  // Turned with their contacts to the terminal, each below its own two pins, and so far off that a track has room there.
+  // Turned with their contacts to the terminal, each below its own two pins, and so far off
+  // that a track has room there.
   const place = (ref: string, x: number) => ({ op: "place", ref, at: [x, 15.5], rotation: 90 });
   expect(ops.slice(0, 2)).toEqual([place("K2", 34), place("K1", 50)]);
 });
@@ -558,7 +559,8 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
   expect(Math.sign(pad("T1", "BALN")[1] - pad("T1", "BALP")[1])).toBe(
     Math.sign(pad("C2", "RFN")[1] - pad("C1", "RFP")[1]),
   );
-  // The pin that the crystal's line doesn't bound has its capacitor behind the other one's, past which its line runs straight.
+  // The pin that the crystal's line doesn't bound has its capacitor behind the other one's, past
+  // which its line runs straight.
   expect(pad("C3", "DEC")[0]).toBeGreaterThan(pad("C5", "GND")[0]);
   expect(parts.get("C5")!.box.y1).toBeGreaterThan(21.1);
 });
@@ -736,7 +738,10 @@ const standing = (parts: readonly string[], at: Record<string, string>) =>
     text.replace(/\(at \S+ 60\)/, (waits) => `(at ${at[/"Reference" "(\w+)"/.exec(text)![1]!] ?? waits.slice(4, -1)})`),
   );
 
-/** Places the blocks of some parts in a region, and answers how far a part's pad on a net then is from another's, the IC's. */
+/**
+ * Places the blocks of some parts in a region, and answers how far a part's pad on a net then
+ * is from another's, the IC's.
+ */
 function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"], blocks = ["u1"]) {
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks })];

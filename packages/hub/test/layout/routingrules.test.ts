@@ -282,7 +282,10 @@ describe("The rules on routed copper", () => {
     part("J2", "20 0", ["GND", "0 0", 1, 'smd rect (layers "B.Cu")'], ["VIN", "0 20"]),
     ...vias.map((at) => via("GND", at)),
   ];
-  /** A lamp between a supply and the transistor that switches it, whose small area of ground some vias lead to the plane. */
+  /**
+   * A lamp between a supply and the transistor that switches it, whose small area of ground
+   * some vias lead to the plane.
+   */
   const LAMP = [
     row("gnd", "ground", ["GND"]),
     row("lamp", "power", ["LAMP-"], { current: 1 }),
@@ -295,7 +298,9 @@ describe("The rules on routed copper", () => {
     part("Q1", "8 0", ["GND", "0 0"], ["LAMP-", "0 4"]),
     ...vias.map((at) => via("GND", at)),
   ];
-  /** A supply's socket, a regulator and what it feeds, and a transistor, each on a thin track to the ground on the back. */
+  /**
+   * A supply's socket, a regulator and what it feeds, and a transistor, each on a thin track to the ground on the back.
+   */
   const HEATED = [
     row("gnd", "ground", ["GND"], { current: 3 }),
     row("vin", "power", ["A", "LAMP-"], { current: 3 }),

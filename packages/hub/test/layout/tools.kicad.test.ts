@@ -13,7 +13,10 @@ const record = ({ call }: Chat, ...ops: object[]) => call("layout_edit", { ops: 
 const edit = ({ call }: Chat, ...ops: object[]) => call("pcb_edit", { ops });
 const planOf = async ({ stage }: Chat) => (await (await stage.hub.layout()).peek(stage.projectId)).layout;
 
-/** Has KiCad save a board without its teardrops, and without the tracks and vias of these nets, or the first few of them. */
+/**
+ * Has KiCad save a board without its teardrops, and without the tracks and vias of these nets, or the first few of
+ * them.
+ */
 function strip(file: string, nets: RegExp, most = 1e6): void {
   const script = `
 import re

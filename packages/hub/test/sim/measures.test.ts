@@ -30,7 +30,9 @@ const RC: SimTrace = {
   im: tenths.map((f) => -(f / 12200) / (1 + (f / 12200) ** 2)),
 };
 
-/** A series resonance at 1.3 kHz with a Q of 10: over its capacitor, its resistor, and its other two with a little loss. */
+/**
+ * A series resonance at 1.3 kHz with a Q of 10: over its capacitor, its resistor, and its other two with a little loss.
+ */
 const resonance = (over: (ratio: number) => [re: number, im: number]): SimTrace => {
   const values = Array.from(tenths, (f) => {
     const [ratio, [re, im]] = [f / 1300, over(f / 1300)];

@@ -15,7 +15,9 @@ import { chat, rowsOf } from "../mcp/chat.js";
 
 const SIMULATION = join(DEMOS, "simulation");
 
-/** R1 (100 Ω) and C1 (1 µF) of the demo are a low-pass from /in to /subsheet1/in; R2 (1 kΩ) lies from /out2 to ground. */
+/**
+ * R1 (100 Ω) and C1 (1 µF) of the demo are a low-pass from /in to /subsheet1/in; R2 (1 kΩ) lies from /out2 to ground.
+ */
 const LOW_PASS = { sheets: [], parts: ["R1", "C1"] };
 const ONE_K = { sheets: [], parts: ["R2"] };
 const source = (id: string, pos: string, value: string) => ({

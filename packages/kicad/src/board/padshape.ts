@@ -308,8 +308,8 @@ const ORIGIN: Readonly<Point> = [0, 0];
 const ARC_STEP = Math.PI / 36;
 
 /**
- * An arc as a polyline, from its start through its middle to its end, whose ends are exactly the ones given. Three points
- * on one line give themselves.
+ * An arc as a polyline, from its start through its middle to its end, whose ends are exactly the ones given. Three
+ * points on one line give themselves.
  */
 export function arcThrough(
   start: Readonly<Point>,

@@ -98,7 +98,9 @@ export class LazyList implements CstList {
   }
 }
 
-/** A stretch of a list's text. The list itself knows it without a look into the whole text, unless it is the outermost. */
+/**
+ * A stretch of a list's text. The list itself knows it without a look into the whole text, unless it is the outermost.
+ */
 export function sliceIn(text: string, list: CstList, start: number, end: number): string {
   return list instanceof LazyList ? list.slice(start, end) : piecesOf(text).slice(start, end);
 }

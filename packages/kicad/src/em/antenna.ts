@@ -1,6 +1,6 @@
-// Cuts the model of an antenna out of a board: its copper, the board and its ground round it, the whole stack, one port at
-// its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
-// network left out, the model is the antenna as that network sees it.
+// Cuts the model of an antenna out of a board: its copper, the board and its ground round it, the whole stack, one port
+// at its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its
+// matching network left out, the model is the antenna as that network sees it.
 
 import { areaOf, type Box, boxCorners, boxesMeet, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -80,7 +80,9 @@ export interface EmAntennaSpec {
   net?: string;
   /** The feed pad's name. With parts left out, the matching network's pad on the antenna's side. */
   feed?: string;
-  /** How far round the antenna the board's copper is drawn in detail, and how much air there is round the board, in mm. */
+  /**
+   * How far round the antenna the board's copper is drawn in detail, and how much air there is round the board, in mm.
+   */
   margin?: number;
   clearance?: number;
   tolerance?: number;
@@ -329,15 +331,18 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
 }
 
 /**
- * How far round an antenna the board's copper is drawn in detail, in mm, unless somebody asks for another margin. On a dense
- * board twice as much moved the resonance by less than 0.1 MHz.
+ * How far round an antenna the board's copper is drawn in detail, in mm, unless somebody asks for another margin. On a
+ * dense board twice as much moved the resonance by less than 0.1 MHz.
  */
 export const EM_DETAIL = 6;
 
 /** How much of a board the model holds at most round the antenna, in quarters of a wave. */
 const REACH = 4;
 
-/** How far the outlines near an antenna may be off: in mm, and of its copper's width. Round ends have edges by the hundred. */
+/**
+ * How far the outlines near an antenna may be off: in mm, and of its copper's width. Round
+ * ends have edges by the hundred.
+ */
 const LEAST_TOLERANCE = 0.005;
 const ROUNDNESS = 1 / 25;
 
@@ -390,7 +395,9 @@ function matchOf(board: BoardFile, { omit = [], footprint, feed, ground }: EmAnt
   return { omit: refs, port: port.name, net, dropped };
 }
 
-/** What the model leaves out; `ends` is how far from the antenna the board's details and the board itself end, in mm. */
+/**
+ * What the model leaves out; `ends` is how far from the antenna the board's details and the board itself end, in mm.
+ */
 function leftOf(
   { footprint }: EmAntennaSpec,
   match: Match | null,
@@ -516,8 +523,9 @@ export const canRadiate = ({ x1, y1, x2, y2 }: Box, { start }: Pick<EmBand, "sta
 const ANTENNA_PART = /^(?:AE|ANT)\d/i;
 
 /**
- * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body, which no model here
- * holds. Such a part may also sit at the end of the named net, whose tracks then only feed it unless they have an arm.
+ * Refuses an antenna with nothing but pads far shorter than a wave: what radiates is the part's body,
+ * which no model here holds. Such a part may also sit at the end of the named net, whose tracks then only
+ * feed it unless they have an arm.
  */
 function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Members): void {
   const { footprint, net, band } = spec;
@@ -556,7 +564,10 @@ function isOnlyPads(board: BoardFile, ref: string, pads: readonly BoardPad[], ba
   return own.length > 0 && ![...own, drawn].some((ring) => canRadiate(ringBox(ring), band));
 }
 
-/** Whether a part is a radio module with an antenna of its own, by how many rule areas its footprint holds and by its text. */
+/**
+ * Whether a part is a radio module with an antenna of its own, by how many rule areas its
+ * footprint holds and by its text.
+ */
 export const isAntennaModule = (libId: string, areas: number, written: string): boolean =>
   areas > 0 && (libId.startsWith("RF_Module:") || /\bantenna\b/i.test(written));
 
@@ -568,8 +579,8 @@ function hasOwnAntenna(board: BoardFile, part: FootprintInfo): boolean {
 }
 
 /**
- * Where a part is only pads, such as a test point at the foot of an antenna drawn in tracks: the net of those tracks. Null
- * for a part that is or has an antenna itself.
+ * Where a part is only pads, such as a test point at the foot of an antenna drawn in tracks: the net of those tracks.
+ * Null for a part that is or has an antenna itself.
  */
 export function armNetAt(
   board: BoardFile,
@@ -653,7 +664,10 @@ function onlyFeed(board: BoardFile, spec: EmAntennaSpec, label: string, pads: re
   throw new EmModelError(`Name the feed pad, which is the one towards the radio: ${told.join(", ")}.`);
 }
 
-/** Whether no radio can be behind a pad on an antenna's net: a test point's, the antenna's own, or that of a part to ground. */
+/**
+ * Whether no radio can be behind a pad on an antenna's net: a test point's, the antenna's own,
+ * or that of a part to ground.
+ */
 function isDeadEnd(board: BoardFile, pad: BoardPad, { ground }: EmAntennaSpec): boolean {
   const far = farNet(board, pad);
   // A connector has a shield on ground.
@@ -729,8 +743,8 @@ export function armReach(
 // The port's side, plies and areas
 
 /**
- * The port is as wide as the track that it stands in for: a narrower one is an inductance that the board doesn't have. A
- * track that is wider than its pad leaves its end on it, as the port's foot.
+ * The port is as wide as the track that it stands in for: a narrower one is an inductance that the board doesn't have.
+ * A track that is wider than its pad leaves its end on it, as the port's foot.
  */
 function fedEdge(
   feed: NonNullable<ReturnType<typeof findPad>>,

@@ -1,5 +1,5 @@
-// The part of the board round a feed that its model takes in. Most of the box round a track that turns or runs aslant is
-// other nets' copper, which makes the model many times larger and tells nothing of the feed.
+// The part of the board round a feed that its model takes in. Most of the box round a track that turns or runs aslant
+// is other nets' copper, which makes the model many times larger and tells nothing of the feed.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -10,14 +10,16 @@ import { largest, OFF_GRID } from "./frame.js";
 import { r6 } from "./model.js";
 import { ringsRound } from "./region.js";
 
-/** The corridor's steps, in margins. Smaller ones follow a track more closely, but each corner is one of the mesh too. */
+/**
+ * The corridor's steps, in margins. Smaller ones follow a track more closely, but each corner is one of the mesh too.
+ */
 const STEP = 0.5;
 /** A corridor that leaves out less of its region is not worth its corners. */
 export const WORTH = 0.7;
 
 /**
- * The outline of all that lies within a margin of some copper, with sides parallel to the axes. Islands in it belong to it.
- * It ends at most 1.71 margins from the copper.
+ * The outline of all that lies within a margin of some copper, with sides parallel to the axes. Islands in it belong to
+ * it. It ends at most 1.71 margins from the copper.
  */
 export function corridorRound(copper: CopperShape, region: Box, margin: number): Ring {
   const step = STEP * margin;

@@ -1,5 +1,5 @@
-// The area round an antenna that its footprint's drawing crosses out. KiCad's library means "no copper here" by that, and
-// neither its zones nor its checks take notice.
+// The area round an antenna that its footprint's drawing crosses out. KiCad's library means "no copper here" by that,
+// and neither its zones nor its checks take notice.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { percent } from "@gavrovesk/protocol/text";
@@ -15,7 +15,10 @@ const DRAWN_ON = new Set(["Dwgs.User"]);
 const SAME = 1e-3;
 /** In mm: at the area's very edge, where a feed comes in, the drawing wants no distance. */
 const LEAST = 0.01;
-/** The share of the distance needed that may be missing: ground at 4 mm in place of 5 loads an open end by a few percent more. */
+/**
+ * The share of the distance needed that may be missing: ground at 4 mm in place of 5 loads an
+ * open end by a few percent more.
+ */
 export const SLACK = 0.25;
 
 /** Whether other copper keeps as far from the antenna's as an area's rim, inside that. */

@@ -1,5 +1,5 @@
-// Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to the
-// ground plane next to them (or all of it), and a port at each pad.
+// Cuts the model of an RF feed out of a board: the tracks between two pads, the copper round them, the stack down to
+// the ground plane next to them (or all of it), and a port at each pad.
 
 import { type Box, boxCorners, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -94,7 +94,10 @@ const REFLECTS = 0.25;
 const MESH_REACH = 0.25;
 const COARSEST = 3;
 const FEED_STEP = 0.25;
-/** How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares half the mesh of a full board. */
+/**
+ * How far outlines may be off, in mm, where the mesh is coarse. It closes no gap, and spares
+ * half the mesh of a full board.
+ */
 export const FAR_TOLERANCE = 0.05;
 /** So far from a feed, in mm. */
 const FAR = 1;
@@ -387,7 +390,10 @@ function nearFeed(feed: CopperShape, near: number, far: number): (point: Point) 
   };
 }
 
-/** A thick board's line needs no finer a mesh than a thin one's, in heights; a coplanar line needs a fine one in its gaps. */
+/**
+ * A thick board's line needs no finer a mesh than a thin one's, in heights; a coplanar line
+ * needs a fine one in its gaps.
+ */
 function feedMesh({ reach, width, gap }: FeedLine, ports: readonly EmPort[]): EmMesh {
   const times = (size: number) => Math.min(Math.max(size / MESH_REACH, 1), COARSEST);
   const narrowest = Math.min(...ports.map(({ width }) => width));

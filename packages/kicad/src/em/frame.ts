@@ -1,5 +1,5 @@
-// What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the way
-// into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
+// What a feed's and an antenna's model share: the heights of the board's layers, the modelled part of the board, the
+// way into model coordinates, and the barrels. Copper counts as sheets, so only dielectrics have a height.
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -89,7 +89,10 @@ export function modelledBoard(
 export const largest = (rings: readonly Ring[]): Ring =>
   rings.reduce((most, ring) => (Math.abs(signedArea(ring)) > Math.abs(signedArea(most)) ? ring : most), []);
 
-/** The least length that is drawn, in mm: the mesher takes no edge under 0.1 µm. What is closer to a side of the region is on it. */
+/**
+ * The least length that is drawn, in mm: the mesher takes no edge under 0.1 µm. What is closer to a
+ * side of the region is on it.
+ */
 const LEAST = 1e-3;
 /** Loops of smaller areas are nothing but rounding, in mm². */
 const NO_LOOP = 1e-10;

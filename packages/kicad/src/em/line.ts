@@ -42,7 +42,10 @@ export interface FeedLine extends FieldReach {
 export const LEAST_MARGIN = 1.8;
 /** A line between coplanar grounds keeps its field within so many gaps. */
 const GAPS = 3;
-/** The share of its length from which on a line whose field no coplanar grounds hold counts as open. Near walls take 7% off. */
+/**
+ * The share of its length from which on a line whose field no coplanar grounds hold counts as
+ * open. Near walls take 7% off.
+ */
 const OPEN_SHARE = 1 / 3;
 /** The share of its length from which on a line that has ground beside it nearer than below counts as coplanar. */
 const COPLANAR_SHARE = 1 / 2;

@@ -1,6 +1,7 @@
 // The record of an electromagnetic model cut out of a board, which the solver's process and the drawing over the board
-// both read. It is hashed as JSON: write its fields in the order in which they stand here. Board points have y downward,
-// model points upward, with the origin at the region's centre and z 0 at the copper of the feed or the antenna.
+// both read. It is hashed as JSON: write its fields in the order in which they stand here. Board
+// points have y downward, model points upward, with the origin at the region's centre and z 0 at the
+// copper of the feed or the antenna.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { FailureCode } from "@gavrovesk/protocol/failure";
@@ -165,13 +166,19 @@ export interface EmMesh {
   copper: number;
   port: number;
   max: number;
-  /** Of the shortest wavelength. This and what follows are an antenna model's, but for `edge` and `near`: a coplanar feed's. */
+  /**
+   * Of the shortest wavelength. This and what follows are an antenna model's, but for `edge`
+   * and `near`: a coplanar feed's.
+   */
   air?: number;
   edge?: number;
   /** Of a feed: how far from its edges `copper` holds. From there on the sizes grow to `max`. */
   reach?: number;
   copperEdge?: number;
-  /** How far round the antenna the mesh is refined, and to what sizes: the plies, other copper's edges and its faces; 0 leaves it. */
+  /**
+   * How far round the antenna the mesh is refined, and to what sizes: the plies, other copper's
+   * edges and its faces; 0 leaves it.
+   */
   near?: number;
   nearPly?: number;
   nearEdge?: number;
@@ -218,14 +225,17 @@ export const EM_ANTENNA_MESH: Readonly<Required<Omit<EmMesh, "reach">>> = {
 };
 export const EM_ANTENNA_REFINE = 0.7;
 
-/** What `EM_ANTENNA_MESH` has on the antenna and along edges is for waves up to so long, in quarters, and copper so wide; in mm. */
+/**
+ * What `EM_ANTENNA_MESH` has on the antenna and along edges is for waves up to so long, in
+ * quarters, and copper so wide; in mm.
+ */
 const FINE_FOR = { quarter: 37.5, width: 0.4 };
 const COARSEST = 2;
 
 /**
  * Away from the antenna an eighth of a wave in the board will do: the plies between poured grounds are thin, and with
- * smaller steps a board of four layers takes more memory than a laptop has. An antenna for longer waves has far more edge,
- * which is most of its mesh, and bears larger steps there as long as its copper is wide beside them.
+ * smaller steps a board of four layers takes more memory than a laptop has. An antenna for longer waves has far more
+ * edge, which is most of its mesh, and bears larger steps there as long as its copper is wide beside them.
  */
 export function antennaMesh(highest: number, width: number): EmMesh {
   const far = round3(quarterWave(highest) / 4);

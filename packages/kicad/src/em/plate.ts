@@ -1,5 +1,5 @@
-// The board far from an antenna. Its ground is part of the antenna, so none of it may be cut off; but its gaps and layers
-// there are not felt. The copper of all layers is drawn as one plate, which turns hundreds of shapes into a few.
+// The board far from an antenna. Its ground is part of the antenna, so none of it may be cut off; but its gaps and
+// layers there are not felt. The copper of all layers is drawn as one plate, which turns hundreds of shapes into a few.
 
 import { type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -73,7 +73,10 @@ function platesOf(shapes: readonly EmShape[], board: Box, bare: Box, layer: stri
     });
 }
 
-/** Along the line where the detailed part ends. Ground that hung loose there would resonate, so each cut strip of it has one. */
+/**
+ * Along the line where the detailed part ends. Ground that hung loose there would resonate, so
+ * each cut strip of it has one.
+ */
 function seamOf(plates: readonly EmShape[], shapes: readonly EmShape[], line: Box): Barrel[] {
   const ground = shapes.filter(({ role }) => role === "ground");
   const joint = (at: Point, radius: number): Barrel | [] => {

@@ -99,7 +99,10 @@ function placed(site: PortSite, barrels: readonly EmBarrel[], { pad, away }: Fee
   );
 }
 
-/** On the ground beside the pad: where none lies under it, or only far below, and a coplanar line's is not joined to that. */
+/**
+ * On the ground beside the pad: where none lies under it, or only far below, and a coplanar
+ * line's is not joined to that.
+ */
 function strappedPort(
   { layers, isCovered, isClear, axes, ohms }: PortSite,
   barrels: readonly EmBarrel[],
@@ -139,7 +142,9 @@ const inwardNote = ({ name }: NetPad, inward: number, where: string): string[] =
 
 const UNFILLED = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
 
-/** What to do about a rule area that keeps zones away from below a port, which stands on `own`; null where none does. */
+/**
+ * What to do about a rule area that keeps zones away from below a port, which stands on `own`; null where none does.
+ */
 function wayPastArea(board: BoardFile, at: Point, own: string): string | null {
   const isBelow = (layers: readonly string[]) => copperOn(board, layers).some((layer) => layer !== own);
   const area = ruleAreas(board).find(
@@ -218,9 +223,9 @@ export const antennaPort = (port: Standing): number => ofStrip(2 * heightOf(port
 const END = { height: 0.03, width: 0.019 };
 
 /**
- * A port's way to its ground in mm, and the inductance in H that this adds to the line. As far as the capacitance of the
- * pad's end balances it, the port is only a little more line. Without it lines of 50 Ω over 0.7 to 1.5 mm of board, which
- * were solved as −18 to −30 dB, read −27 to −38 dB.
+ * A port's way to its ground in mm, and the inductance in H that this adds to the line. As far as the capacitance of
+ * the pad's end balances it, the port is only a little more line. Without it lines of 50 Ω over 0.7 to 1.5 mm of board,
+ * which were solved as −18 to −30 dB, read −27 to −38 dB.
  */
 export function portWay(port: Standing & Pick<EmPort, "ohms">) {
   const { bottom, width, ohms, strap } = port;
@@ -295,8 +300,8 @@ function* portPlaces(
 }
 
 /**
- * What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round it.
- * Under a pad without a hole it is ground that the feed lacks.
+ * What the ground on other layers keeps from a plated hole's pad, as KiCad has filled it; 0 where none is drawn round
+ * it. Under a pad without a hole it is ground that the feed lacks.
  */
 function antipad({ at, shape, layers }: NetPad, onPad: string, ground: readonly ZoneInfo[]): number {
   if (layers.length === 1) return 0;
@@ -336,7 +341,10 @@ export function groundBeside(edge: PadEdge, isGround: (point: Point) => boolean)
   });
 }
 
-/** What joins the ground beside a port to that below it, where no other barrel is; `place` turns points into those of the others. */
+/**
+ * What joins the ground beside a port to that below it, where no other barrel is; `place` turns
+ * points into those of the others.
+ */
 export const portJoints = (
   pad: string,
   beside: readonly GroundBeside[],
@@ -352,8 +360,8 @@ export const portJoints = (
 const WALL_DEPTH = 1.5;
 
 /**
- * On a thick board a port that reached all the way down would take a coplanar line's current far from the ground that it
- * returns in, and read a line of 50 Ω as 46 to 49 Ω.
+ * On a thick board a port that reached all the way down would take a coplanar line's current far from the ground that
+ * it returns in, and read a line of 50 Ω as 46 to 49 Ω.
  */
 export function wallUnder({ top, bottom, width }: EmPort, beside: readonly GroundBeside[]): EmPort["wall"] {
   if (beside.length < SIDES.length || !isFarBelow(top - bottom, beside)) return undefined;
@@ -404,7 +412,10 @@ const alongEdge = ({ at, along, width }: PadEdge, part: number): Point => [
   at[1] + along[1] * width * part,
 ];
 
-/** A point of an edge and those beside it: outlines are simplified, and a port at the ground's very edge would stand on nothing. */
+/**
+ * A point of an edge and those beside it: outlines are simplified, and a port at the ground's very
+ * edge would stand on nothing.
+ */
 function aroundEdge(edge: PadEdge, part: number): Point[] {
   const [x, y] = alongEdge(edge, part);
   const [dx, dy] = edge.along;

@@ -1,5 +1,5 @@
-// The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told apart by what it was
-// cut from.
+// The copper of every net inside a rectangle of the board, as closed rings: clipped, thinned and told
+// apart by what it was cut from.
 
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";

@@ -174,7 +174,9 @@ export const otherSide = (list: KicadExpr, frame: Frame): KicadExpr =>
     ? L("layers", ...textsOf(list).map((name) => str(frame.layer(name))))
     : withFirst(list, frame.layer(textsOf(list)[0] ?? ""));
 
-/** What KiCad 10 (seen in 10.0.6) orders a footprint's texts by, before the text itself. KiCad 9 looks at uuids only. */
+/**
+ * What KiCad 10 (seen in 10.0.6) orders a footprint's texts by, before the text itself. KiCad 9 looks at uuids only.
+ */
 function textKeys(item: KicadExpr, placed: KicadExpr, frame: Frame): number[] {
   const effects = fchild(placed, "effects");
   const font = effects && fchild(effects, "font");

@@ -1,6 +1,6 @@
 /**
- * A board's own footprint as a library would have it: unturned, on the front, and without what is one part's alone. Many
- * projects come without their libraries, and the board is all that knows their footprints.
+ * A board's own footprint as a library would have it: unturned, on the front, and without what is one part's alone.
+ * Many projects come without their libraries, and the board is all that knows their footprints.
  */
 
 import type { BoardFile, FootprintInfo } from "../board.js";

@@ -1,6 +1,6 @@
 /**
- * Pads with a shape of their own on each side. Such a pad itself describes its front and its `padstack` the layers below,
- * so one that changes sides must exchange the two.
+ * Pads with a shape of their own on each side. Such a pad itself describes its front and its `padstack` the layers
+ * below, so one that changes sides must exchange the two.
  */
 import { layerId } from "../board.js";
 import { fchild, fchildren, isFList, type KicadExpr, kw, L, str } from "../format.js";

@@ -297,7 +297,9 @@ const FILLS_8 = new Map([
   ["solid", "yes"],
 ]);
 
-/** A library item as KiCad reads it. Some libraries come from scripts, which leave out or add what KiCad never would. */
+/**
+ * A library item as KiCad reads it. Some libraries come from scripts, which leave out or add what KiCad never would.
+ */
 function asRead(item: KicadItem): KicadItem | KicadItem[] {
   if (!isFList(item)) return item;
   if (item.name === "descr" || item.name === "tags") return textsOf(item)[0] === "" ? [] : item;

@@ -1,6 +1,6 @@
 /**
- * Turns, flips and moves a footprint that is on a board already, as KiCad does. Each item is taken back to the library's
- * frame through the old placement and placed again through the new one, so there is one way of placing only.
+ * Turns, flips and moves a footprint that is on a board already, as KiCad does. Each item is taken back to the
+ * library's frame through the old placement and placed again through the new one, so there is one way of placing only.
  */
 
 import type { NmPoint } from "@gavrovesk/protocol/point";

@@ -1,4 +1,5 @@
-// Frees a pin that lies on a wire which leads on, as a capacitor's does on its rail: what met at the pin meets beside it.
+// Frees a pin that lies on a wire which leads on, as a capacitor's does on its rail: what met at the pin meets beside
+// it.
 
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { childrenOf } from "../cst.js";
@@ -14,8 +15,8 @@ import { type Drawing, draw, junctionDrawing, onSegment, wireDrawing, wiresOf } 
 const STEPS = [2.54, 1.27];
 
 /**
- * Leads the wires around a pin, and takes the junction, the labels and the power symbols there along. False, with nothing
- * changed, where another part's pin or a sheet pin lies there too, or where there is no room.
+ * Leads the wires around a pin, and takes the junction, the labels and the power symbols there along. False, with
+ * nothing changed, where another part's pin or a sheet pin lies there too, or where there is no room.
  */
 export function stepAside(call: Call, { sym, pin, ref }: FoundPin): boolean {
   const { sheet } = call;

@@ -57,7 +57,9 @@ export interface Call {
   symbols?: SymbolsNow;
   /** The other sheets that this call has changed, for the units that a part has there. */
   readonly elsewhere: Map<string, SheetFile>;
-  /** The power symbols that were to be connected and had nothing at their pins: by uuid, the pin as the call names it. */
+  /**
+   * The power symbols that were to be connected and had nothing at their pins: by uuid, the pin as the call names it.
+   */
   readonly lone: Map<string, string>;
   /** The uuids of the parts that were placed or turned, whose texts need a place. */
   readonly unsettled: Set<string>;
@@ -139,7 +141,9 @@ export function unitsEverywhere(call: Call, sym: CstList): Units[] {
     .filter(({ symbols }) => symbols.length > 0);
 }
 
-/** A part as a summary names it, by its reference in every use of the sheet, and with the other sheets that it is on. */
+/**
+ * A part as a summary names it, by its reference in every use of the sheet, and with the other sheets that it is on.
+ */
 export function everyName(call: Call, target: string, units: readonly Units[]): string {
   const refs = unique(units.flatMap(({ symbols, paths }) => symbols.flatMap((sym) => ownRefs(sym, paths))));
   const files = units.map(({ sheet }) => sheet.file).filter((file) => file !== call.sheet.file);

@@ -28,7 +28,10 @@ export function bodyOf(symbol: CstList, library: CstList | undefined): readonly 
   return known.boxes;
 }
 
-/** The body that a symbol showed when last asked, and of which drawing; a library symbol's own entry stands for its drawing. */
+/**
+ * The body that a symbol showed when last asked, and of which drawing; a library symbol's own
+ * entry stands for its drawing.
+ */
 const bodyKept = readOnce((): { drawing?: object; boxes: readonly Box[] } => ({ boxes: [] }));
 
 const textsOf = readOnce(fieldBoxes);
@@ -103,8 +106,8 @@ export const waysLeft = once((sheet: SheetFile): { at: string; box: Box }[] =>
 );
 
 /**
- * The first place where a drawing lies on nothing, else the one where it lies on the least. The usual place is left only for
- * one where half as much is covered.
+ * The first place where a drawing lies on nothing, else the one where it lies on the least. The usual place is left
+ * only for one where half as much is covered.
  */
 export function clearest<Place>(
   places: readonly Place[],
@@ -136,6 +139,8 @@ const NEAR = 0.1;
 const PEN = 0.25;
 /** How high a pin's number reaches, in mm. */
 const NUMBER = 1.5;
-/** How much is kept free to the sides of the way out of a pin, and how far that leads where a name will stand, in mm. */
+/**
+ * How much is kept free to the sides of the way out of a pin, and how far that leads where a name will stand, in mm.
+ */
 const ASIDE = 0.5;
 const NAME = 10.16;

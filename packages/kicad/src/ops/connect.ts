@@ -1,5 +1,5 @@
-// The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that
-// net on this sheet is for `way.ts` to find.
+// The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins
+// that net on this sheet is for `way.ts` to find.
 
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
@@ -124,8 +124,9 @@ export function connect(call: Call, op: ConnectOp): void {
 }
 
 /**
- * A name that the sheet has only as a port is repeated as one. KiCad ranks a local label above a port, and would call the
- * whole net by it: the net would lose its class, and its place in the layout plan. So is a port that has lost its pin.
+ * A name that the sheet has only as a port is repeated as one. KiCad ranks a local label above a port,
+ * and would call the whole net by it: the net would lose its class, and its place in the layout plan. So
+ * is a port that has lost its pin.
  */
 function labelFor(call: Call, name: string, global: boolean): LabelText {
   if (global) return { kind: "global_label", name };
@@ -149,7 +150,10 @@ interface Plan {
   sign: Sign;
   /** The label or power symbol itself. */
   drawing(place: SignPlace): Drawing;
-  /** What that covers, and the lines that nothing should cross: the wire that leads there, and from a symbol to its name. */
+  /**
+   * What that covers, and the lines that nothing should cross: the wire that leads there, and from a symbol to its
+   * name.
+   */
   covers(place: SignPlace): { covered: Box[]; lines: Box[] };
 }
 
@@ -169,7 +173,9 @@ function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   nameAt(call, pin, `${ref}.${pin.number}`, plan);
 }
 
-/** Names the net where that can be read: along the wires of a pin that has some, else at the end of a new one out of it. */
+/**
+ * Names the net where that can be read: along the wires of a pin that has some, else at the end of a new one out of it.
+ */
 function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
   const { sheet } = call;
   if (plan.signed.has(key(tip.at))) return;

@@ -132,8 +132,8 @@ function wasHere(call: Call, target: string): boolean {
 }
 
 /**
- * A reference names the whole part, a uuid or a handle one unit. With its last unit the part is promised gone. What hung
- * on its pins alone goes along; what a power symbol named stays, for the next one.
+ * A reference names the whole part, a uuid or a handle one unit. With its last unit the part is promised gone. What
+ * hung on its pins alone goes along; what a power symbol named stays, for the next one.
  */
 function removePart(call: Call, target: string, sym: CstList): void {
   const all = unitsEverywhere(call, sym);

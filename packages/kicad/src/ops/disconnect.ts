@@ -1,5 +1,5 @@
-// The operation that takes a pin off its net. All other pins must stay as they are joined: where that can't be drawn, it
-// refuses and says what holds the pin.
+// The operation that takes a pin off its net. All other pins must stay as they are joined: where that can't be drawn,
+// it refuses and says what holds the pin.
 
 import { plural } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
@@ -59,10 +59,11 @@ export interface Taken {
 
 /**
  * Removes the wire from a pin, back to the next pin, sheet pin, junction, bus entry, branch or dead end, with a power
- * symbol that stands there for this pin alone. Where something else stays connected, it keeps its net: the labels of the
- * wire move to that point, or at a bus entry onto a short wire. A hierarchical label is the sheet's port, and the last of
- * its name stays too: the sheets above would lose their connection with it. Where that can't be done, nothing is removed,
- * and the answer says what holds the pin. `own` are the sheet's names for the pins at the point, `spare` what else is to go.
+ * symbol that stands there for this pin alone. Where something else stays connected, it keeps its net: the labels
+ * of the wire move to that point, or at a bus entry onto a short wire. A hierarchical label is the sheet's port,
+ * and the last of its name stays too: the sheets above would lose their connection with it. Where that can't be
+ * done, nothing is removed, and the answer says what holds the pin. `own` are the sheet's names for the pins at the
+ * point, `spare` what else is to go.
  */
 export function takeWire(
   call: Call,
@@ -237,8 +238,8 @@ function joinsOthers(call: Call, { sym, pin }: FoundPin, name: string): boolean 
 const labelName = (item: CstList) => `${item.name} ${textOfLabel(item)}`;
 
 /**
- * What lies on a pin's point and goes when the pin is freed: a junction that joins nothing else, and a power symbol that
- * stands on the pin alone. Refuses when other connections run through that point.
+ * What lies on a pin's point and goes when the pin is freed: a junction that joins nothing else, and a power symbol
+ * that stands on the pin alone. Refuses when other connections run through that point.
  */
 function onlyForPin(call: Call, found: FoundPin): CstList[] {
   const { sym, pin, ref } = found;
@@ -270,8 +271,8 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
 }
 
 /**
- * What stands on a point for the pins of one symbol alone, a junction or a power symbol; or what else is connected through
- * that point.
+ * What stands on a point for the pins of one symbol alone, a junction or a power symbol; or what else is
+ * connected through that point.
  */
 export function standingOn(
   sheet: SheetFile,

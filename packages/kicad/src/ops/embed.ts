@@ -1,4 +1,5 @@
-// What a sheet holds of a part, built as KiCad builds it: the embedded copy of its library symbol and the placed symbol.
+// What a sheet holds of a part, built as KiCad builds it: the embedded copy of its library
+// symbol and the placed symbol.
 
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
@@ -174,8 +175,8 @@ export function placedSymbol(lib: CstList, part: PartToPlace): KicadExpr {
 }
 
 /**
- * The fields lie where the body's turn and mirror take them. Their angles stay the library's: KiCad saves a field's angle
- * as it is before its symbol is turned, and draws it turned.
+ * The fields lie where the body's turn and mirror take them. Their angles stay the library's: KiCad saves a field's
+ * angle as it is before its symbol is turned, and draws it turned.
  */
 function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
   const { at, syntax } = part;
@@ -211,7 +212,10 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
   return [...fields, ...[...wanted].map(([name, value]) => hiddenField(name, value, at, syntax))];
 }
 
-/** A label's text stands on its line: that on the next grid line would touch a name that lies level with its symbol. In mm. */
+/**
+ * A label's text stands on its line: that on the next grid line would touch a name that lies
+ * level with its symbol. In mm.
+ */
 const RAISED = 0.3;
 
 /** A text's effects with another justification; without one it is centred. */

@@ -1,6 +1,6 @@
-// Finds places for the texts of parts that were placed or turned, and chooses which of them show. A library knows nothing of
-// what stands beside a part, and KiCad turns a part's fields with it: one beside an upright capacitor stands above a turned
-// one, and runs through what is drawn there.
+// Finds places for the texts of parts that were placed or turned, and chooses which of them show. A library knows
+// nothing of what stands beside a part, and KiCad turns a part's fields with it: one beside an upright capacitor stands
+// above a turned one, and runs through what is drawn there.
 
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -119,8 +119,9 @@ type Shown = ReturnType<typeof shownFields>[number];
 const MAIN: readonly string[] = ["Reference", "Value"];
 
 /**
- * Whether a new part shows another field that its library does: as the parts of its symbol have it, else those of the sheet,
- * else those of the design. Many libraries show an empty footprint, which is nothing to see until the part has one.
+ * Whether a new part shows another field that its library does: as the parts of its symbol have it, else
+ * those of the sheet, else those of the design. Many libraries show an empty footprint, which is nothing
+ * to see until the part has one.
  */
 function isShownHere(call: Call, sym: CstList, name: string): boolean {
   const here = textsOn(call.before).get(name) ?? [];

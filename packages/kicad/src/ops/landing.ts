@@ -77,8 +77,8 @@ export function looseEnds(call: Call): SheetPoint[] {
 }
 
 /**
- * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and its
- * editor makes one wire of them once a person edits there (seen in KiCad 9 and 10).
+ * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and
+ * its editor makes one wire of them once a person edits there (seen in KiCad 9 and 10).
  */
 export function refuseOverlaps(call: Call): void {
   const { wires: before } = indexOf(call.project.sheet(call.sheet.file));

@@ -1,6 +1,6 @@
-// Tells which nets the call joins on purpose: those at the ends of its wires, under its labels and junctions, and those that
-// its supplies name. A wire also joins what lies where it bends, and that may be an accident. So what lies at a point is read
-// from the finished sheet without what the call drew, and the order of the operations doesn't count.
+// Tells which nets the call joins on purpose: those at the ends of its wires, under its labels and junctions, and those
+// that its supplies name. A wire also joins what lies where it bends, and that may be an accident. So what lies at a
+// point is read from the finished sheet without what the call drew, and the order of the operations doesn't count.
 
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
@@ -112,8 +112,9 @@ const drawnWires = once((call: Call): DrawnWire[] => {
 });
 
 /**
- * Whether a wire joins what is at one of its points on purpose: at its ends, where it goes straight on through pins that are
- * there to be wired, and where another wire or a supply of the call `ends` on it and nothing else than such pins is.
+ * Whether a wire joins what is at one of its points on purpose: at its ends, where it goes straight on
+ * through pins that are there to be wired, and where another wire or a supply of the call `ends` on it and
+ * nothing else than such pins is.
  */
 function isMeant(
   call: Call,
@@ -128,8 +129,8 @@ function isMeant(
 }
 
 /**
- * The labels on the way of a wire at which nothing else is, where it has no other name, be it one of this call. None where
- * they would join nets that had pins before: a moved part may have left them behind.
+ * The labels on the way of a wire at which nothing else is, where it has no other name, be it one of this call. None
+ * where they would join nets that had pins before: a moved part may have left them behind.
  */
 function waitingLabels(call: Call, path: string, points: readonly SheetPoint[]): Label[] {
   const bare = bareOf(call);
@@ -193,7 +194,9 @@ const isOn = (points: readonly SheetPoint[], at: SheetPoint): boolean =>
 const isBend = (points: readonly SheetPoint[], i: number): boolean =>
   i > 0 && i < points.length - 1 && !onSegment(key(points[i]!), points[i - 1]!, points[i + 1]!);
 
-/** Whether the pins at a point are there to be wired: those that the call brought, freed or connected, and free ones. */
+/**
+ * Whether the pins at a point are there to be wired: those that the call brought, freed or connected, and free ones.
+ */
 function isFree(call: Call, path: string, at: SheetPoint): boolean {
   const { pinsAt, noConnectsAt } = indexOf(call.sheet);
   const pins = pinsAt.get(key(at)) ?? [];
@@ -225,8 +228,8 @@ export const bendsOf = once((call: Call): Bend[] =>
 );
 
 /**
- * The labels without a pin on the way of a wire that bends on one of them, or passes over it. Their names make nets as soon
- * as a pin is there.
+ * The labels without a pin on the way of a wire that bends on one of them, or passes over it. Their names make
+ * nets as soon as a pin is there.
  */
 export const pinlessOf = once((call: Call): PinlessLabel[] =>
   drawnWires(call).flatMap(({ path, points, meant }) => {
@@ -250,7 +253,9 @@ function pinlessAt(call: Call, path: string, at: SheetPoint): string[] {
   return net === undefined && pins.length === 0 ? [...labels, ...names] : [];
 }
 
-/** The nets that an item means which the call draws to a point, and the point itself, by which such items hang together. */
+/**
+ * The nets that an item means which the call draws to a point, and the point itself, by which such items hang together.
+ */
 function meantAt(call: Call, path: string, at: SheetPoint): (string | null)[] {
   const bare = bareOf(call);
   // what ends at a part that came in this call is meant for that, not for what the part lies on

@@ -1,7 +1,9 @@
 // Which net each pin is on, as the call has left them so far. KiCad's netlist tells how they were before the call; pins
 // (REF.PIN) and nets are named as there.
 
-/** Stands for the net of a pin that was placed, moved or cut off: it is on whatever it lies on, which the sheet tells. */
+/**
+ * Stands for the net of a pin that was placed, moved or cut off: it is on whatever it lies on, which the sheet tells.
+ */
 export const WHERE_IT_LIES = Symbol("where it lies");
 
 /** What KiCad calls the net of a pin that is joined with nothing. */
@@ -12,7 +14,10 @@ export const isUnnamed = (net: string): boolean => net.startsWith("Net-(");
 
 export const hasName = (net: string): boolean => !isUnnamed(net) && !isUnconnected(net);
 
-/** The name by which `Link` knows a pin that the call brought or freed: as KiCad's for pins without a net, it is its alone. */
+/**
+ * The name by which `Link` knows a pin that the call brought or freed: as KiCad's for pins
+ * without a net, it is its alone.
+ */
 export const ownNet = (pin: string): string => `unconnected-(${pin})`;
 
 export class NetsNow {

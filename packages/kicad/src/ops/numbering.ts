@@ -19,8 +19,8 @@ export interface Numbering {
 
 /**
  * Numbers the references that end in "?", symbol by symbol in file order, and the units of a part alike. Units that may
- * belong to several parts keep theirs, or with `tellApart` get one each that is no number. `paths` are the sheet's instance paths: entries
- * under other paths belong to other projects. `used` gains every reference handed out.
+ * belong to several parts keep theirs, or with `tellApart` get one each that is no number. `paths` are the sheet's
+ * instance paths: entries under other paths belong to other projects. `used` gains every reference handed out.
  */
 export function annotate(
   sheet: SheetFile,

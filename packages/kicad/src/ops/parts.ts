@@ -95,8 +95,8 @@ export function place(call: Call, op: PlaceOp): void {
 }
 
 /**
- * The sheet's own copy of a library symbol, embedded now when it has none. A copy that outlived its last part gives way,
- * as it would have at KiCad's next save: the part may have been deleted so that its symbol could be corrected.
+ * The sheet's own copy of a library symbol, embedded now when it has none. A copy that outlived its last part gives
+ * way, as it would have at KiCad's next save: the part may have been deleted so that its symbol could be corrected.
  */
 function embeddedCopy(call: Call, libId: string): CstList {
   const known = call.embedded.get(libId) ?? embeddedNow(call, libId);
@@ -188,8 +188,8 @@ export function move(call: Call, op: MoveOp): void {
 }
 
 /**
- * Changes every unit of a part, since KiCad's netlist takes fields and flags from the lowest one, wherever that is drawn.
- * Answers the end of the summary line.
+ * Changes every unit of a part, since KiCad's netlist takes fields and flags from the lowest one, wherever that is
+ * drawn. Answers the end of the summary line.
  */
 function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: CstList, on: Units) => void): string {
   const units = unitsEverywhere(call, findSymbol(call, target));

@@ -1,5 +1,5 @@
-// Puts a pin on a supply as the sheet does: where power symbols name the net, a global label would be the odd one out, and
-// KiCad can warn of one that stands alone.
+// Puts a pin on a supply as the sheet does: where power symbols name the net, a global label would be the odd one out,
+// and KiCad can warn of one that stands alone.
 
 import { greatest } from "@gavrovesk/protocol/lists";
 import { atomsOf, type CstList, child } from "../cst.js";
@@ -32,8 +32,8 @@ export interface PowerSymbol {
 }
 
 /**
- * The power symbol that stands for a global net, unless the sheet has labels of its name: the one that the sheet uses, by
- * whatever name, else another sheet's.
+ * The power symbol that stands for a global net, unless the sheet has labels of its name: the one that the sheet uses,
+ * by whatever name, else another sheet's.
  */
 export function powerFor(call: Call, net: string, path: string): PowerSymbol | undefined {
   const { sheet, project } = call;
@@ -120,8 +120,8 @@ function placedPower(
 }
 
 /**
- * A power symbol that was placed to be connected, and still has nothing at its pin, takes the place of the nearest one that
- * `connect` drew: KiCad finds fault with one that stands alone.
+ * A power symbol that was placed to be connected, and still has nothing at its pin, takes the place of the nearest one
+ * that `connect` drew: KiCad finds fault with one that stands alone.
  */
 export function settleLone(call: Call): void {
   const there = [...call.project.sheet(call.sheet.file).symbols().map(uuidOf), ...call.placed.map(({ uuid }) => uuid)];

@@ -1,6 +1,6 @@
-// Finds where a net's name can be read at a pin: where its label or power symbol stands, which way that points, and the new
-// wire that leads there. A pin that is wired gets the name along its wires, as what is drawn straight out of it would lie on
-// them.
+// Finds where a net's name can be read at a pin: where its label or power symbol stands, which way that points,
+// and the new wire that leads there. A pin that is wired gets the name along its wires, as what is drawn straight
+// out of it would lie on them.
 
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { key, type SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
@@ -12,7 +12,10 @@ import { onSegment } from "./wiring.js";
 /** The end of a part's pin, or of a sheet's: where it connects, and which way leads off it. */
 export type Tip = Pick<SymbolPin, "at" | "out">;
 
-/** Where a label or power symbol stands, pointing `out`. A new wire leads there from `from`, unless that is the same point. */
+/**
+ * Where a label or power symbol stands, pointing `out`. A new wire leads there from `from`,
+ * unless that is the same point.
+ */
 export interface SignPlace {
   from: SheetPoint;
   at: SheetPoint;
@@ -30,8 +33,8 @@ const REACH = 20.32;
 /** From one place on a wire to the next. */
 const STEP = 2.54;
 /**
- * What it is worth to have a power symbol upright, a text lie flat, a wire whole, and no branch right at a pin, which would be
- * hard to free: as more of the way from the pin.
+ * What it is worth to have a power symbol upright, a text lie flat, a wire whole, and no branch right at a pin, which
+ * would be hard to free: as more of the way from the pin.
  */
 const UPRIGHT = 7.62;
 const FLAT = 2.54;
@@ -78,7 +81,9 @@ export function placesBeside(
   ];
 }
 
-/** The places at a pin that has wires, the best first: on these, or beside them at the end of a short one of its own. */
+/**
+ * The places at a pin that has wires, the best first: on these, or beside them at the end of a short one of its own.
+ */
 export function placesAlong(
   sheet: SheetFile,
   tip: Tip,

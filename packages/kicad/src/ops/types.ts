@@ -140,8 +140,8 @@ export type EditExpectation =
       /** Another net has that name, and no pin of this one is known: the pin must not end up alone. */
       notAlone?: true;
       /**
-       * Pins that were on different nets of that name: KiCad must not show two of them on this one. Labels of one text on
-       * a sheet join, a global one with a local one too.
+       * Pins that were on different nets of that name: KiCad must not show two of them on this one. Labels of one text
+       * on a sheet join, a global one with a local one too.
        */
       apart?: string[];
     }
@@ -204,9 +204,9 @@ export interface Bend {
 }
 
 /**
- * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text of
- * a label that leads to no pin; a pin that the call brought or freed, or that tells a piece of a net that was cut, is a net
- * of its own, `ownNet`, and so is a point. Null is one that only KiCad can follow.
+ * The nets that one drawn item joins at the points for which it was drawn: by their names before the call, or the text
+ * of a label that leads to no pin; a pin that the call brought or freed, or that tells a piece of a net that was cut,
+ * is a net of its own, `ownNet`, and so is a point. Null is one that only KiCad can follow.
  */
 export type Link = ReadonlySet<string | null>;
 

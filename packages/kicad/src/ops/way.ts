@@ -1,6 +1,6 @@
-// Finds how a sheet reaches the net that `connect` is asked for. A net has one name in KiCad's netlist, but each sheet may
-// call it otherwise, and one text on two sheets means two nets. A pin on a new net of the old name looks connected and
-// is not: that is refused here.
+// Finds how a sheet reaches the net that `connect` is asked for. A net has one name in KiCad's netlist, but each sheet
+// may call it otherwise, and one text on two sheets means two nets. A pin on a new net of the old name looks connected
+// and is not: that is refused here.
 
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
@@ -28,7 +28,9 @@ export interface Way extends Joined {
   unsure?: boolean;
 }
 
-/** Supplies, which are one net throughout a design. Not `netKind`: it takes AUDIO_IN too, and would short sheets' uses. */
+/**
+ * Supplies, which are one net throughout a design. Not `netKind`: it takes AUDIO_IN too, and would short sheets' uses.
+ */
 const SUPPLY = /^(?:[ADP]?GND|VCC|VDD|VSS|VEE|VBUS|[+-]?\d+(?:\.\d+)?V\d*)$/;
 
 export function wayTo(call: Call, op: ConnectOp): Way {
@@ -119,8 +121,8 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
 
 /**
  * What a bus of this sheet calls a member that has another name on the sheet above. Its other members tell: where D4 is
- * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM. Where they have all lost their pins
- * too, it is the only one that ends alike, and KiCad's netlist tells whether it leads there.
+ * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM. Where they have all lost their
+ * pins too, it is the only one that ends alike, and KiCad's netlist tells whether it leads there.
  */
 function memberHere(call: Call, name: string, path: string): string | undefined {
   const parts = (text: string) => (/^(.+\.)([^.]+)$/.exec(text) ?? /^(.*\D)(\d+)$/.exec(text))?.slice(1) ?? [];
@@ -140,7 +142,9 @@ function memberHere(call: Call, name: string, path: string): string | undefined 
   return alike.size === 1 ? [...alike][0] : undefined;
 }
 
-/** A port that has lost its pin here and leads to a net: KiCad would go on to warn of it if that were joined otherwise. */
+/**
+ * A port that has lost its pin here and leads to a net: KiCad would go on to warn of it if that were joined otherwise.
+ */
 const strayPort = (call: Call, net: string, path: string): string | undefined =>
   indexOf(call.sheet).labels.find(
     (label) => label.kind === "hierarchical_label" && isLoose(call, label) && netAt(call, path, label.at) === net,

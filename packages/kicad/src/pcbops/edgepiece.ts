@@ -1,5 +1,5 @@
-// Some connectors and potentiometers draw the piece of the board's edge at which they stand. KiCad 9 and 10 call an outline
-// malformed that has this piece too, so it is left out as long as the part is there.
+// Some connectors and potentiometers draw the piece of the board's edge at which they stand. KiCad 9 and 10 call an
+// outline malformed that has this piece too, so it is left out as long as the part is there.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type FootprintInfo, onBoard, segmentDistance } from "../board.js";
@@ -24,7 +24,10 @@ export const EDGE: ReadonlySet<string> = new Set(["Edge.Cuts"]);
 /** Points this near, in mm, are the same. */
 const SAME = 0.002;
 const isSame = (a: Point, b: Point) => distance(a, b) <= SAME;
-/** How far, in mm, the ends of a piece may lie off the side that it belongs to: those of KiCad's plugs are not quite level. */
+/**
+ * How far, in mm, the ends of a piece may lie off the side that it belongs to: those of
+ * KiCad's plugs are not quite level.
+ */
 const OFF_SIDE = 0.02;
 
 /** Where what a footprint draws of the board's edge begins and ends; none where it is closed. */
@@ -50,8 +53,8 @@ export function fitOutline(run: Draft & { summary: string[] }, before: Piece | n
 }
 
 /**
- * Takes those lines off a footprint that draw the board's straight side once more, past the notch that it draws beside them:
- * KiCad's XLR jacks do. False where there were some.
+ * Takes those lines off a footprint that draw the board's straight side once more, past the notch that it draws beside
+ * them: KiCad's XLR jacks do. False where there were some.
  */
 function takeRepeats(run: Draft & { summary: string[] }, footprint: FootprintInfo): boolean {
   const board = boardNow(run);

@@ -1,6 +1,6 @@
 /**
- * The forms of new board items, child by child as KiCad 9 and KiCad 10 write them: the outline, keepouts and rule areas,
- * tracks, vias and unfilled zones. Lengths come in as millimetres unless a name says otherwise.
+ * The forms of new board items, child by child as KiCad 9 and KiCad 10 write them: the outline, keepouts and rule
+ * areas, tracks, vias and unfilled zones. Lengths come in as millimetres unless a name says otherwise.
  */
 
 import type { NmPoint } from "@gavrovesk/protocol/point";

@@ -85,8 +85,8 @@ export function insertTop(
 type Place = { before: CstList } | { after: CstList };
 
 /**
- * Queues the insertion of many items of one category. The text is the one that inserting them one by one gives, with the
- * board read again after each, but the board is read only once. `skip` are lists that the same edit moves away.
+ * Queues the insertion of many items of one category. The text is the one that inserting them one by one gives, with
+ * the board read again after each, but the board is read only once. `skip` are lists that the same edit moves away.
  */
 export function insertAll(
   edit: TextEdit,

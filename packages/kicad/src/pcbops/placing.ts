@@ -73,7 +73,10 @@ export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFo
   run.summary.push(`placed ${ref} at ${to.at[0]}, ${to.at[1]}${turned}${to.side === "back" ? ", on the back" : ""}`);
 }
 
-/** A field's place is written from its footprint's, so it is the same text in both. One that is hidden has none to repeat. */
+/**
+ * A field's place is written from its footprint's, so it is the same text in both. One that is hidden has none to
+ * repeat.
+ */
 function placeFields(run: Run, ref: string, like: string): void {
   const board = boardNow(run);
   const placesOf = (part: string) =>

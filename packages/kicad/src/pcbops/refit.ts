@@ -1,5 +1,5 @@
-// Rule areas after a change of the number of copper layers. Of "every copper layer" KiCad keeps those that the board has, so
-// an antenna's or a screw's keepout would leave the new ones open to planes.
+// Rule areas after a change of the number of copper layers. Of "every copper layer" KiCad keeps those that the board
+// has, so an antenna's or a screw's keepout would leave the new ones open to planes.
 
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { BoardFile, type BoardLayers, copperLayers, expandLayers, type FootprintInfo, layerId } from "../board.js";
@@ -18,8 +18,9 @@ import { insertAll, zoneKey } from "./order.js";
 const ROUNDING = 10;
 
 /**
- * The board with its rule areas on the copper layers that it is about to have, and how many changed. `libraries` are the
- * footprints as their libraries have them, by id: only these tell "both sides" from "every layer" on a board of two.
+ * The board with its rule areas on the copper layers that it is about to have, and how many changed.
+ * `libraries` are the footprints as their libraries have them, by id: only these tell "both sides" from
+ * "every layer" on a board of two.
  */
 export function refitRuleAreas(
   board: BoardFile,

@@ -66,7 +66,9 @@ export function commit(draft: Draft, edit: TextEdit): void {
   if (edit.changed) draft.board = new BoardFile(draft.board.file, edit.apply());
 }
 
-/** Takes items off the board, and out of the groups and tuning patterns that hold them, which go with their last item. */
+/**
+ * Takes items off the board, and out of the groups and tuning patterns that hold them, which go with their last item.
+ */
 export function takeOff(edit: TextEdit, board: BoardFile, items: readonly CstList[]): void {
   const gone = new Set<string>();
   const remove = (item: CstList) => {

@@ -209,7 +209,9 @@ function movedItem(
   return { key: category === "drawing" ? drawingKey(placed, board.syntax) : [uuid], form: placed };
 }
 
-/** The via with the word for its new span: none through the whole board, "blind" from one side (KiCad 10 has "buried"). */
+/**
+ * The via with the word for its new span: none through the whole board, "blind" from one side (KiCad 10 has "buried").
+ */
 function viaKind(via: KicadExpr, ends: readonly string[]): KicadExpr {
   const outer = ends.filter((layer) => layer === "F.Cu" || layer === "B.Cu").length;
   return mapItems(via, (item) => {

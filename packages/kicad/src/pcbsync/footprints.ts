@@ -67,8 +67,8 @@ function expectAt(sync: Sync, { reference, libId, at, angle, side }: FootprintIn
 }
 
 /**
- * Some libraries have a part's number in their footprints, for whatever value that is. `known` are the fields that the part
- * had or gets.
+ * Some libraries have a part's number in their footprints, for whatever value that is. `known` are the
+ * fields that the part had or gets.
  */
 function noteNumbers(
   sync: Sync,

@@ -18,9 +18,9 @@ export interface SheetWithout {
 const CONNECTS = /^(?:wire|(?:global_|hierarchical_)?label|symbol) /;
 
 /**
- * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is neither
- * as it left it nor as it was before, but for the uses of the sheet that came or went since, or when others took off what
- * it drew in place of what would come back.
+ * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is
+ * neither as it left it nor as it was before, but for the uses of the sheet that came or went since, or when others
+ * took off what it drew in place of what would come back.
  * @param kept the items, by their uuids, that stay as they are
  */
 export function withoutItemChange(
@@ -62,7 +62,9 @@ export function withoutItemChange(
   return left === null ? null : { text: left, beside };
 }
 
-/** An item as it was before a change, but with what others have done to it since; null where these can't be told apart. */
+/**
+ * An item as it was before a change, but with what others have done to it since; null where these can't be told apart.
+ */
 const withOthers = (text: string, before: string | undefined, after: string): string | null =>
   withUsesSince(text, before, after) ?? (before === undefined ? null : partWithoutFieldChange(text, before, after));
 
@@ -72,7 +74,9 @@ export const isReplaced = (here: Keys, was: Keys, is: Keys): boolean =>
 
 type Keys = ReadonlyMap<string, unknown>;
 
-/** The sheet with the library symbols that its parts need, as the change found them, and without those that it brought. */
+/**
+ * The sheet with the library symbols that its parts need, as the change found them, and without those that it brought.
+ */
 function withLibrary(sheet: SheetFile, old: SheetFile, made: SheetFile): string | null {
   const edit = new TextEdit(sheet.text);
   const used = new Set(sheet.symbols().map(embeddedName));

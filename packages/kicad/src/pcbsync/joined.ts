@@ -1,5 +1,5 @@
-// KiCad tidies a sheet up when it saves that: wires that lie in one line become one, which keeps the uuid of one of them,
-// and junctions go at which nothing branches off any more.
+// KiCad tidies a sheet up when it saves that: wires that lie in one line become one, which keeps the uuid of one of
+// them, and junctions go at which nothing branches off any more.
 import { type CstList, child, childrenOf, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toForm } from "../format.js";
@@ -7,8 +7,8 @@ import { key, pointAt, SheetFile, type SheetPoint, TYPE_ORDER, uuidOf, wirePoint
 import { insertTopLevel, onSegment } from "../sheetitems.js";
 
 /**
- * The sheet as the change from `old` to `made` left it, where KiCad has only tidied up what that drew, or what joins the
- * things that it took off.
+ * The sheet as the change from `old` to `made` left it, where KiCad has only tidied up what that drew, or what joins
+ * the things that it took off.
  */
 export function withWiresApart(now: SheetFile, old: SheetFile, made: SheetFile): SheetFile {
   const [here, was, is] = [now, old, made].map(linksOf) as [Links, Links, Links];

@@ -1,5 +1,5 @@
-// The nets of a board and its pads, and the copper that meets a footprint. A KiCad 9 board has a net table, whose codes its
-// items refer to; code 0 is no net. A KiCad 10 board names the net on each item.
+// The nets of a board and its pads, and the copper that meets a footprint. A KiCad 9 board has a net table, whose codes
+// its items refer to; code 0 is no net. A KiCad 10 board names the net on each item.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -61,8 +61,8 @@ export function setPadNet(edit: TextEdit, pad: CstList, spec: PadNetSpec | null,
 }
 
 /**
- * Whether a board's text has each of these nets also outside the table, whose entries start at these places. To read all that
- * is on a net takes seconds on a large board.
+ * Whether a board's text has each of these nets also outside the table, whose entries start at these places. To read
+ * all that is on a net takes seconds on a large board.
  */
 function areInUse(text: string, codes: readonly number[], entries: ReadonlySet<number>): boolean {
   const left = new Set(codes.filter((code) => code !== 0));
@@ -72,7 +72,9 @@ function areInUse(text: string, codes: readonly number[], entries: ReadonlySet<n
   return left.size === 0;
 }
 
-/** A KiCad 9 board's text without the nets that nothing refers to, the others counted from 1; nothing when all are used. */
+/**
+ * A KiCad 9 board's text without the nets that nothing refers to, the others counted from 1; nothing when all are used.
+ */
 export function unusedNets(board: BoardFile): { text: string; dropped: string[] } | undefined {
   const table = childrenOf(board.root, "net");
   const entries = new Set(table.map(({ start }) => start));

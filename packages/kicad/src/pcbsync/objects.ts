@@ -1,5 +1,6 @@
 // Takes a change out of a board that others have worked on since, object by object: footprints, tracks, zones and
-// drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to fill its zones and check it.
+// drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to
+// fill its zones and check it.
 import { isSameButIds } from "@gavrovesk/protocol/kicad/compare";
 import { BoardFile } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
@@ -32,13 +33,14 @@ export interface BoardWithout {
 }
 
 /**
- * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
- * its objects since, or took off what it drew in place of what would come back. What others have removed stays away, and
- * what they have drawn again stays there.
+ * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one
+ * of its objects since, or took off what it drew in place of what would come back. What others have removed stays away,
+ * and what they have drawn again stays there.
  * @param kept the objects, by their uuids, that stay as they are
- * @param carried the pads, fields and footprints, by their uuids, whose nets, words and flags follow from the schematic: where
- * others have brought these in step since, they stay, and keep nothing from going
- * @param isRedo the change is an Undo that is taken back: it can't give an object back its place, say, while that isn't there
+ * @param carried the pads, fields and footprints, by their uuids, whose nets, words and flags follow from the
+ * schematic: where others have brought these in step since, they stay, and keep nothing from going
+ * @param isRedo the change is an Undo that is taken back: it can't give an object back its
+ * place, say, while that isn't there
  */
 export function withoutObjectChange(
   text: string,
@@ -105,7 +107,9 @@ export function withoutObjectChange(
   return hasNetBack(board, now, made) || isTwice(board, [now, old]) ? null : { text: board.text, anew };
 }
 
-/** Whether a net of `made` is back that others have done away with. One without pads and tracks has only left the table. */
+/**
+ * Whether a net of `made` is back that others have done away with. One without pads and tracks has only left the table.
+ */
 function hasNetBack(board: BoardFile, now: BoardFile, made: BoardFile): boolean {
   const [known, own] = [now, made].map((each) => new Set(each.netNames())) as [Set<string>, Set<string>];
   const returned = board.netNames().filter((name) => !known.has(name) && own.has(name));
@@ -136,8 +140,8 @@ const FRAME = new Set(["version", "layers"]);
 const OPEN = new Set(["footprint", "property", "pad"]);
 
 /**
- * The same inside one object; false where others changed the same piece of it. A text that others have put elsewhere since
- * stays there: whoever places a part clears the references that it covers.
+ * The same inside one object; false where others changed the same piece of it. A text that others have put elsewhere
+ * since stays there: whoever places a part clears the references that it covers.
  */
 function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, carried: ReadonlySet<string>): boolean {
   if (whole.node.kind === "atom" || !OPEN.has(whole.node.name)) return false;
@@ -165,8 +169,8 @@ function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, c
 }
 
 /**
- * Whether others have left something as a change made it, but for what they carried there from the schematic, and for where
- * and how its texts are printed: whoever places a part moves those of its neighbours.
+ * Whether others have left something as a change made it, but for what they carried there from the schematic, and for
+ * where and how its texts are printed: whoever places a part moves those of its neighbours.
  */
 function isAsMade(left: Piece | undefined, made: Piece | undefined, carried: ReadonlySet<string>): boolean {
   if (isUntouched(left, made)) return true;
@@ -251,8 +255,8 @@ function underOneName([now, old, made]: [BoardFile, BoardFile, BoardFile]): Boar
 }
 
 /**
- * Whether an Undo of the rest of a change has given a net its old name back, while what stays of the change keeps the new one:
- * all that is left of the old net's pads has the old name.
+ * Whether an Undo of the rest of a change has given a net its old name back, while what stays of the change keeps the
+ * new one: all that is left of the old net's pads has the old name.
  */
 function isNameBack(now: BoardFile, old: BoardFile, names: ReadonlySet<string>, is: string, was: string): boolean {
   if (!names.has(is) || !names.has(was)) return false;

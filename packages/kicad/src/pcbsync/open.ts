@@ -11,7 +11,10 @@ import type { UnconnectedCopper } from "./types.js";
 /** In mm. */
 const SAME_PLACE = 1e-6;
 
-/** The copper that ends there, isn't joined to all pads of its net that the footprint has, or lies on a pad of another net. */
+/**
+ * The copper that ends there, isn't joined to all pads of its net that the footprint has, or
+ * lies on a pad of another net.
+ */
 export function openCopper(board: BoardFile, lost: readonly LostContact[]): UnconnectedCopper[] {
   const alone = lost.filter(({ copper }) => !copper.pad);
   if (alone.length === 0) return lost.map(({ copper }) => copper);

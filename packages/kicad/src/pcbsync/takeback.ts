@@ -1,5 +1,5 @@
-// Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else there
-// depends on these: a part's place, its copper and its wires are another matter.
+// Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else
+// there depends on these: a part's place, its copper and its wires are another matter.
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { isSameButIds, withoutIds } from "@gavrovesk/protocol/kicad/compare";
 import { sameValue, tellsPart } from "@gavrovesk/protocol/partvalue";
@@ -38,9 +38,10 @@ export function partWithoutFieldChange(text: string, before: string, after: stri
 }
 
 /**
- * A change, from `start` to `end`, less what others have decided anew in the `text` since: they gave a field yet another value,
- * put the part elsewhere, or removed the field or the part. Taken out, it leaves that. A part number goes with the rest of the
- * part as they saw it: it only stays where they decided anew all that the change said of which part is bought.
+ * A change, from `start` to `end`, less what others have decided anew in the `text` since: they gave a field yet
+ * another value, put the part elsewhere, or removed the field or the part. Taken out, it leaves that. A part
+ * number goes with the rest of the part as they saw it: it only stays where they decided anew all that the change
+ * said of which part is bought.
  */
 export function lessDecidedSince(text: string, start: string, end: string): [before: string, after: string] {
   const [before, after] = lessPlacedSince(text, start, end);
@@ -102,15 +103,16 @@ function placesOf(text: string, part: CstList): ReadonlyMap<string, Words> {
 }
 
 /**
- * Takes back what a change did to the fields and flags of a part of which others have changed something else since: moved a
- * value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
+ * Takes back what a change did to the fields and flags of a part of which others have changed something else since:
+ * moved a value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
  */
 function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): boolean {
   const names = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])];
   const own = names.filter((name) => differs(name, old, made));
   const since = names.filter((name) => differs(name, made, here) && differs(name, old, here));
-  // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought. Where
-  // the change only gave the part a number, or others cleared theirs, nothing is left that could name another part.
+  // A part number that came since is for the new value and footprint: with the old ones, the wrong part
+  // would be bought. Where the change only gave the part a number, or others cleared theirs, nothing is left
+  // that could name another part.
   const back = own.filter((name) => isGiven(old, name));
   const theirs = since.filter((name) => isGiven(here, name));
   if (back.some(isOrdered) && theirs.some(isOrdered)) return false;

@@ -17,8 +17,8 @@ const wordsOf = (text: string): string =>
     .join(" ");
 
 /**
- * An item of a sheet as it was before a change, but with the uses of the sheet that came since and without those that went;
- * "" for one that the change had added. Null when others have changed more of it since, or the same use.
+ * An item of a sheet as it was before a change, but with the uses of the sheet that came since and without those that
+ * went; "" for one that the change had added. Null when others have changed more of it since, or the same use.
  * @param text the item as it is now
  */
 export function withUsesSince(text: string, before: string | undefined, after: string): string | null {
@@ -83,8 +83,8 @@ const nameOf = (list: CstList): string => {
 };
 
 /**
- * The sheet, with a reference for each of these symbols in every use of it: without one, KiCad gives the part that of another
- * use. Numbers follow those of the sheet's other parts.
+ * The sheet, with a reference for each of these symbols in every use of it: without one, KiCad gives the part that of
+ * another use. Numbers follow those of the sheet's other parts.
  * @param paths the sheet's uses
  * @param used gains every reference given
  */

@@ -1,5 +1,5 @@
-// What a change drew to connect parts of a sheet or board. Where such a part stays while the rest of the change goes, it
-// stays connected.
+// What a change drew to connect parts of a sheet or board. Where such a part stays while the rest of the
+// change goes, it stays connected.
 
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -67,8 +67,8 @@ export function tracksFrom(board: BoardFile, parts: ReadonlySet<string>, added: 
 }
 
 /**
- * Of these tracks and vias, those that still lead somewhere without some other things on the board, as where a part goes to
- * which they lead.
+ * Of these tracks and vias, those that still lead somewhere without some other things on the board, as where a
+ * part goes to which they lead.
  */
 export function leadingOn(
   board: BoardFile,

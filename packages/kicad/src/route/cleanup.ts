@@ -1,5 +1,5 @@
-// What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
-// so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
+// What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a
+// layer, so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
 import { grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
@@ -45,8 +45,8 @@ interface Net {
 }
 
 /**
- * `open` are the uuids of what is meant to end in the open. Of two ways that join the same, one goes where `isSpare` says so
- * of all its tracks: a second way may be there for the current, or drawn on purpose.
+ * `open` are the uuids of what is meant to end in the open. Of two ways that join the same, one goes where `isSpare`
+ * says so of all its tracks: a second way may be there for the current, or drawn on purpose.
  */
 export function cleanupSet(
   board: BoardFile,
@@ -67,8 +67,8 @@ export function cleanupSet(
 }
 
 /**
- * What lies under wider tracks of its net, as where a narrow and a wide one were drawn out of one pad: it begins where those
- * end, or goes. `mayGo` tells which segments may.
+ * What lies under wider tracks of its net, as where a narrow and a wide one were drawn out of one pad: it begins where
+ * those end, or goes. `mayGo` tells which segments may.
  */
 export function overlaidSet(
   board: BoardFile,
@@ -88,8 +88,8 @@ export function overlaidSet(
 }
 
 /**
- * What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. `mayGo` hears of each
- * track where it ends loose, and where it comes from: one that stays keeps all before it.
+ * What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. `mayGo` hears of
+ * each track where it ends loose, and where it comes from: one that stays keeps all before it.
  */
 export function looseCopper(
   board: BoardFile,
@@ -163,9 +163,9 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
 }
 
 /**
- * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would then
- * end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined at such a
- * pad, as where a supply leads from one part to the next.
+ * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would
+ * then end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined
+ * at such a pad, as where a supply leads from one part to the next.
  */
 export function servingOnly(
   board: BoardFile,
@@ -233,8 +233,8 @@ function joinsOthers(net: Net, pad: Node, own: readonly Node[]): boolean {
 }
 
 /**
- * Whether copper leads nowhere now that some other is gone, or a track one of whose ends was a pad. A pour that a track's end
- * lies in is no reason for the track.
+ * Whether copper leads nowhere now that some other is gone, or a track one of whose ends was a pad. A pour that a
+ * track's end lies in is no reason for the track.
  */
 function hangsOn(net: Net, node: Copper, gone: Node): boolean {
   if (node.item.kind === "via") return isIdle(net, node);
@@ -253,8 +253,8 @@ function hangsOn(net: Net, node: Copper, gone: Node): boolean {
 }
 
 /**
- * The tracks, from bend to bend, that lead from wider copper only back to it, as two vias' ways to a narrow pad do once that
- * is gone; none if a track is part of no such way.
+ * The tracks, from bend to bend, that lead from wider copper only back to it, as two vias' ways to a narrow pad do once
+ * that is gone; none if a track is part of no such way.
  */
 function thinLoop(net: Net, track: Copper): Copper[] {
   if (track.item.kind === "via") return [];
@@ -281,7 +281,10 @@ function thinLoop(net: Net, track: Copper): Copper[] {
   return wide.size > 0 && [...beside].every((near) => joined.has(near)) ? pieces : [];
 }
 
-/** Whether copper meets a track at one of its ends. What reaches both ends of a short one meets that which it lies nearer to. */
+/**
+ * Whether copper meets a track at one of its ends. What reaches both ends of a short one meets
+ * that which it lies nearer to.
+ */
 function meetsEnd(track: Copper, end: number, other: Node): boolean {
   const [here, there] = [track.at[end]!, track.at[1 - end]!];
   if (!overlap(other.copper, disc(there, track.width / 2))) return true;
@@ -291,8 +294,8 @@ function meetsEnd(track: Copper, end: number, other: Node): boolean {
 }
 
 /**
- * Whether a via holds planes together that a pad only happens to lie on: no track leads to it, and no pad holds all of its
- * hole, as one does whose own it is.
+ * Whether a via holds planes together that a pad only happens to lie on: no track leads to it, and no pad holds all of
+ * its hole, as one does whose own it is.
  */
 function isStitching(net: Net, node: Copper): boolean {
   const { item, layers } = node;
@@ -620,8 +623,8 @@ function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, 
 
 /**
  * Two tracks that leave one point in the same direction lie on each other, as when each was drawn out of one pad: the
- * longer one begins where the other ends, or goes where what is left of it leads nowhere. Adds the ids of those that took
- * part.
+ * longer one begins where the other ends, or goes where what is left of it leads nowhere. Adds the
+ * ids of those that took part.
  */
 function shortenOverlaid(
   net: Net,

@@ -1,5 +1,6 @@
-// Finds the way of one connection on one layer, inside a corridor round a guide line: an A* search over a fine grid that
-// starts at one end and joins the other exactly. The same request on the same board always answers the same points.
+// Finds the way of one connection on one layer, inside a corridor round a guide line: an A* search over
+// a fine grid that starts at one end and joins the other exactly. The same request on the same board
+// always answers the same points.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
@@ -220,8 +221,8 @@ function cornersOf(way: readonly Point[], join: readonly Point[], goal: Point): 
 }
 
 /**
- * Leaves out tiny last pieces into a pad: the run before them goes straight on to its centre, moved aside as far as that
- * needs, or onto its copper when it has no corner to move. The track is then built just so.
+ * Leaves out tiny last pieces into a pad: the run before them goes straight on to its centre, moved aside as far as
+ * that needs, or onto its copper when it has no corner to move. The track is then built just so.
  */
 export function straightIn(points: Point[], goal: Point, pad: CopperShape, around: Surroundings): Point[] {
   const n = points.length;

@@ -98,7 +98,9 @@ export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">):
 const GRID = 10_000;
 const UNDER_TRACK = 1e-6;
 
-/** The ends of a net's segments whose copper, round end included, meets no pad, no via and no other track of the net. */
+/**
+ * The ends of a net's segments whose copper, round end included, meets no pad, no via and no other track of the net.
+ */
 export function openEnds(board: BoardFile, net: string, items = copperItems(board)): OpenEnd[] {
   const tracks = items.filter((item) => item.net === net && item.kind !== "via");
   const key = ({ layers }: CopperItem, [x, y]: Point) => `${layers[0]} ${Math.round(x * GRID)} ${Math.round(y * GRID)}`;

@@ -1,5 +1,5 @@
-// Shapes and texts on copper layers, of the board and of its footprints. They are copper like any track: a shape may have
-// a net, a text never has.
+// Shapes and texts on copper layers, of the board and of its footprints. They are copper like any track: a shape may
+// have a net, a text never has.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";

@@ -1,4 +1,5 @@
-// The pads, tracks and vias of some nets as a graph. Copper belongs to the pads that it reaches without passing another pad.
+// The pads, tracks and vias of some nets as a graph. Copper belongs to the pads that it reaches
+// without passing another pad.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -48,8 +49,8 @@ export const TOUCH = 0.001;
 const SAME = 1e-9;
 
 /**
- * Among tracks one counts where it ends, not where it passes; pads it also joins on its way, as in KiCad. Tracks that meet on
- * a pad touch the pad, not each other: else every walk would pass through it.
+ * Among tracks one counts where it ends, not where it passes; pads it also joins on its way, as in KiCad. Tracks that
+ * meet on a pad touch the pad, not each other: else every walk would pass through it.
  */
 export function copperGraph(board: BoardFile, nets: ReadonlySet<string>): CopperGraph {
   const nodes = nodesOf(board, nets);
@@ -127,8 +128,8 @@ export const endsOf = ({ kind, points }: CopperItem): Point[] =>
   kind === "via" ? points : [points[0]!, points[points.length - 1]!];
 
 /**
- * At which of its two ends a track is met by another that reaches both: KiCad (9.0 and 10.0) takes the one that is nearer to an
- * end of the other, so that of two short tracks on top of each other one dangles.
+ * At which of its two ends a track is met by another that reaches both: KiCad (9.0 and 10.0) takes the one that is
+ * nearer to an end of the other, so that of two short tracks on top of each other one dangles.
  */
 export function endMet([first, last]: readonly Point[], other: readonly Point[]): 0 | 1 {
   const away = (end: Point) => Math.min(...other.map((at) => distance(at, end)));

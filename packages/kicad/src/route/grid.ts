@@ -1,5 +1,5 @@
-// The cells of the path searches, and what is known of each. A search asks for most cells of a place, so all that lie in a
-// small square are made out at once, from what is there: to look up each by itself takes several times as long.
+// The cells of the path searches, and what is known of each. A search asks for most cells of a place, so all that lie
+// in a small square are made out at once, from what is there: to look up each by itself takes several times as long.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";

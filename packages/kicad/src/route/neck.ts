@@ -1,5 +1,5 @@
-// Necks. A track that is wider than its pad can't pass the pads beside it, so for a short way it may be as narrow as the
-// pad: no longer than its neighbours ask for.
+// Necks. A track that is wider than its pad can't pass the pads beside it, so for a short way it may be as narrow as
+// the pad: no longer than its neighbours ask for.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, lineLength, type NmPoint, type Point } from "@gavrovesk/protocol/point";
@@ -45,7 +45,9 @@ interface End {
 
 const SAME = 1e-6;
 
-/** Round those ends that are narrower than a track; `least` is the narrowest that a neck may be, undefined for no necks. */
+/**
+ * Round those ends that are narrower than a track; `least` is the narrowest that a neck may be, undefined for no necks.
+ */
 export function neckRooms(ends: readonly (End | undefined)[], width: number, least: number | undefined): NeckRoom[] {
   if (least === undefined) return [];
   return ends.flatMap((end) => {

@@ -1,5 +1,6 @@
-// What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A track is measured
-// against the pad or via around a hole, never against the hole; a via against the holes of every net, its own included.
+// What stands in the way of new copper on a board, and whether new copper keeps its distance from it. A
+// track is measured against the pad or via around a hole, never against the hole; a via against the holes of
+// every net, its own included.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { padLabel } from "@gavrovesk/protocol/kicad/pins";

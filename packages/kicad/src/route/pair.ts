@@ -159,7 +159,8 @@ export function offsetLine(line: readonly Point[], by: number): Point[] {
   return line.map(([x, y], i) => {
     const before = normals[i - 1] ?? normals[i]!;
     const after = normals[i] ?? before;
-    // A mitre lies on the sum of the two normals; at the ends, and between collinear segments, that is the normal itself.
+    // A mitre lies on the sum of the two normals; at the ends, and between collinear segments, that is the normal
+    // itself.
     const [sx, sy] = [before[0] + after[0], before[1] + after[1]];
     const reach = by / (sx * before[0] + sy * before[1]);
     return roundPoint([x + sx * reach, y + sy * reach]);

@@ -1,6 +1,6 @@
-// Points and directions of copper that runs at multiples of 45°. Whether a step does is decided on whole nanometres, the
-// board's own unit; a `NmPoint` holds those, a `Point` millimetres. Directions count from 0 (east) to 7, counter-clockwise
-// on screen, and y grows downward.
+// Points and directions of copper that runs at multiples of 45°. Whether a step does is decided on whole nanometres,
+// the board's own unit; a `NmPoint` holds those, a `Point` millimetres. Directions count from 0 (east) to 7,
+// counter-clockwise on screen, and y grows downward.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";

@@ -1,4 +1,5 @@
-// Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
+// Which copper a removal takes away: all of some nets, what joins two pads, what serves a
+// part, or what lies in an area.
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -69,8 +70,8 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
 }
 
 /**
- * Of the copper that would go between two pads of a net, what parts them. Another pad that would lose its track, or be left
- * alone, stays joined to the one that it is nearer to.
+ * Of the copper that would go between two pads of a net, what parts them. Another pad that would lose its track, or be
+ * left alone, stays joined to the one that it is nearer to.
  * @param joining all that joins the two on the net
  */
 function withoutBranches(
@@ -150,8 +151,8 @@ export function stretches(board: BoardFile, uuids: readonly string[]): CopperIte
 const NEAREST = 2;
 
 /**
- * Two pads, as REF.PIN, between which a removal takes some track or via of a net, with the least that goes then. Null where it
- * joins no pads, or not alone.
+ * Two pads, as REF.PIN, between which a removal takes some track or via of a net, with the least that goes then. Null
+ * where it joins no pads, or not alone.
  */
 export function removalOf(board: BoardFile, { net, uuid }: Pick<CopperItem, "net" | "uuid">) {
   const { nodes, adj } = copperGraph(board, new Set([net!]));
@@ -195,8 +196,8 @@ export function padsOnWay(board: BoardFile, [from, to]: readonly [string, string
 }
 
 /**
- * The items, in file order, with the last bits of their ways that lie whole on a pad, and lead on to its centre: these touch
- * the pad alone, and join nothing that it doesn't.
+ * The items, in file order, with the last bits of their ways that lie whole on a pad, and lead on to its centre: these
+ * touch the pad alone, and join nothing that it doesn't.
  */
 function withTips(board: BoardFile, items: readonly CopperItem[]): CopperItem[] {
   const nets = new Set(items.map(({ net }) => net));
@@ -227,8 +228,9 @@ function withTips(board: BoardFile, items: readonly CopperItem[]): CopperItem[] 
 const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net";
 
 /**
- * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays, also where it does so
- * over the parts' own pads, unless `throughPads` is false, or is of another net and has a corner or a via on these.
+ * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays,
+ * also where it does so over the parts' own pads, unless `throughPads` is false, or is of another net and
+ * has a corner or a via on these.
  */
 export function copperServing(board: BoardFile, refs: ReadonlySet<string>, throughPads = true): ReadonlySet<string> {
   const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
@@ -237,8 +239,8 @@ export function copperServing(board: BoardFile, refs: ReadonlySet<string>, throu
 }
 
 /**
- * The tracks and vias that lead nowhere since the pads of some parts lie elsewhere, as with another footprint: on their way they
- * cross such a pad of another net, or they end loose between a part's pads.
+ * The tracks and vias that lead nowhere since the pads of some parts lie elsewhere, as with another footprint: on their
+ * way they cross such a pad of another net, or they end loose between a part's pads.
  */
 function strandedAt(board: BoardFile, refs: ReadonlySet<string>): CopperItem[] {
   const pads = padsOf(board).filter(({ ref, type }) => refs.has(ref) && type !== "np_thru_hole");
@@ -254,8 +256,8 @@ function strandedAt(board: BoardFile, refs: ReadonlySet<string>): CopperItem[] {
 }
 
 /**
- * What crosses one of a part's pads on another net, and tracks that end between them on no pad and no other copper of their
- * net. A large part has others between its pads, whose own tracks may not be done yet: the nearest pad tells.
+ * What crosses one of a part's pads on another net, and tracks that end between them on no pad and no other copper of
+ * their net. A large part has others between its pads, whose own tracks may not be done yet: the nearest pad tells.
  */
 function strayCopper(board: BoardFile, pads: readonly BoardPad[]): CopperItem[] {
   const nets = new Set(pads.map(({ net }) => net));

@@ -135,8 +135,8 @@ export class Surroundings {
   }
 
   /**
-   * The shortest necks at the ends of a line, none where it keeps its width; null where it isn't clear with them either.
-   * They go on as far as that leaves the pins beside them their ways out.
+   * The shortest necks at the ends of a line, none where it keeps its width; null where it isn't clear with them
+   * either. They go on as far as that leaves the pins beside them their ways out.
    */
   necksOf(line: readonly Point[], waysOut: readonly WayOut[] = []): Necks | null {
     if (this.#necks.length === 0) return {};
@@ -270,12 +270,14 @@ export function octile(dx: number, dy: number): number {
 export const stepLength = (direction: number): number => (direction % 2 === 1 ? Math.SQRT2 : 1);
 
 /**
- * The steps that a track may take from cell to cell. Between roomy cells any is clear; where the track only just fits, each
- * is measured, so that it passes wherever its clearances allow.
+ * The steps that a track may take from cell to cell. Between roomy cells any is clear; where the track only just fits,
+ * each is measured, so that it passes wherever its clearances allow.
  */
 export class Steps {
   readonly #fit: Reading;
-  /** For each cell, eight bits on the directions that were looked into, and above them eight on those that are clear. */
+  /**
+   * For each cell, eight bits on the directions that were looked into, and above them eight on those that are clear.
+   */
   readonly #known: Uint16Array;
 
   constructor(
@@ -340,8 +342,8 @@ const PAGE = 512;
 const SETTLED = -1;
 
 /**
- * The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all. Numbers
- * of states may pass 32 bits, where a remainder costs far more than a division.
+ * The least cost of each state and the state it was reached from. Kept in pages, since a search sees few of all.
+ * Numbers of states may pass 32 bits, where a remainder costs far more than a division.
  */
 export class States {
   /** Each page holds its states' costs, then where they were reached from. */
@@ -370,7 +372,10 @@ export class States {
     page[at + PAGE] = from;
   }
 
-  /** Settles a state that was reached, and answers its cost, or less than 0 where it was settled: a search goes on from each once. */
+  /**
+   * Settles a state that was reached, and answers its cost, or less than 0 where it was settled: a
+   * search goes on from each once.
+   */
   settle(state: number): number {
     const number = Math.floor(state / PAGE);
     const page = this.#pages[number]!;

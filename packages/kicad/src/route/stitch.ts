@@ -44,8 +44,8 @@ export function spiral([x, y]: Point, within: number, step: number): Point[] {
 }
 
 /**
- * The spot nearest to a pad's centre where a via of its net fits, at most `within` mm from the pad's copper; rather one that
- * is `wished`, where there is any.
+ * The spot nearest to a pad's centre where a via of its net fits, at most `within` mm from the pad's copper; rather one
+ * that is `wished`, where there is any.
  */
 export function viaNear(
   board: BoardFile,
@@ -145,8 +145,8 @@ function place(
 const JOINED = 1e-4;
 
 /**
- * The board's own outline as one polygon, or that which a footprint draws in its place; null when it is open, or in pieces
- * as with a cut-out.
+ * The board's own outline as one polygon, or that which a footprint draws in its place; null when it is open, or
+ * in pieces as with a cut-out.
  */
 export function outlinePolygon(board: BoardFile): Point[] | null {
   const chords = boardOutline(board, []).chords.map(({ a, b }) => [a, b] as const);

@@ -1,5 +1,6 @@
-// Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a multiple of 45°,
-// ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is judged here, never clearance.
+// Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a
+// multiple of 45°, ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is
+// judged here, never clearance.
 
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type NmPoint, type Point, samePoint } from "@gavrovesk/protocol/point";
@@ -113,8 +114,8 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
 }
 
 /**
- * Whether a path that begins in the middle of its pad still needs the place where it was given: the next segment is exact only
- * from there. So it may begin with the knee that a refusal names.
+ * Whether a path that begins in the middle of its pad still needs the place where it was given: the next segment is
+ * exact only from there. So it may begin with the knee that a refusal names.
  */
 function isCorner(at: NmPoint, given: NmPoint, next: NmPoint | undefined): boolean {
   if (!next || samePoint(at, given) || nearestDirection(at, next).off <= ALMOST) return false;
@@ -285,8 +286,8 @@ export function project(a: NmPoint, b: NmPoint, direction: number): NmPoint {
 }
 
 /**
- * Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad or where
- * they were only rounded.
+ * Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad or
+ * where they were only rounded.
  */
 function snapAngles(name: string, points: NmPoint[], moved: readonly Moved[], pad: CopperShape | undefined): void {
   for (let i = 1; i < points.length; i++) {

@@ -1,5 +1,5 @@
-// Pads as they are soldered. KiCad draws the large pad under some chips as a field of small ones with one number: each of them
-// is narrow, and together they are one wide pad that takes vias.
+// Pads as they are soldered. KiCad draws the large pad under some chips as a field of small ones with one number: each
+// of them is narrow, and together they are one wide pad that takes vias.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";

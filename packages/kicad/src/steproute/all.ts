@@ -1,5 +1,5 @@
-// Draws all that a step lacks, then looks for better ways where the order of work has cost some: what is drawn first takes
-// places that others need more.
+// Draws all that a step lacks, then looks for better ways where the order of work has cost some: what is drawn first
+// takes places that others need more.
 
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
@@ -96,9 +96,9 @@ function drawInTurn(work: Work, places: readonly number[], tell: (open: number) 
 const LONG_SUPPLY = 3;
 
 /**
- * Draws what is left before the long ways of supplies where one of these was in the way of a connection that finds none:
- * they are wide, and close a chip's side. A supply can hop over signals, whose pins have one way out. Undefined where that
- * took all the time that was left: then all stays as it was.
+ * Draws what is left before the long ways of supplies where one of these was in the way of a connection that finds
+ * none: they are wide, and close a chip's side. A supply can hop over signals, whose pins have one way out. Undefined
+ * where that took all the time that was left: then all stays as it was.
  */
 function drawSuppliesLast(
   work: Work,
@@ -197,8 +197,8 @@ const ROUNDABOUT = 5;
 const AMONG = { links: 16, fromPad: 4 };
 
 /**
- * Joins the pieces of a net between those pads that have the shortest way. The nearest may have to be led round all that
- * stands between them, past other pads of the net: a supply would enclose a chip, and the ways out of its pins.
+ * Joins the pieces of a net between those pads that have the shortest way. The nearest may have to be led round all
+ * that stands between them, past other pads of the net: a supply would enclose a chip, and the ways out of its pins.
  */
 function linkNearer(work: Work, made: readonly number[]): void {
   const { spec, planes, connections, firstMissing, routes } = work;
@@ -247,8 +247,8 @@ function linkShortest(work: Work, i: number, own: readonly StepConnection[] = []
 }
 
 /**
- * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a controlled
- * line: others may lie on one side of it.
+ * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a
+ * controlled line: others may lie on one side of it.
  */
 function linkBeside(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
@@ -296,8 +296,8 @@ function placeAnew(
 }
 
 /**
- * Looks farther off for a way round what tracks keep from, such as the copper below a switch node, where one leads through:
- * that was the best near its straight way. Round a closed area it may be as long as it takes.
+ * Looks farther off for a way round what tracks keep from, such as the copper below a switch node, where one leads
+ * through: that was the best near its straight way. Round a closed area it may be as long as it takes.
  */
 function leadRound(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
@@ -333,8 +333,8 @@ const DEAR = 10;
 const LONGER = 1.2;
 
 /**
- * Looks for a way with fewer vias wherever one has too many, once all others have their places: on a layer that it should
- * leave soon, a way runs from gap to gap. `made` are joined by ways that lead past them.
+ * Looks for a way with fewer vias wherever one has too many, once all others have their places: on a layer that it
+ * should leave soon, a way runs from gap to gap. `made` are joined by ways that lead past them.
  */
 function lessenVias(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;

@@ -16,8 +16,8 @@ const ROUNDED = 1e-5;
 const SHARING = 2.5;
 
 /**
- * The way to each such via and on to the way's own, on both layers. Where fine pins of other nets need their ways out, they
- * stand only if there is no other place.
+ * The way to each such via and on to the way's own, on both layers. Where fine pins of other nets need their ways out,
+ * they stand only if there is no other place.
  */
 export function viasBeside(
   net: string,

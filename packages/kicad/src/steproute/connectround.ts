@@ -1,4 +1,5 @@
-// Searches one connection on one layer, as `connectPath` does, but round the return currents of other lines as a step's ways go.
+// Searches one connection on one layer, as `connectPath` does, but round the return currents of
+// other lines as a step's ways go.
 
 import { lineLength } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";

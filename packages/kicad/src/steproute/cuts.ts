@@ -19,7 +19,9 @@ export interface Cut {
   routes: RoutedConnection[];
 }
 
-/** `before` and `after` are filled, and differ by the routes and what gave way to them. The nets in `but` are left out. */
+/**
+ * `before` and `after` are filled, and differ by the routes and what gave way to them. The nets in `but` are left out.
+ */
 export function cutsBy(
   before: BoardFile,
   after: BoardFile,
@@ -83,7 +85,10 @@ function between(
     .map(({ route }) => route);
 }
 
-/** How near a route lies to both pieces, or to the way that gave way. A plane's edge is long: it is measured where it may tell. */
+/**
+ * How near a route lies to both pieces, or to the way that gave way. A plane's edge is long: it
+ * is measured where it may tell.
+ */
 function gapBetween(
   route: readonly Copper[],
   piece: readonly NetItem[],

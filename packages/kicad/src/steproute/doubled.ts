@@ -1,5 +1,5 @@
-// The order in which a pair's nets join the pads of one part, as the doubled ones of a USB-C socket: one of the two links runs
-// in front of the pads and one behind them, and the first that is drawn may take the only way of the other.
+// The order in which a pair's nets join the pads of one part, as the doubled ones of a USB-C socket: one of the two
+// links runs in front of the pads and one behind them, and the first that is drawn may take the only way of the other.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
@@ -10,7 +10,9 @@ import { add, type Routes } from "./routes.js";
 import { CORRIDORS, route } from "./search.js";
 import type { RouteStepSpec, StepConnection } from "./types.js";
 
-/** How much longer such a way may be for the pins between its pads, and as how long one counts that is shut in, in mm. */
+/**
+ * How much longer such a way may be for the pins between its pads, and as how long one counts that is shut in, in mm.
+ */
 const ASIDE = 2;
 const SHUT = 30;
 

@@ -1,5 +1,5 @@
-// The ways by which pads drop to their planes. One that stands where another track has to pass can be led there elsewhere.
-// Other copper in the way of a track is found here, too.
+// The ways by which pads drop to their planes. One that stands where another track has to pass can be led there
+// elsewhere. Other copper in the way of a track is found here, too.
 
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";

@@ -52,7 +52,9 @@ const WORTH = 1;
 
 type Pieces = readonly [readonly NetItem[], readonly NetItem[]];
 
-/** The nearest places of two pieces of a net: their nearest pads, unless vias or tracks of that width lie much nearer. */
+/**
+ * The nearest places of two pieces of a net: their nearest pads, unless vias or tracks of that width lie much nearer.
+ */
 export function nearestEnds(
   board: BoardFile,
   pads: [ConnectionEnd, ConnectionEnd],
@@ -177,7 +179,9 @@ const edgeNear = (polygon: readonly Point[], at: Point): Point => nearestOn([...
 export const offPlane = (at: Point, plane: Plane): number =>
   Math.min(...plane.map(({ polygon }) => (fillHolds(polygon, at) ? 0 : distance(at, edgeNear(polygon, at)))));
 
-/** Where a track from a point beside a fill ends in it, past the nearest edge; none where the fill is too narrow there. */
+/**
+ * Where a track from a point beside a fill ends in it, past the nearest edge; none where the fill is too narrow there.
+ */
 function within(polygon: readonly Point[], at: Point, edge: Point): Point | null {
   const off = distance(at, edge);
   const into = [0, 1].map((i) => edge[i]! + ((edge[i]! - at[i]!) * INTO) / off) as Point;

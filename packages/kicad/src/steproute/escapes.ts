@@ -1,4 +1,5 @@
-// The ways out that the pins of fine-pitch parts still need. A track of another net that runs past them would close them in.
+// The ways out that the pins of fine-pitch parts still need. A track of another net that runs
+// past them would close them in.
 
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -48,7 +49,10 @@ export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) 
   });
 }
 
-/** How wide the track out of a pin is at most, of the pin's own width: a supply's is as wide as most that its pin allows. */
+/**
+ * How wide the track out of a pin is at most, of the pin's own width: a supply's is as wide as most that its pin
+ * allows.
+ */
 const OF_PIN = 2 / 3;
 /** So far round a pin a via may lead it out, in states of the search. */
 export const LOOK = 5000;

@@ -1,5 +1,5 @@
-// Draws a pair that has no room side by side in front of its pads, as at a chip's fine pins, or whose pads lie crossed: each
-// track leaves its pad by itself, and from where there is room for both they run coupled.
+// Draws a pair that has no room side by side in front of its pads, as at a chip's fine pins, or whose pads lie crossed:
+// each track leaves its pad by itself, and from where there is room for both they run coupled.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";

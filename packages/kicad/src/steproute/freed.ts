@@ -1,5 +1,5 @@
-// Finds the nets whose tracks take the room of others. One that leads round a chip closes several of its pins in, while what
-// lies nearest to each of these may be any other.
+// Finds the nets whose tracks take the room of others. One that leads round a chip closes several of its pins in, while
+// what lies nearest to each of these may be any other.
 
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
@@ -23,8 +23,8 @@ export interface Freed {
 const WAYS = CORRIDORS.map((corridor) => ({ ...corridor, coarse: 1 }));
 
 /**
- * Which of some nets leave no way to what `spec` still lacks, the one that frees most first, and each further one without
- * those before it.
+ * Which of some nets leave no way to what `spec` still lacks, the one that frees most first, and each further
+ * one without those before it.
  */
 export function freedBy(
   board: BoardFile,

@@ -1,5 +1,5 @@
-// Lets the pads that only tap a supply hang on its tracks. Their ways were looked for from pad to pad, before those tracks
-// were there, and may run along them: the supply would seem to be drawn twice.
+// Lets the pads that only tap a supply hang on its tracks. Their ways were looked for from pad to pad, before those
+// tracks were there, and may run along them: the supply would seem to be drawn twice.
 
 import { distance } from "@gavrovesk/protocol/point";
 import { nearestOn, onCopper } from "./ends.js";
@@ -12,8 +12,8 @@ const WORTH = 3;
 const MOST_TRACKS = 4;
 
 /**
- * Comes late: these ways end on tracks that must not move any more. `made` are joined by ways that lead past them. Answers which
- * hang on tracks now.
+ * Comes late: these ways end on tracks that must not move any more. `made` are joined by ways that lead past them.
+ * Answers which hang on tracks now.
  */
 export function hangTaps(work: Work, made: readonly number[]): number[] {
   const { spec, planes, connections, firstMissing, routes } = work;

@@ -1,5 +1,5 @@
-// Which parts of a line follow each other. By the shortest links alone, a line may lead from a connector past its ESD part, and
-// the two of a pair to different parts.
+// Which parts of a line follow each other. By the shortest links alone, a line may lead from a connector past its ESD
+// part, and the two of a pair to different parts.
 
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -12,8 +12,8 @@ import type { RouteStepSpec } from "./types.js";
 type Parts = ReadonlyMap<string, readonly BoardPad[]>;
 
 /**
- * How far apart the pads count of a pair's line, or of one with ESD parts; nothing for any other. A way past an ESD part is as
- * long as that through it, and between two parts it is the same for both lines of a pair.
+ * How far apart the pads count of a pair's line, or of one with ESD parts; nothing for any other. A way past an ESD
+ * part is as long as that through it, and between two parts it is the same for both lines of a pair.
  */
 export function inLine(board: BoardFile, spec: RouteStepSpec, net: string): Apart | undefined {
   const nets = spec.pairs?.find(({ nets }) => nets.includes(net))?.nets ?? [net];

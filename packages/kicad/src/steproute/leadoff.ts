@@ -1,5 +1,5 @@
-// Finds the old ends of tracks that lead off from where their net is to go on, as a part leaves them behind that has moved
-// away. A new track would begin at the nearest copper, which is such an end, and fold back from there.
+// Finds the old ends of tracks that lead off from where their net is to go on, as a part leaves them behind that has
+// moved away. A new track would begin at the nearest copper, which is such an end, and fold back from there.
 
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -16,7 +16,10 @@ import type { RouteStepSpec } from "./types.js";
 /** In mm. */
 const SAME = 1e-6;
 
-/** Those of a step's open nets that may go. What still leads towards the rest of its net stays: a way goes on from there. */
+/**
+ * Those of a step's open nets that may go. What still leads towards the rest of its net stays: a way goes on from
+ * there.
+ */
 export function endsLeadingOff(
   board: BoardFile,
   spec: Pick<RouteStepSpec, "nets" | "geometry">,

@@ -1,5 +1,6 @@
-// Tells what the way on to the end of a connection costs from each cell, seen from that end and without its bends. What lies
-// straight ahead misleads a search where others' tracks stand: it looks at nearly every cell, and at each in every direction.
+// Tells what the way on to the end of a connection costs from each cell, seen from that end and without its
+// bends. What lies straight ahead misleads a search where others' tracks stand: it looks at nearly every cell,
+// and at each in every direction.
 
 import type { Grid } from "../route/grid.js";
 import { Heap } from "../route/heap.js";

@@ -74,8 +74,8 @@ const IN_SUPPLY = 8;
 const IN_SPARED = 50;
 
 /**
- * The filled areas that a track of another net would cut in two. The small pieces of a plane are none, unless its net is
- * to be spared.
+ * The filled areas that a track of another net would cut in two. The small pieces of a plane are none,
+ * unless its net is to be spared.
  */
 export function areasOn(board: BoardFile, outline: Box | null, spared: readonly string[] = []): FilledArea[] {
   const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
@@ -109,7 +109,10 @@ const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
 /** How far off the parts are that a net which makes room is led to in its turn, in mm. */
 const BY_PIN = 3;
 
-/** The step's open connections, the shortest first; but long ways of nets that make room come after what they make it for. */
+/**
+ * The step's open connections, the shortest first; but long ways of nets that make room come
+ * after what they make it for.
+ */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
@@ -145,9 +148,9 @@ export const linkName = ({ net, from, to }: Pick<FailedConnection, "net" | "from
   [net, ...[from, to || `the ${net} plane`].sort()].join(" ");
 
 /**
- * Counts a way across the return currents of other nets as much longer as the way round them is, as far as the router goes
- * round: no way goes round those that one of its ends lies in. A pair's links stay the shortest, by which both its nets join
- * the same parts.
+ * Counts a way across the return currents of other nets as much longer as the way round them is, as far as the router
+ * goes round: no way goes round those that one of its ends lies in. A pair's links stay the shortest, by which both
+ * its nets join the same parts.
  */
 function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   const areas = (spec.returns ?? []).filter((area) => isForeign(area, net));
@@ -165,7 +168,9 @@ function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   };
 }
 
-/** How long the shortest way from one point to another is that leads round a box by its corners; infinite from within. */
+/**
+ * How long the shortest way from one point to another is that leads round a box by its corners; infinite from within.
+ */
 function lengthRound(box: Box, a: Point, b: Point): number {
   const [topLeft, topRight, bottomRight, bottomLeft] = boxCorners(box) as [Point, Point, Point, Point];
   const isClear = (from: Point, to: Point) =>
@@ -183,8 +188,8 @@ function lengthRound(box: Box, a: Point, b: Point): number {
 const CLEAR = 0.2;
 
 /**
- * Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. What
- * comes from other parts meets the capacitor first, unless it would go much farther for that.
+ * Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through
+ * others. What comes from other parts meets the capacitor first, unless it would go much farther for that.
  */
 function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {
   if (!sizeOf(spec, net).decoupled) return apart;
@@ -214,8 +219,8 @@ const withoutTaps = ({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): Net
   taps ? pieces.map((items) => items.filter(({ id }) => !taps.has(id))) : [...pieces];
 
 /**
- * Whether tracks of a net may begin on its copper beside its pads: an earlier one of the step's may move away, and the nearest
- * copper may be where no way was found.
+ * Whether tracks of a net may begin on its copper beside its pads: an earlier one of the step's may move away, and the
+ * nearest copper may be where no way was found.
  */
 const staysPut = (spec: RouteStepSpec, net: string): boolean =>
   !spec.blocked?.has(net) && !spec.earlier?.routes.some((route) => route.net === net);
@@ -341,7 +346,10 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
 
 type Pieces = [NetItem[], NetItem[]];
 
-/** Whether a link leads to what measures a supply from where it is to do so: elsewhere on its copper, loads come between. */
+/**
+ * Whether a link leads to what measures a supply from where it is to do so: elsewhere on its copper, loads come
+ * between.
+ */
 const isSensed = ({ taps }: RouteStepSpec, { a, b }: UnroutedLink): boolean =>
   !!taps?.get(a)?.includes(b) || !!taps?.get(b)?.includes(a);
 
@@ -525,8 +533,8 @@ function toPlane(
 const WORTH = 1;
 
 /**
- * The way of a piece to copper that leads to its plane, if that is nearer than what is `off` so far: an area that carries a
- * supply to a few parts may be far from the others, which its tracks pass.
+ * The way of a piece to copper that leads to its plane, if that is nearer than what is `off` so far: an area that
+ * carries a supply to a few parts may be far from the others, which its tracks pass.
  */
 function nearerWay(
   board: BoardFile,
@@ -585,7 +593,9 @@ function nearerWays(
   return ways;
 }
 
-/** What flows through some joined pads to their plane: all that one part takes, as it flows directly from part to part. */
+/**
+ * What flows through some joined pads to their plane: all that one part takes, as it flows directly from part to part.
+ */
 export function throughPads(pads: readonly Pick<PadItem, "id">[], currents: ReadonlyMap<string, number>): number {
   const byPart = groupBy(pads, ({ id }) => refOf(id));
   const taken = [...byPart.values()].map((own) => sum(own.map(({ id }) => currents.get(id) ?? 0)));
@@ -618,8 +628,8 @@ const EXPOSED = 4;
 const ONTO = 0.25;
 
 /**
- * A pin's way to the exposed pad of its own chip, which vias join to the plane anyway: one outside takes the place of the
- * lines from the pins beside it.
+ * A pin's way to the exposed pad of its own chip, which vias join to the plane anyway: one outside takes the place of
+ * the lines from the pins beside it.
  */
 function toExposed(
   board: BoardFile,

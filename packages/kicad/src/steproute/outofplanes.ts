@@ -1,5 +1,5 @@
-// Leads ways out of the planes that they were let through: where many shut each other in, that gives all a place, and once all
-// have theirs, most find one that leaves the planes whole.
+// Leads ways out of the planes that they were let through: where many shut each other in, that gives all a place, and
+// once all have theirs, most find one that leaves the planes whole.
 
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
@@ -19,7 +19,10 @@ const costOf = (spec: RouteStepSpec, { net, path, vias }: RoutedConnection): num
 /** Shorter ways through a plane stay, in mm: they are worth no search. */
 const SHORT = 3;
 
-/** Draws the ways through planes anew, at what those count: the longest first. `made` are joined by ways that lead past them. */
+/**
+ * Draws the ways through planes anew, at what those count: the longest first. `made` are joined
+ * by ways that lead past them.
+ */
 export function leavePlanes(work: Work, made: readonly number[]): void {
   const { through, ...spec } = work.spec;
   if (!through) return;

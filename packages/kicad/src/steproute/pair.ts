@@ -1,5 +1,5 @@
-// Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of the
-// other, and then the two tracks beside it.
+// Draws an open link of a coupled pair: one search for the centre line, out of the pads of one part and into those of
+// the other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
@@ -32,7 +32,9 @@ export type PairResult =
       why: string;
       obstacles: string[];
       states: number;
-      /** Whether there was a way for the centre line, if not for the tracks beside it; absent where none was looked for. */
+      /**
+       * Whether there was a way for the centre line, if not for the tracks beside it; absent where none was looked for.
+       */
       hadWay?: boolean;
       /** What may help where nothing else is in the way. */
       remedy?: string;
@@ -40,7 +42,10 @@ export type PairResult =
 
 /** What a pair's tracks get to spread from their pads to their gap, besides the way aside, in mm. */
 const SPREAD = 0.25;
-/** What a via needs that stands between the pads, as that of a protector's ground pin does: the pair closes up behind it. */
+/**
+ * What a via needs that stands between the pads, as that of a protector's ground pin does: the pair closes up behind
+ * it.
+ */
 const BEHIND = 1;
 /** What the search's grid may ask for beside a track, beyond its clearance, in mm. */
 const GRID_SLACK = 0.2;
@@ -104,16 +109,17 @@ export function routePair(
 }
 
 /**
- * So short a link may run as two single tracks, in mm, besides what these take to close up from pads that stand wide apart:
- * between a socket and its protection there is no room to couple them.
+ * So short a link may run as two single tracks, in mm, besides what these take to close up from pads that stand wide
+ * apart: between a socket and its protection there is no room to couple them.
  */
 const SHORT = 5;
 /** A pair that runs so many times as far as its pads lie apart has been left a way round others. */
 export const ROUND = 2;
 
 /**
- * Draws both tracks of a short link one by one, on one layer; or neither. The one that is drawn first may leave the other a
- * long way round, so that each is once; and none goes far for the ways out of other pins where vias lead these out, too.
+ * Draws both tracks of a short link one by one, on one layer; or neither. The one that is drawn first may
+ * leave the other a long way round, so that each is once; and none goes far for the ways out of other pins
+ * where vias lead these out, too.
  */
 export function routeApart(
   board: BoardFile,
@@ -340,7 +346,10 @@ const drawn = ({ segments, length }: BuiltTrack, usual: number) => ({
   length,
 });
 
-/** A line whose last run leads exactly to its end, which the search's grid may miss: the pads beside fine pins ask for that. */
+/**
+ * A line whose last run leads exactly to its end, which the search's grid may miss: the pads
+ * beside fine pins ask for that.
+ */
 export function endingAt(end: Point, line: Point[]): Point[] {
   const [before, corner, last] = line.slice(-3);
   const moved = last && intersect(toPoint(before!), offset(before!, corner!), toPoint(end), offset(corner!, last));
@@ -350,8 +359,8 @@ export function endingAt(end: Point, line: Point[]): Point[] {
 const OWN_PADS = "the pair's own pads";
 
 /**
- * The obstacles with the pair's own pads, over which its centre line would run: each track may touch only its own. `off` is
- * how far the line keeps off them.
+ * The obstacles with the pair's own pads, over which its centre line would run: each track may touch only its own.
+ * `off` is how far the line keeps off them.
  */
 export function withPads(under: Obstacles, ends: readonly PadPair[], layer: string, off = 0): Obstacles {
   const all = new Obstacles(under);

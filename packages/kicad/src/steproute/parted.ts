@@ -1,5 +1,6 @@
-// Draws links of pairs as two single connections where that is better. Side by side the tracks keep their impedance; but nobody
-// wants them so where they go a multiple of the straight way for it, one much farther than the other, or leave others none.
+// Draws links of pairs as two single connections where that is better. Side by side the tracks keep their
+// impedance; but nobody wants them so where they go a multiple of the straight way for it, one much farther than
+// the other, or leave others none.
 
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -21,8 +22,8 @@ const APART = 2;
 const APART_ANYWAY = 1.25;
 
 /**
- * The best of some tries where pairs that were drawn coupled go far round; null where they don't. `draw` draws all that the
- * pairs' nets lack, some of the links singly.
+ * The best of some tries where pairs that were drawn coupled go far round; null where they don't. `draw` draws all that
+ * the pairs' nets lack, some of the links singly.
  */
 export function inParts<Try extends DrawnNets>(
   pairs: readonly PairConnection[],

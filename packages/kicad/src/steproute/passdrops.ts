@@ -1,6 +1,7 @@
-// Draws short connections past the vias by which pads drop to their planes. These come first, where they are shortest, and
-// one of them can cost a line two vias for 2 mm: a via finds another place more easily than a line another layer. Where no way
-// may change layer, other tracks bar one as well, such as a crystal's two lines each other: it had to go round their far end.
+// Draws short connections past the vias by which pads drop to their planes. These come first, where they are
+// shortest, and one of them can cost a line two vias for 2 mm: a via finds another place more easily than a line
+// another layer. Where no way may change layer, other tracks bar one as well, such as a crystal's two lines each
+// other: it had to go round their far end.
 
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { boxOf } from "../geometry.js";
@@ -57,7 +58,9 @@ export function passDrops(work: Work, made: readonly number[]): void {
   }
 }
 
-/** Draws a connection anew as if some others were not there, then those that it meets. It has to save more than a via. */
+/**
+ * Draws a connection anew as if some others were not there, then those that it meets. It has to save more than a via.
+ */
 function goPast(work: Work, i: number, own: readonly number[], others: readonly Standing[]): boolean {
   const { spec, rules, connections, routes } = work;
   const connection = connections[i]!;

@@ -1,5 +1,5 @@
-// Draws lines with an impedance past the pads that only hang on them, as an ESD diode's does. Led through such a pad, a line
-// would be as narrow as that; so it runs on beside it, as wide as ever, and a short stub joins the pad.
+// Draws lines with an impedance past the pads that only hang on them, as an ESD diode's does. Led through such a pad, a
+// line would be as narrow as that; so it runs on beside it, as wide as ever, and a short stub joins the pad.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, unique } from "@gavrovesk/protocol/lists";

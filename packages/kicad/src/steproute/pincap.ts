@@ -1,5 +1,5 @@
-// The tracks between chips' pins and the capacitors beside them. Only a direct one is of use, and it is so short that it may be
-// narrower than the rest of its supply.
+// The tracks between chips' pins and the capacitors beside them. Only a direct one is of use, and it is so short that
+// it may be narrower than the rest of its supply.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";

@@ -1,5 +1,5 @@
-// The routes that a step has drawn so far, and all that further ways have to go round. A route may be taken up and drawn
-// again in another way.
+// The routes that a step has drawn so far, and all that further ways have to go round. A route may be taken up
+// and drawn again in another way.
 
 import type { BoardFile } from "../board.js";
 import { Obstacles, obstacles, type Placed } from "../route/obstacles.js";

@@ -1,5 +1,5 @@
-// Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
-// direction that led into them. It ends exactly on a pad, or inside the net's plane.
+// Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with
+// the direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
@@ -61,7 +61,9 @@ export interface Corridor {
   reach: number;
   /** The most states to look at. */
   cap: number;
-  /** How much longer the way on counts than it is: in a wide one the search for the very best way would look everywhere. */
+  /**
+   * How much longer the way on counts than it is: in a wide one the search for the very best way would look everywhere.
+   */
   haste: number;
   /** How much coarser its grid is than usual. */
   coarse: number;
@@ -81,7 +83,9 @@ const LEAST_BUDGET = 50_000;
 const STATES_PER_CELL = 9;
 /** A drop's via keeps this far from the centres of its net's pads. */
 const OFF_CENTRE = 0.25;
-/** The solder mask between a pad and a via of its net is at least this wide, in mm: less doesn't hold the solder back. */
+/**
+ * The solder mask between a pad and a via of its net is at least this wide, in mm: less doesn't hold the solder back.
+ */
 const MASK_WEB = 0.1;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
@@ -98,7 +102,8 @@ const DEAR = 10;
 /** How much longer a way may be for a via that closes no pin's way out, in mm. */
 const WALL = 3;
 /**
- * What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one.
+ * What is worst of a way that can't keep off all: it runs beside what disturbs it, through an
+ * area, or through a closed one.
  */
 const [BESIDE_LOUD, CROSSING, CLOSED] = [1, 2, 3];
 const SAME = 1e-9;
@@ -224,7 +229,10 @@ export function harmOf(
   return { kind, through: lengthWithin(net, path, closed.length > 0 ? closed : crossed) };
 }
 
-/** Through the same kind of areas a way has to run half as far: one that leads round them on a grid may still cut their corners. */
+/**
+ * Through the same kind of areas a way has to run half as far: one that leads round them on a grid
+ * may still cut their corners.
+ */
 export const isLess = (harm: Harm, than: Harm): boolean =>
   harm.kind < than.kind || (harm.kind === than.kind && harm.through < than.through / 2);
 
@@ -646,7 +654,10 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
   };
 }
 
-/** Whether any straight run of so many steps in a direction leads to an end. One that begins at the start may be shorter. */
+/**
+ * Whether any straight run of so many steps in a direction leads to an end. One that begins at the start may be
+ * shorter.
+ */
 function hasWayIn(grid: Grid, cells: Steps, end: Point, direction: number, steps: number): boolean {
   const [dx, dy] = DIRS[direction]!;
   const [i0, j0] = grid.nearest(end);
@@ -724,7 +735,10 @@ class ViaPlaces {
     this.#pads = near.filter((obstacle) => obstacle.kind === "pad" && ownCopper(net, obstacle));
   }
 
-  /** Notes the cells at which a via keeps its clearances, from its own net's vias too, and off SMD pads too narrow for one. */
+  /**
+   * Notes the cells at which a via keeps its clearances, from its own net's vias too, and off
+   * SMD pads too narrow for one.
+   */
   note(free: Uint8Array, square: Square): void {
     square.each(square.box, (cell) => {
       free[cell] = 1;

@@ -1,5 +1,5 @@
-// Lets the ways of a net leave a pad by one via. Each was looked for from pad to pad, and found a place of its own to change its
-// layer, right beside the other's.
+// Lets the ways of a net leave a pad by one via. Each was looked for from pad to pad, and found a place of its own to
+// change its layer, right beside the other's.
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { onCopper, padEnd } from "./ends.js";

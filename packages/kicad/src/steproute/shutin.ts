@@ -1,5 +1,5 @@
-// Gives fine pins that later steps are to draw their ways out again, where the ways of this one have shut them in: none of
-// those would give way to a later step.
+// Gives fine pins that later steps are to draw their ways out again, where the ways of this one have shut them in: none
+// of those would give way to a later step.
 
 import { grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -21,7 +21,9 @@ const NEAR = 6;
 /** How much longer a way may be for them that takes no via, in mm: a crystal's line is to be short. */
 const WITHOUT_VIAS = 10;
 
-/** Draws the ways that shut pins in anew, round those that the pins need. `made` are joined by ways that lead past them. */
+/**
+ * Draws the ways that shut pins in anew, round those that the pins need. `made` are joined by ways that lead past them.
+ */
 export function openPins(work: Work, made: readonly number[]): void {
   const { board, spec, rules, outline, connections, firstMissing, routes } = work;
   if (spec.cutOff || !outline) return;
@@ -100,8 +102,8 @@ function linksFrom({ board, spec }: Work, out: StepConnection): Needed[] {
 }
 
 /**
- * Draws these as if they were the step's, so that what is drawn after them goes round them. Answers their places; null where
- * a pin has no way.
+ * Draws these as if they were the step's, so that what is drawn after them goes round them. Answers their places;
+ * null where a pin has no way.
  */
 function keep({ board, spec, rules, outline, connections, routes }: Work, needed: readonly Needed[]): number[] | null {
   const places: number[] = [];

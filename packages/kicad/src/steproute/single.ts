@@ -1,5 +1,5 @@
-// Draws the single connections of a step. One that finds no way may share that of a pad beside it, or take up the routes in
-// its way if all of them can be drawn again after it.
+// Draws the single connections of a step. One that finds no way may share that of a pad beside it, or take up the
+// routes in its way if all of them can be drawn again after it.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
@@ -79,8 +79,9 @@ const FINE = FAR.map((corridor) => ({ ...corridor, coarse: 1 }));
 /** Around pads narrower than this a way across others needs such gaps, in mm. */
 const FINE_PAD = 0.5;
 /**
- * How much longer a way counts where it crosses a route that was not taken up before, and at most. Where that costs little,
- * it crosses many, which then have to be drawn again across others; where it costs much, the search looks everywhere.
+ * How much longer a way counts where it crosses a route that was not taken up before, and at most. Where
+ * that costs little, it crosses many, which then have to be drawn again across others; where it costs much,
+ * the search looks everywhere.
  */
 const PRICE = 5;
 const MOST_PRICE = 30;
@@ -94,7 +95,10 @@ export const MOST_STATES = 850_000;
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
 export const MOST_NAMED = 5;
-/** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
+/**
+ * A step that has looked at so many states takes up nothing more: it would run out of its
+ * time, and draw nothing at all.
+ */
 export const ENOUGH = 60_000_000;
 
 /** Whether a step's time is over. */
@@ -172,7 +176,10 @@ export const costOfWays = ({ spec, routes }: Work, places: readonly number[]): n
 /** How many vias a way has where it changes layer. */
 export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
 
-/** `orElse` may make room where no way is found across other routes: it hears which were in the way, and draws the connection. */
+/**
+ * `orElse` may make room where no way is found across other routes: it hears which were in the
+ * way, and draws the connection.
+ */
 export function drawMissing(
   work: Work,
   i: number,
@@ -188,7 +195,8 @@ export function drawMissing(
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
   const avoid = endsToAvoid(work.spec, connection);
-  // Others would only have given way to it as long as there was time. What can't be searched for at all has its own reason.
+  // Others would only have given way to it as long as there was time. What can't be searched
+  // for at all has its own reason.
   if (isSpent(work) && found.states > 0) return { ...notTried(ends), ...(avoid && { ends: avoid }) };
   const mayLook = !work.spec.cutOff;
   const { across, beside, copper } = mayLook ? closedBy(work, connection) : OPEN;
@@ -319,8 +327,9 @@ const MOST_PADS = 4;
 export const LEVEL_BUDGET = 200_000;
 
 /**
- * The way of a current that asks for several vias at each change of layer, or one to copper nearer than its plane. One without
- * any may be longer by all that these count, and may end on any pad that the net's tracks have joined to the other.
+ * The way of a current that asks for several vias at each change of layer, or one to copper nearer than its
+ * plane. One without any may be longer by all that these count, and may end on any pad that the net's
+ * tracks have joined to the other.
  */
 function onOneLayer(
   work: Work,
@@ -362,7 +371,9 @@ function onOneLayer(
   return greatest(instead.length > 0 ? instead : [way, ...level], (each) => -costOf(each.found))!;
 }
 
-/** Draws a connection from its other end, through which the grid's lines run then: a fine pin may have no other way out. */
+/**
+ * Draws a connection from its other end, through which the grid's lines run then: a fine pin may have no other way out.
+ */
 function drawBack(work: Work, i: number): boolean {
   const { b, ...rest } = work.connections[i]!;
   if (!b || rest.orDrop || work.states >= ENOUGH) return false;
@@ -386,7 +397,10 @@ const dropOf = ({ net, a, width, vias = 1 }: StepConnection): StepConnection => 
   ...(width !== undefined && { width }),
 });
 
-/** The further vias for a connection's current where its way changes layer. `wanted` is how many each change asks for, if some are missing. */
+/**
+ * The further vias for a connection's current where its way changes layer. `wanted` is how many each change
+ * asks for, if some are missing.
+ */
 function viasWith(
   { spec, rules, routes }: Work,
   { net, a, b, width, vias }: StepConnection,
@@ -457,7 +471,9 @@ function drawTo(work: Work, i: number, b: ConnectionEnd): boolean {
   return found.ok;
 }
 
-/** Sets a drop's via close to its own pad where it fits nowhere else, as between the two rows of a small chip's pins. */
+/**
+ * Sets a drop's via close to its own pad where it fits nowhere else, as between the two rows of a small chip's pins.
+ */
 export function dropClose(work: Work, i: number): boolean {
   const connection = work.connections[i]!;
   if (connection.b) return false;
@@ -475,9 +491,9 @@ interface FirstAcross {
 }
 
 /**
- * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn; or all stays
- * as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go elsewhere
- * leaves it to those who can't.
+ * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn; or all
+ * stays as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go
+ * elsewhere leaves it to those who can't.
  */
 function takeUp(work: Work, i: number, first: FirstAcross): boolean {
   const { spec, rules, connections, routes } = work;
@@ -525,7 +541,10 @@ function takeUp(work: Work, i: number, first: FirstAcross): boolean {
   return isDrawn;
 }
 
-/** The best way of a connection across some routes. Like `draw`, it leads a pad off its plane to copper that lies nearer. */
+/**
+ * The best way of a connection across some routes. Like `draw`, it leads a pad off its plane to copper that lies
+ * nearer.
+ */
 function searchAcross(
   work: Work,
   whole: StepConnection,
@@ -625,8 +644,8 @@ function barredBy(work: Work, connection: StepConnection, isClosed: boolean): Ba
 }
 
 /**
- * The parts that bar the step's own ways which a connection could take the place of: where a part pushes one track in front
- * of the next pin, and that the next one, the last has no way, though nothing but tracks is in its way.
+ * The parts that bar the step's own ways which a connection could take the place of: where a part pushes one track in
+ * front of the next pin, and that the next one, the last has no way, though nothing but tracks is in its way.
  */
 function barredInTurn(work: Work, i: number, first: FirstAcross): Barred | null {
   const { spec, rules, connections, routes } = work;

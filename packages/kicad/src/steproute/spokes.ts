@@ -1,5 +1,5 @@
-// Gives a pad one more way into its pour. The spokes of its thermal relief end wherever a track passes close by, and KiCad
-// takes a pad with too few of them for an error. A piece of track finds room beside them, or runs at 45°.
+// Gives a pad one more way into its pour. The spokes of its thermal relief end wherever a track passes close by, and
+// KiCad takes a pad with too few of them for an error. A piece of track finds room beside them, or runs at 45°.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
@@ -66,7 +66,10 @@ export function spokes(
   });
 }
 
-/** Such pieces of track on a board, of all nets but some: each leads from a pad into its pour, and meets nothing else there. */
+/**
+ * Such pieces of track on a board, of all nets but some: each leads from a pad into its pour,
+ * and meets nothing else there.
+ */
 export function spokesOn(board: BoardFile, but: readonly string[]): OpenEnd[] {
   const poured = groupBy(
     pours(board).filter(({ net }) => !but.includes(net)),
@@ -116,8 +119,8 @@ function wayOut(
     zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
   const isFilled = (point: Point) => isIn(filling!, point);
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
-  // Where the pour joins the next pad or a via, that does as well: below a chip is its own pad, and its pins stand close.
-  // KiCad counts no track that ends beside the fill.
+  // Where the pour joins the next pad or a via, that does as well: below a chip is its own pad, and its pins stand
+  // close. KiCad counts no track that ends beside the fill.
   const beside = padsOf(board).filter(
     (pad) => pad.net === net && pad.layers.includes(layer) && distance(pad.at, at) >= LOOK,
   );
@@ -128,8 +131,8 @@ function wayOut(
   const own = tracks.filter(({ points }) => points.some((point) => shapeDistance(copper, point) === 0));
   const isLinked = (isThere: (point: Point) => boolean) => own.some(({ points }) => points.some(isThere));
   const [hasPad, hasVia] = [isLinked(isOnPad), isLinked(isOnVia)];
-  // KiCad counts only what ends in the fill. With a track to elsewhere the pad has its second way: that it is not told as
-  // starved, a track may lie where copper joins them already.
+  // KiCad counts only what ends in the fill. With a track to elsewhere the pad has its second way: that it is not told
+  // as starved, a track may lie where copper joins them already.
   const hasUncounted = own.some(({ points }) => !points.some(isFilled));
   const isOnTrack = (point: Point) => tracks.some((item) => toItem(point, item) <= item.width / 2);
   const isJoined = (point: Point) =>
@@ -172,8 +175,8 @@ function wayOut(
 }
 
 /**
- * Where no pour is in reach on the pad's own layer: the way to the nearest via into one on another. It leaves the pad along
- * one of its sides, as the next pin may stand close by, and bends beyond it.
+ * Where no pour is in reach on the pad's own layer: the way to the nearest via into one on another. It leaves the pad
+ * along one of its sides, as the next pin may stand close by, and bends beyond it.
  */
 function wayDown(
   board: BoardFile,

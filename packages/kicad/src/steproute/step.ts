@@ -210,7 +210,10 @@ function drawPairs(
 /** From so many times the length on, two tracks that wind to run side by side over a short way do better singly. */
 const WINDING = 1.5;
 
-/** Draws a pair coupled from pad to pad. If that can't be done well, its tracks run singly near those, or over a short way. */
+/**
+ * Draws a pair coupled from pad to pad. If that can't be done well, its tracks run singly near those, or over a short
+ * way.
+ */
 function bestPair(...args: Parameters<typeof routePair>): PairResult {
   const coupled = routePair(...args);
   if (coupled.ok && !coupled.routed.some(foldsBack)) {

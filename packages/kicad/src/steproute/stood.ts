@@ -1,4 +1,5 @@
-// How wide the tracks were that a step draws again. Whoever drew them wider than their net asks for had a reason for it.
+// How wide the tracks were that a step draws again. Whoever drew them wider than their net
+// asks for had a reason for it.
 
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";

@@ -1,5 +1,5 @@
-// Leads pads to copper of their net that somebody has set beside them, but not joined: mostly a via that the way is to go on
-// from. It stands where another via would have to, so that the pad may have no way without it.
+// Leads pads to copper of their net that somebody has set beside them, but not joined: mostly a via that the way is to
+// go on from. It stands where another via would have to, so that the pad may have no way without it.
 
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";

@@ -1,4 +1,5 @@
-// Which of a supply's copper carries its current on, and which only leads to taps: pads that take no more than a signal does.
+// Which of a supply's copper carries its current on, and which only leads to taps: pads that
+// take no more than a signal does.
 
 import { islandsOf, isPour, type NetItem } from "../connectivity.js";
 import { isInNeck } from "../route/neck.js";
@@ -45,8 +46,8 @@ export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) =
 }
 
 /**
- * A net's piece as its current finds it: parts with wide tracks of their own, or poured, are apart if only a thin track joins
- * them. What is poured comes first.
+ * A net's piece as its current finds it: parts with wide tracks of their own, or poured, are apart if only a thin track
+ * joins them. What is poured comes first.
  */
 export function byCurrent(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] {
   if (!items.some(isThin)) return [items];

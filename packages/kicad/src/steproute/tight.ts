@@ -1,5 +1,5 @@
-// Pulls a found way tight. A search runs from cell to cell, and leaves a jog wherever an end lies beside the rows of its
-// grid.
+// Pulls a found way tight. A search runs from cell to cell, and leaves a jog wherever an end lies
+// beside the rows of its grid.
 
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { toPoint } from "../formvalues.js";
@@ -10,8 +10,8 @@ const BENDS = [0, 1, 3];
 const SAME = 1e-6;
 
 /**
- * The way with the runs between its corners replaced wherever that makes it shorter or straighter. `isFree` tells whether a
- * straight piece of the track may be drawn, `bend` is what each costs in mm.
+ * The way with the runs between its corners replaced wherever that makes it shorter or straighter. `isFree` tells
+ * whether a straight piece of the track may be drawn, `bend` is what each costs in mm.
  */
 export function pulledTight(way: Point[], isFree: (a: Point, b: Point) => boolean, bend: number): Point[] {
   const least = costOf(way, bend);

@@ -31,7 +31,10 @@ export interface RouteStepSpec {
   geometry: ReadonlyMap<string, NetSize>;
   /** How many vias to the plane the current through a pad fills: 2.4 takes three. Through others flows little. */
   padVias?: ReadonlyMap<string, number>;
-  /** How many the most that can flow through a pad fills. Through one that is left out may flow all of its net's current. */
+  /**
+   * How many the most that can flow through a pad fills. Through one that is left out may flow all of its net's
+   * current.
+   */
   mostVias?: ReadonlyMap<string, number>;
   /** Pads that take little more than a supply's voltage, with those that each is to leave from: any for none. */
   taps?: ReadonlyMap<string, readonly string[]>;
@@ -162,9 +165,15 @@ export interface StepConnection {
   nearer?: StepConnection;
   /** The same connection as wide as tracks were that had joined its ends: the widest is tried first. */
   wider?: readonly StepConnection[];
-  /** From a chip's pin to its capacitor the same connection in some widths, each tried first as a short track on one layer. */
+  /**
+   * From a chip's pin to its capacitor the same connection in some widths, each tried first as a short track on one
+   * layer.
+   */
   direct?: readonly StepConnection[];
-  /** Whether the via of a drop may stand closer to its net's pads than other copper does: it is tried where no other place is. */
+  /**
+   * Whether the via of a drop may stand closer to its net's pads than other copper does: it is
+   * tried where no other place is.
+   */
   isClose?: boolean;
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
@@ -250,13 +259,15 @@ export interface RoutedConnection {
   /** How much of it does so, in mm. */
   single?: number;
   /**
-   * On the first track of a pair that was to be coupled, but does better as two single connections: the other's net and length,
-   * and how long they would be side by side, null for no way.
+   * On the first track of a pair that was to be coupled, but does better as two single connections: the other's net and
+   * length, and how long they would be side by side, null for no way.
    */
   parted?: { other: string; length: number; coupled: number | null };
   /** On the first track of a pair's short link that goes far round: the pins that its short way would close. */
   closes?: string[];
-  /** On the first track of a pair: the ends of its nets' other link that it goes far round, as that would go round it. */
+  /**
+   * On the first track of a pair: the ends of its nets' other link that it goes far round, as that would go round it.
+   */
   across?: [from: string, to: string];
 }
 

@@ -1,5 +1,5 @@
-// Finds pins out of which no track leads past the parts beside them, before anything is drawn: each by itself, or once the
-// pins next to it have their tracks.
+// Finds pins out of which no track leads past the parts beside them, before anything is drawn: each by itself, or once
+// the pins next to it have their tracks.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -122,7 +122,10 @@ function walledTogether(among: Among, chip: string): WalledPin[] {
   });
 }
 
-/** Names the nearest part without which a pin has a way: one that hangs on its chip, and has to be there, only if no other does. */
+/**
+ * Names the nearest part without which a pin has a way: one that hangs on its chip, and has to be
+ * there, only if no other does.
+ */
 function walledBy(
   { board, placed }: Among,
   walled: Pick<WalledPin, "pin" | "net" | "isLast">,

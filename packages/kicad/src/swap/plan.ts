@@ -458,7 +458,9 @@ function askedFields({ value, footprint, fields = {} }: SwapRequest): Map<string
   return asked;
 }
 
-/** What was asked for, as far as any of the parts lacks it. Nothing follows a library: what else they have may differ. */
+/**
+ * What was asked for, as far as any of the parts lacks it. Nothing follows a library: what else they have may differ.
+ */
 function changesForAll(units: readonly Unit[], request: SwapRequest): FieldChange[] {
   const owns = units.map(({ symbol }) => properties(symbol));
   return [...askedFields(request)].flatMap(([name, to]) => {

@@ -66,7 +66,9 @@ export interface SheetIndex {
   noConnectsAt: ReadonlyMap<string, string[]>;
 }
 
-/** Its parts are made when first read: most callers need one or two, and a sheet that changes has a new index each time. */
+/**
+ * Its parts are made when first read: most callers need one or two, and a sheet that changes has a new index each time.
+ */
 export const indexOf: (sheet: SheetFile) => SheetIndex = once((sheet) => {
   const { root } = sheet;
   const busEntries = () =>

@@ -183,7 +183,9 @@ export const LISTS = [
   ["note", "notes"],
 ] as const;
 
-/** What edits may put into one Brief; texts in UTF-16 code units. A file written by hand is only held to `fileBytes`. */
+/**
+ * What edits may put into one Brief; texts in UTF-16 code units. A file written by hand is only held to `fileBytes`.
+ */
 export const LIMITS = {
   fileBytes: 2_097_152,
   prose: 20_000,

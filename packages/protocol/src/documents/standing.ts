@@ -1,6 +1,6 @@
-// Which parts of a change the design holds, after older versions were restored, and changes undone and done again in whatever
-// order. What one Undo does may depend on what else is undone by then: that has to be told here as the hub's `reordered`
-// does it in the files.
+// Which parts of a change the design holds, after older versions were restored, and changes undone and done again in
+// whatever order. What one Undo does may depend on what else is undone by then: that has to be told here as the hub's
+// `reordered` does it in the files.
 
 import type { OverKicad, ProjectState, RestoreRecord } from "../state.js";
 
@@ -24,8 +24,8 @@ export interface Change {
 }
 
 /**
- * A bit for each file of each step of a change that is in the design. Above them, each item that a restore has left as it was
- * has one, by its name: which others the change has is not known by now.
+ * A bit for each file of each step of a change that is in the design. Above them, each item that a restore has left as
+ * it was has one, by its name: which others the change has is not known by now.
  */
 export type Held = bigint;
 
@@ -45,8 +45,8 @@ export interface TakenOut {
 export interface Tale {
   now: Standing;
   /**
-   * Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither. What
-   * had been taken back when an older version of the whole design came doesn't count: that has its own Undo.
+   * Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither.
+   * What had been taken back when an older version of the whole design came doesn't count: that has its own Undo.
    */
   isLeft(restore: RestoreRecord): boolean | null;
 }
@@ -174,7 +174,8 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   }
   const last = after(restores.length - 1);
   const first = last.out[0]?.by;
-  // KiCad may have saved what it still held. Where nothing was left to undo, the design had been like this without the change.
+  // KiCad may have saved what it still held. Where nothing was left to undo, the design had been
+  // like this without the change.
   const isBack = first?.afterTree && first.afterTree !== change.afterTree && project.tree === change.afterTree;
   let moving: ReadonlySet<RestoreRecord> | undefined;
   return {
@@ -205,8 +206,8 @@ const ITSELF = -1;
 const takenOutBy = (by: RestoreRecord, { held }: Standing): Standing => ({ held: 0n, out: [{ by, parts: held }] });
 
 /**
- * What the last restore took out, that one brings back, though it was not the first to do so: others may have gone on with the
- * change between the two.
+ * What the last restore took out, that one brings back, though it was not the first to do so: others may have gone on
+ * with the change between the two.
  */
 function takenLast(by: RestoreRecord, last: Standing, now: Standing): Standing {
   const gone = last.held & ~now.held;
@@ -242,7 +243,9 @@ const SECOND_MS = 1000;
 /** For a change that was made at once, whose version is known to the second. */
 export const sinceSecond = (at: number, held: Held): Change["since"] => [{ at: at - (at % SECOND_MS), held }];
 
-/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
+/**
+ * What became of a change that was written though KiCad had files of it open; `after` is the version that it led to.
+ */
 export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
   overKicad?.find((change) => change.after === after);
 
@@ -253,8 +256,8 @@ export function lackingFiles(project: ProjectState, after: string | null | undef
 }
 
 /**
- * Without those that KiCad's save took back, as what they took out is there again, and without each Redo that had nothing to
- * do: others had made the same by then. It is theirs, and goes with their Undo.
+ * Without those that KiCad's save took back, as what they took out is there again, and without each Redo that had
+ * nothing to do: others had made the same by then. It is theirs, and goes with their Undo.
  */
 export const restoresInEffect = (
   project: ProjectState,

@@ -42,8 +42,8 @@ export type ItemChange =
   | { type: "removed"; before: ItemState };
 
 /**
- * The changes from the older to the newer text; absent when either cannot be read. Only items that stand in one of the texts
- * alone are read: a large board of which little changed takes a tenth of the time that all its items would.
+ * The changes from the older to the newer text; absent when either cannot be read. Only items that stand in one of the
+ * texts alone are read: a large board of which little changed takes a tenth of the time that all its items would.
  */
 export function compareTexts(kind: TextKind, before: string, after: string): ItemChange[] | undefined {
   const [older, newer] = [before, after].map(itemForms);
@@ -141,7 +141,10 @@ function netsOf({ form, net }: CompareItem): Map<string, string> {
   );
 }
 
-/** Wires stay where they were when a symbol is exchanged, turned or mirrored, so its pins may have changed places on them. */
+/**
+ * Wires stay where they were when a symbol is exchanged, turned or mirrored, so its pins may
+ * have changed places on them.
+ */
 function pinSwaps(before: SexprList, after: SexprList, [older, newer]: readonly [Symbols, Symbols]): string[] {
   const spot = (form: SexprList) => numbers(form, "at").slice(0, 2).join(" ");
   if (after.name !== "symbol" || spot(before) !== spot(after)) return [];
@@ -268,7 +271,9 @@ function itemForms(text: string): Forms | undefined {
 /** KiCad notes with a footprint which others its symbol takes, as soon as it brings the board up to date. */
 const FILTERS = /\s*\(property "?ki_fp_filters"? "(?:[^"\\]|\\.)*"\)/;
 
-/** KiCad 9 numbers a board's nets, all of them anew when one goes, and declares their names; KiCad 10 writes the names. */
+/**
+ * KiCad 9 numbers a board's nets, all of them anew when one goes, and declares their names; KiCad 10 writes the names.
+ */
 const netNames = (root: SexprList): ReadonlyMap<string, string> =>
   new Map(children(root, "net").map((net) => atoms(net) as [string, string]));
 
@@ -279,8 +284,8 @@ export const isTeardrop = (form: SexprList): boolean =>
   form.name === "zone" && children(unread(form), "attr").some((attr) => child(attr, "teardrop"));
 
 /**
- * What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay, and what each KiCad writes
- * its own way.
+ * What a teardrop gets anew each time that KiCad fills the zones, though it lies where it lay, and what
+ * each KiCad writes its own way.
  */
 const MADE_ANEW =
   /\((?:uuid|tstamp|name|priority|hatch|filled_areas_thickness)\s[^)]*\)\s*|\(fill\s[\s\S]*?(?=\(polygon\s)|\(filled_polygon\s[\s\S]*(?=\)$)/g;
@@ -368,7 +373,9 @@ function instanceRefs(symbol: SexprList): string[] {
   return [...new Set((own.length > 0 ? own : uses).flat())];
 }
 
-/** What a placed symbol, or a sheet's box, is called in each use of the sheet that it lies on, in other projects too. */
+/**
+ * What a placed symbol, or a sheet's box, is called in each use of the sheet that it lies on, in other projects too.
+ */
 export const instancesOf = (form: SexprList): SexprList[] => instancesByProject(form).flat();
 
 const instancesByProject = (form: SexprList): SexprList[][] =>

@@ -1,9 +1,11 @@
-// What people call a board's layers. KiCad's files and tools use short names of its own ("In2.Cu"). A board may give a layer
-// another one ("GND"), and then KiCad shows only that.
+// What people call a board's layers. KiCad's files and tools use short names of its own ("In2.Cu"). A board may give a
+// layer another one ("GND"), and then KiCad shows only that.
 
 import { atoms, child, isList, type SexprList } from "./sexpr.js";
 
-/** What KiCad shows for its own names where they are cut short: each board that it makes has these in its layer table. */
+/**
+ * What KiCad shows for its own names where they are cut short: each board that it makes has these in its layer table.
+ */
 export const WRITTEN_OUT: ReadonlyMap<string, string> = new Map(
   Object.entries({
     "F.Adhes": "F.Adhesive",

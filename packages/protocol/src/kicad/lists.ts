@@ -11,7 +11,9 @@ const BACKSLASH = 92;
 /** Lists of at least this many characters are noted; shorter ones are quickly passed over. */
 const LONG = 128;
 
-/** KiCad 9.0 wrote a teardrop's last value without its opening bracket, and KiCad reads it so. It is passed over here. */
+/**
+ * KiCad 9.0 wrote a teardrop's last value without its opening bracket, and KiCad reads it so. It is passed over here.
+ */
 const UNOPENED = ")filter_ratio ";
 const UNOPENED_F = UNOPENED.charCodeAt(1);
 
@@ -211,8 +213,8 @@ export function atomValue(text: string, from: number, to: number, quoted: boolea
 }
 
 /**
- * V8 keeps the whole file's text as long as any slice of 13 or more characters is in use: one remembered uuid would hold
- * a whole board. A slice of a joined string only holds the joined string.
+ * V8 keeps the whole file's text as long as any slice of 13 or more characters is in use: one remembered uuid would
+ * hold a whole board. A slice of a joined string only holds the joined string.
  */
 function detached(slice: string): string {
   return slice.length < 13 || slice.length > 1000 ? slice : ` ${slice}`.slice(1);

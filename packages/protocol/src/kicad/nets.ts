@@ -23,8 +23,9 @@ export const unescapeNet = (name: string): string =>
   name.replace(/\{([a-z]+)\}/g, (whole, word) => (Object.hasOwn(NET_ESCAPES, word) ? NET_ESCAPES[word]! : whole));
 
 /**
- * A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. The
- * condition of a custom rule stays as it is, as it holds for no net that it names otherwise, and so do the names `kept`.
+ * A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a
+ * net's name. The condition of a custom rule stays as it is, as it holds for no net that it names
+ * otherwise, and so do the names `kept`.
  */
 export function withPlainNets(text: string, kept: readonly string[] = []): string {
   const names = kept.map((name) => `${escapeRegExp(name.replace(/^\//, ""))}(?![\\w{])|`);
@@ -46,7 +47,10 @@ export function lastSegment(name: string): string {
 
 const OTHER_HALF: Readonly<Record<string, string>> = { "+": "-", "-": "+", P: "N", N: "P" };
 
-/** What the other net of a pair is called that KiCad knows as one: D+ and D-, TX_P1 and TX_N1. Null where no pair has such a name. */
+/**
+ * What the other net of a pair is called that KiCad knows as one: D+ and D-, TX_P1 and TX_N1. Null
+ * where no pair has such a name.
+ */
 export function otherHalf(net: string): string | null {
   const [, base, half, rest] = /^(.*)([+\-PN])([\d_]*)$/s.exec(net) ?? [];
   return half === undefined ? null : `${base}${OTHER_HALF[half]}${rest}`;
@@ -89,8 +93,8 @@ const SIGNAL_PIN = /^(?:input|output|bidirectional|tri_state|open_)/;
 const CONTROL_PIN = /^(?:G|GATE|B|BASE)\d*(?:_\d+)?$/i;
 
 /**
- * Whether a net that is called after power, but after no rail, is a signal, as the LED_PWR that switches a lamp: nothing on it
- * gives or takes a supply's current.
+ * Whether a net that is called after power, but after no rail, is a signal, as the LED_PWR that switches a lamp:
+ * nothing on it gives or takes a supply's current.
  */
 export function isPowerInName(own: string, nodes: KindFacts["nodes"]): boolean {
   const isSignal = ({ ref = "", fn, type }: (typeof nodes)[number]) => {
@@ -134,8 +138,8 @@ export function netAliases(nets: readonly { name: string }[]): Map<string, strin
 }
 
 /**
- * Finds every net that somebody can mean by a name. A full name always means that net: GND does, also when a sheet has a
- * /Power/GND of its own.
+ * Finds every net that somebody can mean by a name. A full name always means that net: GND does, also when a sheet
+ * has a /Power/GND of its own.
  */
 export function netsNamed(nets: readonly { name: string }[]): (written: string) => string[] {
   const aliases = netAliases(nets);

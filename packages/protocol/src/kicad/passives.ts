@@ -1,4 +1,5 @@
-// Tells capacitors, coils and resistors apart. A reference alone may lie: its part may have been replaced by another kind.
+// Tells capacitors, coils and resistors apart. A reference alone may lie: its part may have
+// been replaced by another kind.
 
 import { itemName } from "./libid.js";
 import { prefixOf } from "./refs.js";

@@ -71,8 +71,9 @@ function plain(list: SexprList): string {
 }
 
 /**
- * The sides on which a via or pad has its own way, covered or open; on the others it has the board's. KiCad 9 names the covered
- * sides, or "none" where both are open. From KiCad 10 each side has a list, in which "none" stands for the board's way.
+ * The sides on which a via or pad has its own way, covered or open; on the others it has the board's. KiCad
+ * 9 names the covered sides, or "none" where both are open. From KiCad 10 each side has a list, in which
+ * "none" stands for the board's way.
  */
 function tenting(list: SexprList): string {
   const ownOf = (side: string) =>
@@ -81,7 +82,9 @@ function tenting(list: SexprList): string {
   return sides.length > 0 ? `(tenting ${sides.join(" ")})` : "";
 }
 
-/** A list's values, then its lists in one order, but for points. A field may be hidden in its effects, or beside them. */
+/**
+ * A list's values, then its lists in one order, but for points. A field may be hidden in its effects, or beside them.
+ */
 function partsOf({ name, items }: SexprList): string[] {
   const first = items.findIndex(isList);
   const values = items

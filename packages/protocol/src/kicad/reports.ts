@@ -85,8 +85,8 @@ export const fullListsText = (types: readonly string[]): string =>
   `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;
 
 /**
- * The net of a pin for which its part's footprint has no pad, empty for a pin without a net; undefined for all else that
- * was found. KiCad writes "No pad found for pin M1 (GND) in schematic".
+ * The net of a pin for which its part's footprint has no pad, empty for a pin without a net; undefined for all else
+ * that was found. KiCad writes "No pad found for pin M1 (GND) in schematic".
  */
 export const netWithoutPad = ({ description }: Pick<Finding, "description">): string | undefined => {
   const [found, net = ""] = /^No pad found for pin \S+(?: \((.+)\))? in schematic/.exec(description) ?? [];
@@ -94,8 +94,8 @@ export const netWithoutPad = ({ description }: Pick<Finding, "description">): st
 };
 
 /**
- * The part that an item of the DRC belongs to, none for a panel's own holes and marks. KiCad writes "Footprint C1" and "Pad 2
- * [GND] of BDM_PORT101 on F.Cu".
+ * The part that an item of the DRC belongs to, none for a panel's own holes and marks. KiCad writes "Footprint C1" and
+ * "Pad 2 [GND] of BDM_PORT101 on F.Cu".
  */
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /(?:^Footprint| of) ((?!KiKit_)[A-Za-z][\w-]*\d)(?= on |$)/.exec(description)?.[1];
@@ -112,8 +112,9 @@ export const openedText = (nets: readonly string[]): string =>
 const BEGIN_AFAR = [/^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/, /^(?:Zone|Rule Area)\b|\bEdge\.Cuts\b/];
 
 /**
- * Where to look for a finding: at the first item of a part, else at the first that has a place of its own, as a via. An edge, a
- * zone or a track often stands before it, and its place is its first point, which may lie far from what is wrong.
+ * Where to look for a finding: at the first item of a part, else at the first that has a place of its
+ * own, as a via. An edge, a zone or a track often stands before it, and its place is its first point,
+ * which may lie far from what is wrong.
  */
 export function findingPlace(
   items: readonly Pick<FindingItem, "description" | "x" | "y">[],

@@ -56,8 +56,8 @@ export function num(atom: string | undefined, fallback = 0): number {
 }
 
 /**
- * The same list, as yet unread. A list keeps what was read of it, so whoever goes through all of a large board reads each
- * item from such a copy, and holds one item's tree at a time and not gigabytes.
+ * The same list, as yet unread. A list keeps what was read of it, so whoever goes through all of a large board reads
+ * each item from such a copy, and holds one item's tree at a time and not gigabytes.
  */
 export function unread(list: SexprList): SexprList {
   return list instanceof LazyList ? list.copy() : list;

@@ -1,5 +1,5 @@
-// What people call schematic files. The names that their sheets have in KiCad are another matter: one file can be drawn as
-// several sheets.
+// What people call schematic files. The names that their sheets have in KiCad are another matter: one file
+// can be drawn as several sheets.
 
 import { unique } from "../lists.js";
 import { lastPart } from "../text.js";

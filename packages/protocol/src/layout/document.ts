@@ -110,7 +110,10 @@ export interface LayoutRegion extends Planned {
 
 const PART = /^[a-z]+\d+$/;
 
-/** What a region is called. One without a name of its own whose id is a part's is called after the part that it is for now. */
+/**
+ * What a region is called. One without a name of its own whose id is a part's is called after
+ * the part that it is for now.
+ */
 export function regionName({ id, name, blocks }: Pick<LayoutRegion, "id" | "name" | "blocks">): string {
   if (name && name !== id) return name;
   return PART.test(id) ? (blocks.find((block) => PART.test(block)) ?? id).toUpperCase() : id;

@@ -76,14 +76,16 @@ export function countedIn(
   return isThere ? "Impedance" : null;
 }
 
-/** What the layout's checks tell, and let waive, apart from a line's other faults: planes that its pads' neighbours cut. */
+/**
+ * What the layout's checks tell, and let waive, apart from a line's other faults: planes that its pads' neighbours cut.
+ */
 const CUT_BY_PADS = "cut-by-pads";
 
 export const isByPads = ({ fault }: { fault?: string | undefined }): boolean => fault === CUT_BY_PADS;
 
 /**
- * Whether all that the layout's checks tell of a line's fault is waived: the same finding of the impedance check is, too. What
- * they only note of the line keeps nothing graver in force.
+ * Whether all that the layout's checks tell of a line's fault is waived: the same finding of the impedance check is,
+ * too. What they only note of the line keeps nothing graver in force.
  */
 export function isLineWaived(
   finding: { line: string; severity: string; fault?: string | undefined },

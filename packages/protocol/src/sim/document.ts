@@ -43,8 +43,8 @@ export interface BenchFields {
   measures: BenchMeasure[];
   checks: BenchCheck[];
   /**
-   * One run for each value of a part, of a bench element, or of "temp". A `trial` looks for a part's value: the design, which
-   * has none of the others, is judged with the part's own alone.
+   * One run for each value of a part, of a bench element, or of "temp". A `trial` looks for a part's value: the design,
+   * which has none of the others, is judged with the part's own alone.
    */
   sweep: { target: string; values: string[]; trial?: boolean } | null;
   options: BenchOptions;
@@ -73,8 +73,8 @@ export type AnalysisKind = BenchAnalysis["kind"];
 export const ELEMENT_KINDS = ["V", "I", "R", "C", "L"] as const;
 
 /**
- * A source or a load between two of the design's nets, or nodes that only the bench has ("bench:coil"). Its id is its name in
- * the circuit.
+ * A source or a load between two of the design's nets, or nodes that only the bench has ("bench:coil"). Its
+ * id is its name in the circuit.
  */
 export interface BenchElement {
   id: string;

@@ -1,5 +1,5 @@
-// What a bench's last run came to, in the same words wherever it is shown: as its row in the list of setups, on a chat's
-// card, and to an agent. So none of them can leave out that the result is in doubt, or of another design.
+// What a bench's last run came to, in the same words wherever it is shown: as its row in the list of setups, on a
+// chat's card, and to an agent. So none of them can leave out that the result is in doubt, or of another design.
 
 import { NO_MODEL } from "../sim.js";
 import { firstFew, joined, plural } from "../text.js";

@@ -41,8 +41,8 @@ export interface DesignMethods {
       /** Leave also what KiCad finds fault with: for a request that failed as "faults". */
       withFaults?: boolean;
       /**
-       * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing is
-       * restored again, only told.
+       * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing
+       * is restored again, only told.
        */
       known?: number;
     };
@@ -120,7 +120,7 @@ export type RestoreResult =
   | { ok: false; openInKicad: readonly string[] };
 
 /**
- * `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. Null where
- * there is nothing to buy.
+ * `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. Null
+ * where there is nothing to buy.
  */
 export type SourcedBomRow = BomRow & { sourced: boolean | null };

@@ -64,8 +64,8 @@ export interface EmMethods {
   "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
   "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
   /**
-   * What to analyze for the antenna at a part, or at the board's first antenna part, if it has one: the net, where the part is
-   * only pads at the foot of an arm in tracks.
+   * What to analyze for the antenna at a part, or at the board's first antenna part, if it has one: the net, where the
+   * part is only pads at the foot of an arm in tracks.
    */
   "em.antennaAt": {
     params: { projectId: string; ref?: string };

@@ -15,7 +15,9 @@ export interface FabMethods {
   "fab.setProfile": { params: { projectId: string; patch?: ProfilePatch; reset?: boolean }; result: ProfileStatus };
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
   "fab.outdated": { params: { projectId: string }; result: OutdatedOrder[] };
-  /** The part numbers that are another value's, or missing; null where nothing is bought by them, or that isn't known. */
+  /**
+   * The part numbers that are another value's, or missing; null where nothing is bought by them, or that isn't known.
+   */
   "fab.wrongNumbers": { params: { projectId: string }; result: FabFinding[] | null };
   "design.stackup": { params: { projectId: string }; result: DesignStackup };
 }

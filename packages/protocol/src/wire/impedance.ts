@@ -58,7 +58,9 @@ export interface ControlledLine {
   gap: number | null;
   /** How long a stretch of it is at least for its impedance to count, in mm, where its frequency tells. */
   least?: number;
-  /** At which a radio line is judged: the highest that its class names, else a usual one, and then it has no `least`. */
+  /**
+   * At which a radio line is judged: the highest that its class names, else a usual one, and then it has no `least`.
+   */
   hertz?: number;
   /** It works whatever it measures, as CAN does on its short way to the cable, so nothing of it is a fault. */
   onlyReported?: true;

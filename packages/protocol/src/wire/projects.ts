@@ -12,7 +12,8 @@ export interface ProjectMethods {
     result: { projectId: string; root: string; designs: number } | null;
   };
   /**
-   * The schematic files and the pages are those of the first design; a file that is used several times has as many pages.
+   * The schematic files and the pages are those of the first design; a file that is used
+   * several times has as many pages.
    */
   "project.designs": {
     params: { projectId: string };

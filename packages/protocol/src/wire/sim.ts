@@ -86,7 +86,10 @@ export interface SimRunSummary extends Judged {
   id: string;
   benchId: string;
   benchRev: number;
-  /** A hash of what the bench said, which an Undo and its Redo bring back under another revision. Absent from earlier runs. */
+  /**
+   * A hash of what the bench said, which an Undo and its Redo bring back under another
+   * revision. Absent from earlier runs.
+   */
   benchSha?: string;
   /** Absent when the schematic could not be read. */
   schematicSha?: string;
@@ -112,8 +115,9 @@ export interface SimRunSummary extends Judged {
   generic: string[];
   cached: boolean;
   /**
-   * With a sweep, the measures and checks are its points'. `own` is the place of the one that has the part's own value, when
-   * the others only try values for it; they say nothing of the design then. Absent where all points are the design's.
+   * With a sweep, the measures and checks are its points'. `own` is the place of the one that has the
+   * part's own value, when the others only try values for it; they say nothing of the design then. Absent
+   * where all points are the design's.
    */
   sweep: { target: string; points: SweepPoint[]; own?: number } | null;
 }
@@ -148,7 +152,10 @@ export interface MeasureResult {
   id: string;
   of: string;
   fn: MeasureFn;
-  /** What of the run it looked at, when not at all of it: "from 6 ms to 8 ms", "at 1 kHz", "to within 2%". Absent from earlier runs. */
+  /**
+   * What of the run it looked at, when not at all of it: "from 6 ms to 8 ms", "at 1 kHz", "to within
+   * 2%". Absent from earlier runs.
+   */
   span?: string;
   value: number | null;
   unit: string;

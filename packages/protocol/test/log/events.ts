@@ -1,5 +1,5 @@
-// A log of the hub, as it keeps it, with every kind of event. The compiler holds it against today's types: a field that is
-// renamed there, at whatever depth, is one that stored logs would lose.
+// A log of the hub, as it keeps it, with every kind of event. The compiler holds it against today's types: a field that
+// is renamed there, at whatever depth, is one that stored logs would lose.
 
 import type { EventFields, EventType, HubEvent } from "@gavrovesk/protocol/events";
 
@@ -166,7 +166,9 @@ type Declared = { [Type in EventType]: `${Type}.${FieldOf<EventFields[Type]>}` }
 
 type None<Names extends never> = Names;
 
-/** An error here names the fields of events that no line has: add a line with them, and what it comes to in state.json. */
+/**
+ * An error here names the fields of events that no line has: add a line with them, and what it comes to in state.json.
+ */
 export type Lacking = None<Exclude<Declared, Held<(typeof LOG)[number]>>>;
 
 /** Written before some fields were added. */

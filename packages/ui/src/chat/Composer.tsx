@@ -1,4 +1,5 @@
-// The message box. Enter sends and Shift+Enter breaks the line; while a turn runs and nothing is typed, its button stops.
+// The message box. Enter sends and Shift+Enter breaks the line; while a turn runs and nothing is typed, its button
+// stops.
 
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { classes, Icon, useOnChange } from "../kit.js";

@@ -1,4 +1,5 @@
-// One Mermaid diagram, whose nodes open the parts or Brief items that they name. One that cannot be drawn shows its source.
+// One Mermaid diagram, whose nodes open the parts or Brief items that they name. One that
+// cannot be drawn shows its source.
 
 import type { DiagramKind } from "@gavrovesk/protocol/brief";
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useContext, useEffect, useRef, useState } from "react";

@@ -1,5 +1,5 @@
-// Markdown with chips and diagrams. Agents repeat text from the web, so none of it is trusted: HTML stays text, only web
-// addresses become links, and a picture is a link too, since fetching it would send data out without a click.
+// Markdown with chips and diagrams. Agents repeat text from the web, so none of it is trusted: HTML stays text, only
+// web addresses become links, and a picture is a link too, since fetching it would send data out without a click.
 
 import { type ComponentProps, memo, useMemo } from "react";
 import Markdown, { type Components } from "react-markdown";

@@ -13,7 +13,9 @@ import type { AgentPaneProps, NewChat } from "./inputs.js";
 import { ModeSwitch, useQueuedModes } from "./modes.js";
 
 const HARNESS_KEY = "gavrovesk.harness";
-/** The agent that was chosen last for a new chat. A choice in another window must not turn over the one that shows here. */
+/**
+ * The agent that was chosen last for a new chat. A choice in another window must not turn over the one that shows here.
+ */
 const lastAgent = readStored(HARNESS_KEY);
 
 const NOTHING_ASKED = {};

@@ -1,6 +1,6 @@
-// What the shell hands the agent pane and a side chat. They send nothing themselves: each callback sends its request and
-// shows a refusal as a toast. What changes many times a second (the streaming reply, signs of life, progress) and the
-// agents' settings, limits and providers come from `useSnapshot`, so that nothing around them draws again.
+// What the shell hands the agent pane and a side chat. They send nothing themselves: each callback sends its request
+// and shows a refusal as a toast. What changes many times a second (the streaming reply, signs of life, progress) and
+// the agents' settings, limits and providers come from `useSnapshot`, so that nothing around them draws again.
 
 import type { ModelRef } from "@gavrovesk/protocol/agents";
 import type { ProjectState, ThreadAnchor, ThreadMode, ThreadState } from "@gavrovesk/protocol/state";

@@ -43,8 +43,8 @@ export function ModeSwitch({ mode, queued, staged, harness, onChange }: ModeSwit
 }
 
 /**
- * Modes that were chosen while their chat's turn ran. Each is sent when its own chat is idle, whichever chat is on screen.
- * A queued message may start the next turn first: then the switch waits for that turn's end as well.
+ * Modes that were chosen while their chat's turn ran. Each is sent when its own chat is idle, whichever chat is on
+ * screen. A queued message may start the next turn first: then the switch waits for that turn's end as well.
  */
 export function useQueuedModes(threads: readonly ThreadState[], onMode: AgentPaneProps["onMode"]) {
   const [modes, setModes] = useKept<ReadonlyMap<string, ThreadMode>>("queued modes", () => new Map());

@@ -76,8 +76,8 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   if (here && thread && said > here.base) settle(here);
 
   /**
-   * Answers whether it went. If not, it comes back in its own chat, and waits there behind what the person has typed since.
-   * A `label` leaves the instructions out.
+   * Answers whether it went. If not, it comes back in its own chat, and waits there behind what the person has typed
+   * since. A `label` leaves the instructions out.
    */
   async function send(typed: string, label: string | undefined, deliver: Deliver) {
     const used = label ? null : instructions;

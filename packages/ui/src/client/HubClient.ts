@@ -1,5 +1,5 @@
-// The page's one connection to the hub, and its one store. Every socket begins with a hello that holds the whole log, so
-// nothing is resumed after a close: the state is simply folded again.
+// The page's one connection to the hub, and its one store. Every socket begins with a hello that holds the whole log,
+// so nothing is resumed after a close: the state is simply folded again.
 
 import type { Method } from "@gavrovesk/protocol/access";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
@@ -63,8 +63,8 @@ export class HubClient {
   }
 
   /**
-   * Asks for a change of the design. When the answer is lost with the connection, what became of the change is asked for
-   * once that is back.
+   * Asks for a change of the design. When the answer is lost with the connection, what became of the change is
+   * asked for once that is back.
    */
   async change<Answer>(
     ask: () => Promise<Answer>,
@@ -201,7 +201,8 @@ async function checkSession(): Promise<"ok" | "locked" | "down"> {
     const sent = currentSession();
     let answer = await authFetch("/api/session");
     if (answer.status === 401 && sent) {
-      // Stale, unless a new one was stored meanwhile. The desktop window adds its own credential to a request without one.
+      // Stale, unless a new one was stored meanwhile. The desktop window adds its own
+      // credential to a request without one.
       if (currentSession() === sent) storeSession(null);
       answer = await authFetch("/api/session");
     }

@@ -18,8 +18,8 @@ export interface AskOptions {
 
 export interface Asked<Answer> {
   /**
-   * The last answer to these parameters, also one that another view was given. It keeps its identity when a repeat is equal,
-   * and stays when one fails.
+   * The last answer to these parameters, also one that another view was given. It keeps its identity when a repeat is
+   * equal, and stays when one fails.
    */
   answer: Answer | null;
   /** Why the last question failed. */

@@ -1,5 +1,5 @@
-// The browser's credential, and the plain HTTP requests that carry it. A sign-in session and a paired device's token are
-// kept and used alike.
+// The browser's credential, and the plain HTTP requests that carry it. A sign-in session and a paired device's
+// token are kept and used alike.
 
 import { readStored, writeStored } from "../lib/storage.js";
 

@@ -1,5 +1,5 @@
-// All that the page knows of the hub, and what each of the hub's messages changes of it. Nothing is changed in place, and
-// a field that a message does not touch stays the very same value: views tell by identity whether to draw again.
+// All that the page knows of the hub, and what each of the hub's messages changes of it. Nothing is changed in place,
+// and a field that a message does not touch stays the very same value: views tell by identity whether to draw again.
 
 import type { DeviceAccess } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
@@ -19,9 +19,13 @@ export interface ClientSnapshot {
   down: boolean;
   /** There is no usable credential. */
   locked: boolean;
-  /** How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then. */
+  /**
+   * How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then.
+   */
   hellos: number;
-  /** The hub's build when the page was loaded, and whether it is another by now: what is not loaded yet is gone then. */
+  /**
+   * The hub's build when the page was loaded, and whether it is another by now: what is not loaded yet is gone then.
+   */
   build: string | null;
   updated: boolean;
   state: HubState;
@@ -52,7 +56,10 @@ export interface ClientSnapshot {
   runs: ById<RunProgress>;
   /** By project: what an Undo, a restore or an approval waits for. */
   waits: ById<Waiting>;
-  /** By id: what another page has asked for, or this one before it was loaded anew. One that failed stays until it is told. */
+  /**
+   * By id: what another page has asked for, or this one before it was loaded anew. One that
+   * failed stays until it is told.
+   */
   tasks: ById<Task>;
 }
 

@@ -1,5 +1,6 @@
-// What the person has in hand in one project: how they left each view, what they typed and have not sent, the actions under
-// way with their failures, and what a view is asked to show. Views come and go; all this stays for as long as the page.
+// What the person has in hand in one project: how they left each view, what they typed and have not sent,
+// the actions under way with their failures, and what a view is asked to show. Views come and go; all this
+// stays for as long as the page.
 
 import type { ThreadAnchor } from "@gavrovesk/protocol/state";
 import { WorkQueue } from "./queue.js";

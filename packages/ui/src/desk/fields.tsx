@@ -1,5 +1,5 @@
-// Fields that save themselves when they are left. A text that is refused, by the field or by the hub, stays there, marked, and
-// what would use it does nothing but say so until it is corrected.
+// Fields that save themselves when they are left. A text that is refused, by the field or by the hub, stays there,
+// marked, and what would use it does nothing but say so until it is corrected.
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from "react";
 import { TextField, type TextFieldProps, useOnChange } from "../kit.js";
@@ -116,8 +116,8 @@ async function sendTyped(typed: TypedText, set: SetTypedText, send: () => Promis
 }
 
 /**
- * A text that a button adds to a list. It stays until the list is saved; until somebody adds it, it holds back what uses
- * the list.
+ * A text that a button adds to a list. It stays until the list is saved; until somebody adds it, it
+ * holds back what uses the list.
  * @param send answers whether it went through
  */
 export function useAddition(label: string, send: (text: string) => Promise<boolean>) {
@@ -145,8 +145,8 @@ type CommitTextFieldProps = Omit<TextFieldProps, "onChange"> & {
 };
 
 /**
- * Tells its trimmed text when it is left or at Enter. What was typed stays until it is saved, whatever arrives meanwhile;
- * then the field shows `value` again.
+ * Tells its trimmed text when it is left or at Enter. What was typed stays until it is saved, whatever arrives
+ * meanwhile; then the field shows `value` again.
  */
 export function CommitTextField({ value, check, onChange, ...field }: CommitTextFieldProps) {
   const faultOf = (typed: TypedText) => check?.(typed.text.trim());
@@ -201,8 +201,8 @@ export type NumberFieldProps = Omit<TextFieldProps, "value" | "onChange" | "min"
   );
 
 /**
- * A `CommitTextField` that refuses what is no number within its bounds. An `optional` one may be emptied; any other then goes
- * back to its value.
+ * A `CommitTextField` that refuses what is no number within its bounds. An `optional` one may be emptied; any other
+ * then goes back to its value.
  */
 export function NumberField(props: NumberFieldProps) {
   const { value, min = -Infinity, max = Infinity, whole, optional, onChange, ...field } = props;

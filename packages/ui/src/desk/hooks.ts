@@ -1,4 +1,5 @@
-// How views use the desk. A `subject` names the same thing in every view of the project, such as "fab tab" or "brief Q-3".
+// How views use the desk. A `subject` names the same thing in every view of the project, such
+// as "fab tab" or "brief Q-3".
 
 import { isRecord } from "@gavrovesk/protocol/json";
 import { createContext, useContext, useEffect, useRef, useSyncExternalStore } from "react";
@@ -55,9 +56,9 @@ export interface Typed<Value> {
 }
 
 /**
- * What the person types. Until it is `done`, every view of the subject shows it, and the agent's pointer takes nothing from
- * under their hands. `start` is read when the form opens: put the revision that it is based on into it, or a form that is
- * found again overwrites what was changed meanwhile.
+ * What the person types. Until it is `done`, every view of the subject shows it, and the agent's pointer takes nothing
+ * from under their hands. `start` is read when the form opens: put the revision that it is based on into it, or a form
+ * that is found again overwrites what was changed meanwhile.
  * @param about what may go while the text is there; see `useStrays`
  * @param fieldOf for what a field holds back with each value
  */
@@ -145,7 +146,8 @@ export function useRequester() {
 }
 
 /**
- * The request that waits for this view, to prepare for it. What is still not carried out when the view goes, goes with it.
+ * The request that waits for this view, to prepare for it. What is still not carried out when
+ * the view goes, goes with it.
  * @param mine false when the request is for another view
  */
 export function useWaiting<Kind extends RequestKind>(kind: Kind, mine = true): Requests[Kind] | null {
@@ -160,8 +162,8 @@ export function useWaiting<Kind extends RequestKind>(kind: Kind, mine = true): R
 }
 
 /**
- * Carries out the requests of one kind. `carryOut` is called for a new request and whenever `able` changes. It answers false
- * while it can't yet; a promise counts when it settles.
+ * Carries out the requests of one kind. `carryOut` is called for a new request and whenever `able` changes. It answers
+ * false while it can't yet; a promise counts when it settles.
  * @param able null while it is too early, false when the request is for another view
  */
 export function useRequest<Kind extends RequestKind>(

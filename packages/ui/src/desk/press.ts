@@ -1,10 +1,11 @@
-// Presses of buttons. One that is under way leaves a field, which saves it, and only the release clicks. So a save waits for
-// both: a notice that came or went in between would move the button from under the pointer. And the click goes by what was
-// refused since the press.
+// Presses of buttons. One that is under way leaves a field, which saves it, and only the release clicks. So a save
+// waits for both: a notice that came or went in between would move the button from under the pointer. And the click
+// goes by what was refused since the press.
 //
-// A double-click is one click: its first click may have brought another button under the pointer, such as the next row's
-// Delete, or have given the same one another job, such as the answer to its own question. So is a held Enter, which browsers
-// turn into a click for each time that the key repeats; where its first click has opened a field, they would send that.
+// A double-click is one click: its first click may have brought another button under the pointer, such as the next
+// row's Delete, or have given the same one another job, such as the answer to its own question. So is a held
+// Enter, which browsers turn into a click for each time that the key repeats; where its first click has opened a
+// field, they would send that.
 
 export interface Press {
   began: number;
@@ -19,7 +20,9 @@ const BUTTON = "button, [role^=menuitem], [data-row]";
 /** What stands in such a row and has clicks of its own. */
 const CONTROL = `${BUTTON}, input, textarea, select, label, a`;
 
-/** Buttons that may be clicked in quick succession: those that show their own state, and those that go one step further. */
+/**
+ * Buttons that may be clicked in quick succession: those that show their own state, and those that go one step further.
+ */
 const REPEATS = "[aria-pressed], [aria-expanded], [aria-checked], [data-repeats]";
 
 let press: Press | null = null;
@@ -46,7 +49,10 @@ export function watchPresses(): () => void {
   };
 }
 
-/** The browser counts the clicks of a series by time and place, whatever lies there. A key's click, or a script's, is its 0th. */
+/**
+ * The browser counts the clicks of a series by time and place, whatever lies there. A key's
+ * click, or a script's, is its 0th.
+ */
 function dropRepeated(event: MouseEvent): void {
   const on = controlAt(event);
   const isOnButton = on.matches(BUTTON) || clicked?.matches(BUTTON);
@@ -54,7 +60,9 @@ function dropRepeated(event: MouseEvent): void {
   else if (event.detail > 0) clicked = on;
 }
 
-/** A double-click would select the text that its first click has brought under the pointer, such as a whole drawer's. */
+/**
+ * A double-click would select the text that its first click has brought under the pointer, such as a whole drawer's.
+ */
 function selectNothingNew(event: MouseEvent): void {
   const target = event.target as Element;
   // A field takes the focus by the same default.

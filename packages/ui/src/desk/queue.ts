@@ -1,6 +1,6 @@
 // Actions of one subject, one at a time in the order asked. Leaving a field saves it, so a click on Run or Write often
-// comes while a save is under way. If that save is refused they must not run: they would use what the person just meant to
-// change.
+// comes while a save is under way. If that save is refused they must not run: they would use what the
+// person just meant to change.
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import { CONNECTED_AGAIN, type Lost, lostIn } from "../client.js";

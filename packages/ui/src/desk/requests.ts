@@ -1,5 +1,5 @@
-// What a view may be asked to do. A request is carried out once, by the first view that can, and is gone: a view that is
-// made later finds none.
+// What a view may be asked to do. A request is carried out once, by the first view that can, and is gone: a view
+// that is made later finds none.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
@@ -18,7 +18,9 @@ export type CameraTarget =
       file: string;
       at: readonly Readonly<Point>[];
       lines?: readonly (readonly Readonly<Point>[])[];
-      /** Tracks, wires or edges that the file's view looks up: they stand for the points wherever it has any of them. */
+      /**
+       * Tracks, wires or edges that the file's view looks up: they stand for the points wherever it has any of them.
+       */
       lineIds?: readonly string[] | undefined;
       /** KiCad's finding about them: where its place on a track can be told, that one point stands for all. */
       finding?: Pick<Finding, "type" | "items"> | undefined;

@@ -177,8 +177,8 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
 }
 
 /**
- * Each chat at work records what others do, and has a row of it when it did nothing itself. What another chat did has a row
- * of its own, and so has what the person saved; an older hub did not tell that apart, and then one is enough.
+ * Each chat at work records what others do, and has a row of it when it did nothing itself. What another chat did has a
+ * row of its own, and so has what the person saved; an older hub did not tell that apart, and then one is enough.
  */
 function foundOnce(
   entries: readonly HistoryEntry[],
@@ -290,8 +290,8 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   if (!turn?.base || !last) return null;
   const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
   const own = filesOfTurn(chat, turnId);
-  // A reply may go on for long after its last change, and one that was cut off ends with the next start. What others did
-  // stands where it began: a restore of the version before it takes back all rows above.
+  // A reply may go on for long after its last change, and one that was cut off ends with the next start. What others
+  // did stands where it began: a restore of the version before it takes back all rows above.
   const at = steps.at(own.length > 0 ? -1 : 0)?.at ?? end.at;
   const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
@@ -481,7 +481,9 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
         },
       ];
 
-/** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
+/**
+ * Each stands where its version was made, which may be long before it got a name: a restore takes back all above it.
+ */
 function savedEntries(project: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
   const madeAt = new Map(versions.map(({ commit, at }) => [commit, at]));
   return project.checkpoints.map(({ id, name, commit, at, tree }) => ({
@@ -509,8 +511,8 @@ function madeTitle(change: NonNullable<Made["change"]>): string {
 const outsideTitle = ({ at }: { at: number }): string => `${CHANGED_OUTSIDE}, ${shortDate(at)}`;
 
 /**
- * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of the whole design; else
- * empty.
+ * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of
+ * the whole design; else empty.
  */
 function restoredWhat(
   project: ProjectState,

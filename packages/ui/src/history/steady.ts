@@ -1,8 +1,8 @@
 import { type PointerEvent, useState } from "react";
 
 /**
- * Rows that hold still while the pointer is on their list: others come on top, and would push another row's button under it.
- * Those wait until it leaves, and are to be told meanwhile. What the rows say goes on changing.
+ * Rows that hold still while the pointer is on their list: others come on top, and would push another row's button
+ * under it. Those wait until it leaves, and are to be told meanwhile. What the rows say goes on changing.
  */
 export function useSteadyRows<Row extends { id: string }>(all: readonly Row[]) {
   const [held, setHeld] = useState<readonly string[] | null>(null);

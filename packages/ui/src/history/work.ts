@@ -52,8 +52,8 @@ export function boardEditWork(thread: ThreadState, edit: BoardEdit): Work {
 }
 
 /**
- * The step that a board edit made. Nothing but their order tells which of a reply's steps that is; absent where one of them
- * was not recorded.
+ * The step that a board edit made. Nothing but their order tells which of a reply's steps that is; absent where
+ * one of them was not recorded.
  */
 export function stepOf(edit: BoardEdit, turnId: string | null, thread: ThreadState): Step | undefined {
   if (turnId === null) return undefined;

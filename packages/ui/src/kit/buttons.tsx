@@ -120,8 +120,8 @@ export function ConfirmButton({ label, title, icon, question, disabled, onConfir
 }
 
 /**
- * Properties that put a row in the tab order: Enter or Space runs `action`, the arrows go to the rows beside it. A control
- * in the row keeps its keys.
+ * Properties that put a row in the tab order: Enter or Space runs `action`, the arrows go to the rows beside it. A
+ * control in the row keeps its keys.
  */
 export function keyActivate(action: (event: KeyboardEvent) => void) {
   return {

@@ -53,8 +53,8 @@ export function RefChip(props: { part: string; pin?: string; note?: string; chil
 }
 
 /**
- * The first parts, and how many more there are: on one line, so that a table's rows keep their height when it gets narrow.
- * The cell's title names them all.
+ * The first parts, and how many more there are: on one line, so that a table's rows keep their height when it gets
+ * narrow. The cell's title names them all.
  */
 export function RefChips({ refs, most }: { refs: readonly string[]; most: number }) {
   return (

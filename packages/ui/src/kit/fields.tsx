@@ -67,8 +67,8 @@ interface SearchFieldProps extends Pick<ComponentProps<"input">, "placeholder" |
 }
 
 /**
- * As a `ref` in place of `autoFocus`: the focus goes to what has just appeared, unless the person is typing elsewhere. A
- * form that was left open also appears when an agent turns to its part, and when the person goes from stage to stage.
+ * As a `ref` in place of `autoFocus`: the focus goes to what has just appeared, unless the person is typing elsewhere.
+ * A form that was left open also appears when an agent turns to its part, and when the person goes from stage to stage.
  */
 export function takeFocus(element: HTMLElement | null): void {
   if (!element || document.activeElement?.matches("input, textarea, nav *")) return;

@@ -4,8 +4,8 @@ import { Loading } from "./notices.js";
 
 /**
  * A view whose module is fetched when it is first shown; a failure goes to the nearest Boundary. React's own `lazy` is
- * not used because it holds a view back for 300 ms once its fallback has shown, and the hub answers in 10. While the hub is
- * away nothing is fetched: a browser may keep a failed import until the page is loaded again.
+ * not used because it holds a view back for 300 ms once its fallback has shown, and the hub answers in 10. While the
+ * hub is away nothing is fetched: a browser may keep a failed import until the page is loaded again.
  */
 export function lazyView<Module, Name extends keyof Module>(load: () => Promise<Module>, name: Name): Module[Name] {
   let loaded: Module | null = null;

@@ -1,5 +1,6 @@
-// A long table of rows that open something is one tab stop, as a menu is: the arrows go from row to row (`keyActivate`), and
-// Tab goes through the controls of that one row and on. Each of a hundred rows would else cost ten presses.
+// A long table of rows that open something is one tab stop, as a menu is: the arrows go from row to row
+// (`keyActivate`), and Tab goes through the controls of that one row and on. Each of a hundred rows
+// would else cost ten presses.
 
 import { createContext, type ReactNode, useContext, useState } from "react";
 

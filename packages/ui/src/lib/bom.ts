@@ -34,8 +34,8 @@ export function groupBom(rows: readonly BoughtRow[]): BomLine[] {
 }
 
 /**
- * The rows of each line, as the fab buys them, in the order of their first references. `numbers` gives the further numbers
- * that like parts share.
+ * The rows of each line, as the fab buys them, in the order of their first references. `numbers` gives the further
+ * numbers that like parts share.
  */
 export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) => object = () => ({})): Of[][] {
   const lines = new Map<string, Of[][]>();
@@ -57,7 +57,10 @@ export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) =
   return all;
 }
 
-/** Whether two parts of one number are drawn as one, too: "100n" and "0.1uF", or terminal blocks that are called TC1 and TC2. */
+/**
+ * Whether two parts of one number are drawn as one, too: "100n" and "0.1uF", or terminal blocks
+ * that are called TC1 and TC2.
+ */
 const isOnePart = (a: Row, b: Row) => (isNamed(a.ref) && isNamed(b.ref)) || readsAlike(a.value, b.value);
 
 export const valuesOf = (parts: readonly Row[]): string => unique(parts.map(({ value }) => value)).join(", ");

@@ -84,14 +84,18 @@ export function filterHistory<Entry extends { group: HistoryGroup }>(
   return group === "all" ? entries : entries.filter((entry) => entry.group === group);
 }
 
-/** Where a name surely tells a revision. Any other number may be a chip's or a supply's: "nRF54L feather", "12V input". */
+/**
+ * Where a name surely tells a revision. Any other number may be a chip's or a supply's: "nRF54L feather", "12V input".
+ */
 const REVISIONS = [
   /(?<![a-z\d])((?:rev|revision|ver|version|v)[ ._-]?(?:\d+\.)*)(\d+)/i,
   /(?<![a-z\d])(rev(?:ision)?[ ._-]?)([a-y])(?![a-z\d])/i,
   /([ _-])([1-9]|1\d)$/,
 ];
 
-/** The name with its revision higher, up to one that is free: "v09" gives "v10", "Rev B" "Rev C", and "draft" "draft-2". */
+/**
+ * The name with its revision higher, up to one that is free: "v09" gives "v10", "Rev B" "Rev C", and "draft" "draft-2".
+ */
 export function nextVersionName(name: string, taken: readonly string[] = []): string {
   const revision = REVISIONS.find((each) => each.test(name));
   const next = revision
@@ -140,7 +144,10 @@ export interface WayBack {
   apart: readonly PartApart[];
 }
 
-/** What the button of a change does: Undo, or Redo once that is done. After a save in which KiCad took the Undo back, Undo again. */
+/**
+ * What the button of a change does: Undo, or Redo once that is done. After a save in which KiCad
+ * took the Undo back, Undo again.
+ */
 export function wayBack(project: ProjectState, change: Redo, undone: Undone | null): WayBack {
   if (undone?.gone) {
     const over = overKicad(project, change.after);
@@ -160,8 +167,8 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
 }
 
 /**
- * The parts of which a restore has left one thing on the board and another in the schematic; others may have differed before.
- * With `still`, for what names them for as long as that is so.
+ * The parts of which a restore has left one thing on the board and another in the schematic; others may have differed
+ * before. With `still`, for what names them for as long as that is so.
  */
 export function apartText(parts: readonly PartApart[], still = ""): string {
   const refs = parts.map(({ ref }) => ref);
@@ -179,8 +186,8 @@ function lastMade({ restores }: ProjectState, { after }: Redo): string | null | 
 }
 
 /**
- * The files that an Undo leaves alone, as they have other changes, the person's or a chat's, made meanwhile or since; `unsure`
- * are those of them that it may have had to change.
+ * The files that an Undo leaves alone, as they have other changes, the person's or a chat's, made meanwhile or since;
+ * `unsure` are those of them that it may have had to change.
  */
 export function leftText(files: readonly string[], unsure: readonly string[] = []): string {
   const told = (some: readonly string[], why: string) =>

@@ -3,8 +3,8 @@
 import { isRecord, stableJson } from "@gavrovesk/protocol/json";
 
 /**
- * `mine` was made from `was`, which is `theirs` by now. In a list the two changes meet item by item. Where both have changed
- * the same thing, the answer holds the person's, and `onClash` is called.
+ * `mine` was made from `was`, which is `theirs` by now. In a list the two changes meet item by item. Where both have
+ * changed the same thing, the answer holds the person's, and `onClash` is called.
  */
 export function laidOver<Value>(was: Value, mine: Value, theirs: Value, onClash: () => void): Value {
   if (isSame(mine, was) || isSame(mine, theirs)) return theirs;

@@ -57,7 +57,9 @@ export function secondsText(seconds: number): string {
 
 const fixedFormats: Intl.NumberFormat[] = [];
 
-/** With that many decimals, at most 12. Halves go away from zero as the number is written: `toFixed` makes 85.05 "85.0". */
+/**
+ * With that many decimals, at most 12. Halves go away from zero as the number is written: `toFixed` makes 85.05 "85.0".
+ */
 export function formatFixed(value: number, decimals: number): string {
   const places = Math.min(Math.max(decimals, 0), MAX_DECIMALS);
   fixedFormats[places] ??= new Intl.NumberFormat("en", {
@@ -77,7 +79,9 @@ export function siExponent(value: number): number {
 
 export const siPrefix = (exponent: number): string => SI_PREFIXES[exponent] ?? "";
 
-/** The value over 10 to the exponent. Its decimal point is moved, since dividing would turn some halves into 0.4999…. */
+/**
+ * The value over 10 to the exponent. Its decimal point is moved, since dividing would turn some halves into 0.4999….
+ */
 export function inPrefix(value: number, exponent: number): number {
   const [digits, own] = value.toExponential().split("e");
   return Number(`${digits}e${Number(own) - exponent}`);
@@ -88,7 +92,9 @@ const trimZeros = (text: string): string => (text.includes(".") ? text.replace(/
 /** In "1,125" the comma may stand for the decimal point or part the thousands. */
 const UNCLEAR = /^[+-]?[1-9]\d{0,2},\d{3}$/;
 
-/** A plain decimal number as it is typed, with a point or a comma; null for anything else, and where a comma is unclear. */
+/**
+ * A plain decimal number as it is typed, with a point or a comma; null for anything else, and where a comma is unclear.
+ */
 export function parseNumber(text: string): number | null {
   const typed = text.trim();
   const plain = typed.replace(",", ".");

@@ -15,10 +15,10 @@ interface ProbeFacts {
 }
 
 /**
- * The edits that put a probe on the picked bench, else on the newest, else on a first one; and that bench's id, which a new
- * one does not have yet. A bench that has the probe already comes before them, and one without its net or part is none for
- * it, nor is one that nothing drives while there is another. A divider or a filter on a bench's net is taken into that bench:
- * `taken` are its parts.
+ * The edits that put a probe on the picked bench, else on the newest, else on a first one; and that bench's id, which a
+ * new one does not have yet. A bench that has the probe already comes before them, and one without its net or part is
+ * none for it, nor is one that nothing drives while there is another. A divider or a filter on a bench's net is taken
+ * into that bench: `taken` are its parts.
  */
 export function probeBenchOps(
   benches: readonly ProbedBench[],
@@ -70,8 +70,8 @@ function reaches(bench: ProbedBench, probe: string, index: DesignIndex): boolean
 }
 
 /**
- * The resistors, capacitors and coils by which a net hangs from one that the bench has. None where another part may drive it
- * on the way, nor for a single one, behind which there is nothing to see.
+ * The resistors, capacitors and coils by which a net hangs from one that the bench has. None where another part may
+ * drive it on the way, nor for a single one, behind which there is nothing to see.
  */
 function hangingParts(bench: ProbedBench, probe: string, index: DesignIndex, ground: string | null): string[] {
   const [letter, name = ""] = read(probe);
@@ -96,8 +96,8 @@ function hangingParts(bench: ProbedBench, probe: string, index: DesignIndex, gro
 }
 
 /**
- * What a probe or a measure is of: a name alone is a net's. A net gets its full name, or its chip's "V(SOIL)", typed again,
- * would be another signal than the V(/SOIL) that is there.
+ * What a probe or a measure is of: a name alone is a net's. A net gets its full name, or its chip's "V(SOIL)", typed
+ * again, would be another signal than the V(/SOIL) that is there.
  */
 export function probeOf(text: string, index: DesignIndex | null = null): string {
   const [, typed = ""] = /^V\s*\((.+)\)$/i.exec(text) ?? [];

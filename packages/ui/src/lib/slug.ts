@@ -1,6 +1,6 @@
 /**
- * The snake_case id that a title suggests for a Brief's item, numbered on while it is taken. Empty for a title without a
- * letter or a digit.
+ * The snake_case id that a title suggests for a Brief's item, numbered on while it is taken. Empty for a title
+ * without a letter or a digit.
  * @param prefix goes before a leading digit
  */
 export function freeSlug(title: string, prefix: string, taken?: { has(id: string): boolean } | null): string {

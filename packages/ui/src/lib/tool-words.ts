@@ -98,8 +98,8 @@ export const toolRunning = ({ items }: Items, tool: string): boolean =>
   items.findLast((item) => isRunning(item) && veskToolName(item.name, item.input) === tool) !== undefined;
 
 /**
- * The line that says what a running chat is doing, in two pieces: what it does, and how far that is. The latter may change
- * every second, which a screen reader must not read out.
+ * The line that says what a running chat is doing, in two pieces: what it does, and how far that is. The latter may
+ * change every second, which a screen reader must not read out.
  */
 export function activityText(
   { items }: Items,

@@ -77,7 +77,8 @@ export function approvalUndone(project: ProjectState, { items }: ThreadState, it
 }
 
 /**
- * Whether an edit is wholly out of the design again, by an Undo or a restore of the person's, or as the agent went back.
+ * Whether an edit is wholly out of the design again, by an Undo or a restore of the person's, or as the agent went
+ * back.
  * @param made the version that it made, where that is known
  */
 export function editUndone(
@@ -101,7 +102,9 @@ export function editUndone(
   return at >= 0 && steps.slice(at + 1).some(({ tree }) => earlier.includes(tree));
 }
 
-/** Whether a part that was saved to the library is out of it again, by the Undo of its approval or reply or a restore. */
+/**
+ * Whether a part that was saved to the library is out of it again, by the Undo of its approval or reply or a restore.
+ */
 export function saveUndone(project: ProjectState, thread: ThreadState, { made }: SavedInLibrary): boolean {
   if (!made) return false;
   const { before, after, at } = made;
@@ -130,8 +133,8 @@ export function keptFaults({ items, designTurns }: ThreadState, turnId: string, 
 }
 
 /**
- * Whether the board had no connection left to make at the end of a reply since an edit, or of its own; `edit.inDraft`: the
- * board with the chat's staged changes.
+ * Whether the board had no connection left to make at the end of a reply since an edit, or of its own; `edit.inDraft`:
+ * the board with the chat's staged changes.
  */
 export function routedSince(project: ProjectState, thread: ThreadState, edit: ThreadItemOf<"swap">): boolean {
   return thread.items.slice(thread.items.indexOf(edit)).some((item) => {
@@ -259,8 +262,8 @@ const RESUME_HEAD = "Resume the work";
 export const REDO_LABEL = "Redo";
 
 /**
- * False for a message that only has the agent go on with the request before. One to resume is known by its text: the person
- * may have edited it, and then it has no label.
+ * False for a message that only has the agent go on with the request before. One to resume is known by its text: the
+ * person may have edited it, and then it has no label.
  */
 export const isRequest = ({ role, text, label }: ThreadItemOf<"message">): boolean =>
   role === "user" && label !== REDO_LABEL && !text.startsWith(RESUME_HEAD);

@@ -22,7 +22,10 @@ export interface DesignViewState {
   impPane: "board" | "calc";
   layers: LayerView;
   comparing: boolean;
-  /** What to compare with: the chat's first step, the step before, a named version, or what another version started from. */
+  /**
+   * What to compare with: the chat's first step, the step before, a named version, or what
+   * another version started from.
+   */
   base: "start" | "previous" | `cp:${string}` | `before:${string}`;
   /** That came with a comparison which something else opened. The person did not choose it. */
   linked: boolean;

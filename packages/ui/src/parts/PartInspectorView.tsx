@@ -1,4 +1,5 @@
-// One part of the design: its pictures, properties and pins, and what can be done with it. Its close button is the drawer's.
+// One part of the design: its pictures, properties and pins, and what can be done with it. Its
+// close button is the drawer's.
 
 import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";

@@ -68,7 +68,8 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
 
   const { used = [], symbols = [] } = answer ?? {};
-  // The search begins with the part's value. A resistor's is in the names of digital transistors, an IC's is its own: "4017".
+  // The search begins with the part's value. A resistor's is in the names of digital
+  // transistors, an IC's is its own: "4017".
   const isAmount = ["R", "C", "L"].includes(prefixOf(info.ref)) && quantity(text) !== null;
   const found = text === info.value && isAmount ? [] : symbols;
   const row = (key: string, pick: SwapPick, line: string) => (
@@ -180,7 +181,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
     });
   const ready = !busy && plan !== null && plan.errors.length === 0 && planError === null;
-  // Enter that comes before the plan does not write what nobody has seen: it leads to the button once that can be pressed.
+  // Enter that comes before the plan does not write what nobody has seen: it leads to the
+  // button once that can be pressed.
   const replace = useRef<HTMLButtonElement>(null);
   const pressed = useRef(false);
   const confirm = () => {

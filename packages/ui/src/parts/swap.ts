@@ -89,7 +89,9 @@ export function swapRequest(
   };
 }
 
-/** The fields to fill in because the sheet would go on showing the old value. One that was filled in stays in the form. */
+/**
+ * The fields to fill in because the sheet would go on showing the old value. One that was filled in stays in the form.
+ */
 export function shownFields(plan: SwapView | null, changes: SwapChanges): Part["fields"] {
   const still = new Map(plan?.stillShown?.map(({ name, text }) => [name, text]));
   const typed = [...changes.fields].filter(([name]) => !isSourcingField(name));

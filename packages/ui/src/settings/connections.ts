@@ -27,8 +27,8 @@ export function useConnections(): Connections {
   const ask = (refresh: boolean) => async () =>
     setList((await client.request("agents.connections", { refresh })).connections);
 
-  // An agent that was added or installed meanwhile has not been asked yet. The providers are listed anew when the hub has
-  // learned of a sign-in or sign-out elsewhere.
+  // An agent that was added or installed meanwhile has not been asked yet. The providers are listed anew when the hub
+  // has learned of a sign-in or sign-out elsewhere.
   const known = useSnapshot(
     ({ agentList, system, providers }) =>
       `${agentList?.agents.map(({ id }) => id)} ${system?.busy} ${providers?.checkedAt}`,

@@ -1,4 +1,5 @@
-// How the panes ask the hub: every failure goes to the dialog's one error line, which the next action that succeeds clears.
+// How the panes ask the hub: every failure goes to the dialog's one error line, which the next
+// action that succeeds clears.
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import { createContext, useContext, useState } from "react";

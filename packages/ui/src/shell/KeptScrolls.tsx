@@ -1,5 +1,5 @@
-// Brings a stage's lists back to where the person had scrolled them. It stands before the stage, in the same parent: so it
-// goes while the lists are still there to be read.
+// Brings a stage's lists back to where the person had scrolled them. It stands before the stage, in the same parent: so
+// it goes while the lists are still there to be read.
 
 import { useLayoutEffect } from "react";
 import type { Desk } from "../desk.js";

@@ -78,7 +78,10 @@ export function SidebarRail({ shell }: { shell: Shell }) {
   );
 }
 
-/** Copies of a design have its name, so their folders tell them apart: by as much of the end as differs, since a long path is cut off. */
+/**
+ * Copies of a design have its name, so their folders tell them apart: by as much of the end as differs,
+ * since a long path is cut off.
+ */
 export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
   const foldersOf = (root: string) => homeRelative(root).split("/");
   return projects.map(({ id, name, root }) => {
@@ -153,7 +156,9 @@ function reviewFacts({ groups, settled, asking }: Shell["review"]): BadgeFacts["
   return { ...problemCounts(settled.groups), checked: !groups.some(lacksRun), changed };
 }
 
-/** On Fab the project: what it asks for is a board updated from the schematic, which an editor opened by itself refuses. */
+/**
+ * On Fab the project: what it asks for is a board updated from the schematic, which an editor opened by itself refuses.
+ */
 function kicadButtonFile({ pro, sch, pcb }: Design, stage: StageId): string {
   if (stage === "layout") return pcb ?? pro;
   return (["schematic", "parts", "nets", "simulate"].includes(stage) ? sch : null) ?? pro;

@@ -16,7 +16,9 @@ export type RfApi = ReturnType<typeof useRfApi>;
 export function useRfApi({ selection, restores, toasts }: Shell, projectId: string) {
   const client = useClient();
   return useActions({
-    /** Writes a kept result into the design. Failures go to the caller, which shows them; `left` is still to be done. */
+    /**
+     * Writes a kept result into the design. Failures go to the caller, which shows them; `left` is still to be done.
+     */
     async apply(source: ParamsOf<"design.apply">["source"], left?: string) {
       const known = entryOf(client.snapshot.state.projects, projectId)?.applies?.length ?? 0;
       const answer = await client.change(

@@ -25,7 +25,9 @@ export interface BadgeFacts {
   /** Null until it is known. */
   design: { sheets: number } | "none" | null;
   openQuestions: number;
-  /** Lines of the bill of materials that the libraries do not cover; `stale` when they were counted before it changed. */
+  /**
+   * Lines of the bill of materials that the libraries do not cover; `stale` when they were counted before it changed.
+   */
   gaps: { count: number; stale: boolean } | null;
   nets: DesignIndex["nets"] | null;
   /** Checks of the benches, and other analyses; `stale` when all were made before the design changed. */

@@ -38,8 +38,8 @@ export function useKicad(
     else if (name) inspect({ kind: "net", name });
   };
 
-  // A selection that we made in KiCad must not come back as the person's: `generation` rises when a show begins and when
-  // it ends, and an answer that was asked under another one is dropped.
+  // A selection that we made in KiCad must not come back as the person's: `generation` rises when a show begins and
+  // when it ends, and an answer that was asked under another one is dropped.
   const seen = useRef({ key: null as string | null, shows: 0, generation: 0 }).current;
   const polled = followed && watched && live?.board ? watched : null;
   useOnChange(polled && `${projectId} ${live?.board} ${stage}`, () => {
@@ -101,8 +101,8 @@ export function useKicad(
 }
 
 /**
- * When KiCad was seen to open the board and read its file; 0 where it had it open before this page, and never ending while
- * it is closed, since it will read the file then.
+ * When KiCad was seen to open the board and read its file; 0 where it had it open before this page, and never ending
+ * while it is closed, since it will read the file then.
  */
 function useOpenedAt(projectId: string | null, closed: boolean): number {
   const [last, setLast] = useKeyedState(projectId, { closed, at: 0 });

@@ -19,8 +19,8 @@ export function usePane({ visits, followed, thread, navigate }: Place, desk: Des
   const [showChats, setShowChats] = useState(0);
   const [follow, setFollow] = useStoredSwitch("gavrovesk.follow");
 
-  // In a narrow window the open pane covers all else, and without any agent a new chat's is empty. It starts folded there,
-  // and what it does there is not remembered.
+  // In a narrow window the open pane covers all else, and without any agent a new chat's is empty. It starts folded
+  // there, and what it does there is not remembered.
   const narrow = useNarrowWindow();
   const starts = useSnapshot(({ providers }) => providers?.starts.length);
   const empty = starts === 0 && !thread?.items.length;

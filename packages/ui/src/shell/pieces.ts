@@ -45,7 +45,10 @@ export interface HistoryExtra {
   /** On the design stage: the id of the version that shows, and how to show another (null: the files on disk). */
   shown?: string;
   onShow?(version: DesignVersion | null): void;
-  /** On the Brief stage: the commit of the revision that shows, how to show another, and what to do once one is restored. */
+  /**
+   * On the Brief stage: the commit of the revision that shows, how to show another, and what to do once one is
+   * restored.
+   */
   briefShown?: string | null;
   onBrief?(revision: DocLogEntry): void;
   onBriefRestored?(): void;

@@ -1,5 +1,5 @@
-// Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
-// way back.
+// Approving staged changes and putting the design back to a version, with the toasts that tell how it
+// went and offer the way back.
 
 import { leftApart, movedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
@@ -221,7 +221,9 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     await client.request("turn.send", { threadId, text, label: REDO_LABEL });
   }
 
-  /** What a toast about a change offers, which is nothing where the version before it is not known, and for how long. */
+  /**
+   * What a toast about a change offers, which is nothing where the version before it is not known, and for how long.
+   */
   function undoable(
     projectId: string,
     change: { before?: string | null; after?: string | null },

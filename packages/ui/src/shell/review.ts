@@ -30,8 +30,8 @@ export function useReview(
   const { checks, live } = useMemo(() => (news ? withKnown(kept, news.runs, news.of) : kept), [kept, news]);
   useOnChange(news, () => news && setKept((state) => withKnown(state, news.runs, news.of)));
 
-  // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none, and until
-  // it has told the project's design, nobody has asked for its checks yet.
+  // A change counts until the hub is found to know the new design's checks. After a reconnection there may be none, and
+  // until it has told the project's design, nobody has asked for its checks yet.
   const isReading = design === null || known.loading;
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   const isOld = [checks.erc, checks.drc].some((run) => run && run.of !== versions.design);
@@ -114,8 +114,8 @@ export function useReview(
     return reviewGroups({ checks, ...(design && { design }), index, ...found });
   }, [checks, design, index, layout, answer, impedance, panel.answer, wrongNumbers, simRuns, analyses, loading, error]);
 
-  // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
-  // the sum of old and new answers was never true, nor is that of the first few.
+  // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are
+  // known: the sum of old and new answers was never true, nor is that of the first few.
   const isTold = answer !== null || plan.error !== null || readAt === null;
   const isMeasured = design?.pcb === null || lines !== null || measured.error !== null || measuredAt === null;
   const isAsking = [known, before, plan, measured, panel, numbers, judged].some(({ loading }) => loading);

@@ -1,5 +1,5 @@
-// Where the person is: project, stage and chat. It is kept in the address's fragment, so that a reload comes back to it,
-// and the browser's Back to the stages and projects before.
+// Where the person is: project, stage and chat. It is kept in the address's fragment, so that a reload comes back to
+// it, and the browser's Back to the stages and projects before.
 
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { useEffect, useMemo, useState } from "react";
@@ -98,7 +98,9 @@ export function readRoute(hash: string): HashRoute {
   return { project: fields.get("p"), stage: isStageId(stage) ? stage : "layout", thread: fields.get("t") };
 }
 
-/** A chat brings its own project. Without either, or when that has been taken out of the hub, the first one is shown. */
+/**
+ * A chat brings its own project. Without either, or when that has been taken out of the hub, the first one is shown.
+ */
 export function resolveRoute({ projects, threads }: HubState, route: HashRoute) {
   const thread = entryOf(threads, route.thread ?? "");
   // The chats of a project stay when it goes.

@@ -1,6 +1,6 @@
-// What was typed and has lost its place: what it is about has gone, or its chat shows elsewhere. A message goes on in its own
-// chat and in no other, and waits until that shows. A comment was meant for none, so it goes on in the agent pane's composer
-// under the name of its part. All else waits until its place is back.
+// What was typed and has lost its place: what it is about has gone, or its chat shows elsewhere. A message goes on in
+// its own chat and in no other, and waits until that shows. A comment was meant for none, so it goes on in the agent
+// pane's composer under the name of its part. All else waits until its place is back.
 
 import { isText } from "@gavrovesk/protocol/json";
 import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";

@@ -1,5 +1,6 @@
-// The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last of its project. A note
-// shows only while the project in which its action began is open, so that its own action never changes another's files.
+// The shell's one toast: what happened out of sight, and why an action failed. Each replaces the last of its
+// project. A note shows only while the project in which its action began is open, so that its own action
+// never changes another's files.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { HubState } from "@gavrovesk/protocol/state";
@@ -116,8 +117,8 @@ const LEAST_PX = 200;
 const IN_FOOT_PX = 7;
 
 /**
- * An error, or a note with something to do, stays until it is dismissed or no longer so. A canvas has room for it; any other
- * stage gets a foot for it, since its rows would lie below.
+ * An error, or a note with something to do, stays until it is dismissed or no longer so. A canvas has room for it; any
+ * other stage gets a foot for it, since its rows would lie below.
  */
 export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
   const { text, title, error, action, waits } = note;

@@ -1,5 +1,6 @@
 // The change keys with which the screens read the open project: each changes with every file of which its screen shows
-// something. A key that changes without need costs a question to the hub; one that does not change leaves the screen behind.
+// something. A key that changes without need costs a question to the hub; one that does not
+// change leaves the screen behind.
 
 import { SPICE_FILE } from "@gavrovesk/protocol/sim";
 import type { ProjectState } from "@gavrovesk/protocol/state";

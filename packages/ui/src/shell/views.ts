@@ -52,7 +52,8 @@ export function useDesignViews(
     if (sheet) setSch((view) => (changed.includes(view.sheet ?? design?.sch ?? "") ? view : { ...view, sheet }));
   };
 
-  // The views take up the current chat's draft once, follow it while they still show it, and let go of any that is gone.
+  // The views take up the current chat's draft once, follow it while they still show it, and let go of any that is
+  // gone.
   const draftChat = entryOf(state.threads, shownDraft ?? "");
   const tracked = useRef<string | null>(null);
   useOnChange(`${thread?.id} ${thread?.draft?.head} ${draftChat?.draft?.head}`, () => {

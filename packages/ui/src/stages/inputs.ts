@@ -1,6 +1,6 @@
-// What the shell hands each stage (shell/StageArea.tsx). The client, the snapshot's fields, file versions and the design
-// index are not among it: a stage takes those from `useClient`, `useSnapshot`, `useFileKey` and `useDesign`. A stage is
-// made anew for each project. A `version` is a change key for `useAsk`.
+// What the shell hands each stage (shell/StageArea.tsx). The client, the snapshot's fields, file versions and the
+// design index are not among it: a stage takes those from `useClient`, `useSnapshot`, `useFileKey` and `useDesign`. A
+// stage is made anew for each project. A `version` is a change key for `useAsk`.
 
 import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { ResultOf } from "@gavrovesk/protocol/wire";

@@ -60,7 +60,8 @@ export function Board3D({ projectId, commit, build, version, controls, ortho, ch
     return () => leaving.abort();
   }, [scene, projectId, source, rebuilds, versionNow]);
 
-  // Nobody knows whether the board changed while the page was not connected. The hub keeps the export of one that didn't.
+  // Nobody knows whether the board changed while the page was not connected. The hub keeps the export of one that
+  // didn't.
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   const [checkedAt, setCheckedAt] = useState(hellos);
   useOnChange(hellos, () => {

@@ -1,6 +1,6 @@
-// A second canvas over the viewer's, for the UI's own marks. It looks at the camera in every frame, in the same frame in
-// which the viewer moves its picture, so that no mark trails behind. The picture of very many marks moves along, too, and is
-// drawn anew when the camera rests.
+// A second canvas over the viewer's, for the UI's own marks. It looks at the camera in every frame, in the same frame
+// in which the viewer moves its picture, so that no mark trails behind. The picture of very many marks moves along,
+// too, and is drawn anew when the camera rests.
 
 import type { XY } from "@gavrovesk/viewer/camera";
 import { useEffect, useRef, useState } from "react";

@@ -22,7 +22,9 @@ const CROWD = 500;
 const CROWD_CELL = 24;
 /** Tracks lie close to each other, and none may seem to be missing. */
 const TRACK_CELL = 4;
-/** More cells than a screen has in a row: four numbers of them make one exact key, and text would take a frame too long. */
+/**
+ * More cells than a screen has in a row: four numbers of them make one exact key, and text would take a frame too long.
+ */
 const CELLS = 8192;
 
 interface Drawing extends Overlay {

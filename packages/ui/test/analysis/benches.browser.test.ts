@@ -1,4 +1,5 @@
-// Circuit benches from the form to the plot, with ngspice. R1 and C1 of the demo are a low-pass from /in to /subsheet1/in.
+// Circuit benches from the form to the plot, with ngspice. R1 and C1 of the demo are a
+// low-pass from /in to /subsheet1/in.
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

@@ -16,7 +16,9 @@ export async function enter(box: Locator, text: string): Promise<void> {
 export const mayLeave = (page: Page) =>
   page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
 
-/** Holds the page's next request of this method back until `release()`. Wait first until those before it have arrived. */
+/**
+ * Holds the page's next request of this method back until `release()`. Wait first until those before it have arrived.
+ */
 export function holdBack(page: Page, method: string) {
   return page.evaluate((method) => {
     Reflect.deleteProperty(window, "release");

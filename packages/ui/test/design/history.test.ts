@@ -429,7 +429,8 @@ test("a reply in which others changed the design offers the version before it", 
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
   const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
   expect(made?.steps?.map(({ title }) => title)).toEqual(["Changed outside Gavro Vesk", "1 · End of reply"]);
-  // A save while a call ran that changed nothing itself is not the call's, and its row keeps the time of the first save.
+  // A save while a call ran that changed nothing itself is not the call's, and its row keeps the time of the first
+  // save.
   const during = [others("a.kicad_pcb"), { ...others("a.kicad_pcb"), commit: "c2", at: 9 }];
   const [found] = projectHistoryEntries(project(), { t: { ...saved, steps: during, items: CHAT.items.slice(0, 3) } });
   expect([found?.at, ...found!.steps!.map(({ title }) => title)]).toEqual([

@@ -6,7 +6,10 @@ import { look } from "../../../../testing/browser.js";
 import { copyOf, rounds } from "../../../../testing/kicad.js";
 import { openDesign } from "./page.js";
 
-/** How many pixels in the middle of the 3D view, clear of its controls, are not its background, and how many of them red. */
+/**
+ * How many pixels in the middle of the 3D view, clear of its controls, are not its background, and how many of them
+ * red.
+ */
 async function ink(page: Page): Promise<{ pixels: number; red: number }> {
   const box = (await page.getByRole("img", { name: "Board in 3D" }).boundingBox())!;
   const png = await page.screenshot({

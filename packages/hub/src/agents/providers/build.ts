@@ -118,7 +118,9 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
   return { state: { providers, catalog: rest, starts, checkedAt }, served, sources: groups };
 }
 
-/** The models of the agents that are offered, by provider, then agents that run none of these, then those signed out. */
+/**
+ * The models of the agents that are offered, by provider, then agents that run none of these, then those signed out.
+ */
 function startsOf(
   { agents, connections, offered, custom, hidden, installed }: ProviderInputs,
   providers: readonly ProviderEntry[],

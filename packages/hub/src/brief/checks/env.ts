@@ -37,7 +37,9 @@ interface Named {
 
 export type FootprintNamed = Named & { pads: number };
 
-/** What they ask of the library's index. It also holds other projects' libraries, so it never says what is installed. */
+/**
+ * What they ask of the library's index. It also holds other projects' libraries, so it never says what is installed.
+ */
 export interface CheckIndex extends Partial<IndexedSymbols> {
   searchSymbols(query: string, limit: number): Named[];
   searchFootprints(query: string, limit: number): FootprintNamed[];

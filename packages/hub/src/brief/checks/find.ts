@@ -1,5 +1,5 @@
-// Finds a candidate's symbol and footprint as KiCad would for this design: by its library tables, never by the index. What
-// no library has may still be known from an earlier board, or have been made here.
+// Finds a candidate's symbol and footprint as KiCad would for this design: by its library tables, never by the index.
+// What no library has may still be known from an earlier board, or have been made here.
 
 import { basename, join } from "node:path";
 import type { Availability } from "@gavrovesk/protocol/brief/status";
@@ -108,7 +108,9 @@ async function symbolShapeIn(file: string, name: string, { index }: CandidateChe
 
 const footprintShapeIn = (file: string, name: string) => thread.call(SHAPES, readFootprintShape, [file, name]);
 
-/** Reads a shape again only when its file has changed. Null also for a file that can't be read: nor can KiCad read it. */
+/**
+ * Reads a shape again only when its file has changed. Null also for a file that can't be read: nor can KiCad read it.
+ */
 async function shapeIn<Shape>(
   env: CandidateCheckEnv,
   file: string,

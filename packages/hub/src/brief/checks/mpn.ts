@@ -1,5 +1,5 @@
-// Schematics write one part in many ways: with a packaging suffix, behind its maker's name, as a distributor's number, or
-// as a bare value. This is how such texts are matched with a candidate.
+// Schematics write one part in many ways: with a packaging suffix, behind its maker's name, as a distributor's number,
+// or as a bare value. This is how such texts are matched with a candidate.
 
 import { once } from "@gavrovesk/kicad/util";
 import { distributorNumber, mpnBase, normMpn } from "@gavrovesk/protocol/brief";
@@ -14,7 +14,9 @@ export const LCSC_NUMBER = /^C\d{3,9}$/;
 
 export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields">;
 
-/** The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value. */
+/**
+ * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.
+ */
 export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[]): string[] {
   const base = mpnBase(candidate.mpn);
   const { value } = candidate;
@@ -67,8 +69,8 @@ export function namesMpn(text: string, norm: string, base: string): MatchGrade |
 }
 
 /**
- * Whether a symbol's name and a part number differ only behind what numbers the chip. Such variants share a datasheet, or the
- * place to find theirs: LM2596S-5 and LM2596S-ADJ do, ESP32-S3 and ESP32-C3 or TPS5430 and TPS54302 don't.
+ * Whether a symbol's name and a part number differ only behind what numbers the chip. Such variants share a datasheet,
+ * or the place to find theirs: LM2596S-5 and LM2596S-ADJ do, ESP32-S3 and ESP32-C3 or TPS5430 and TPS54302 don't.
  */
 export function isVariant(symbolName: string, mpn: string): boolean {
   // KiCad writes a small x for any letter or digit: STM32F103C8Tx.

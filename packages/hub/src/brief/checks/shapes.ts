@@ -49,7 +49,9 @@ export function symbolShape(symbol: SymbolText | null): SymbolShape | null {
   return { numbers: symbolPinNumbers([symbol.text, ...symbol.ancestors]), footprint, fpFilters, datasheet };
 }
 
-/** The pads that a symbol's pins stand for. The texts are its own and those it derives from: the first with pins counts. */
+/**
+ * The pads that a symbol's pins stand for. The texts are its own and those it derives from: the first with pins counts.
+ */
 export function symbolPinNumbers(texts: readonly string[]): string[] {
   const pinsOf = (list: SexprList): string[] => [
     ...children(list, "pin").flatMap((pin) => atoms(child(pin, "number"))[0] || []),

@@ -79,8 +79,8 @@ function suiting(hits: readonly FootprintNamed[], symbol: FoundSymbol | undefine
 }
 
 /**
- * The footprint of a package, where there is no choice but among its variants ("…_HandSoldering"). KiCad has four bodies
- * for "SOIC-8", and a suggested one is placed without a second look.
+ * The footprint of a package, where there is no choice but among its variants ("…_HandSoldering"). KiCad has four
+ * bodies for "SOIC-8", and a suggested one is placed without a second look.
  */
 function onlyOne(hits: readonly FootprintNamed[], name: string): string | undefined {
   // Datasheets call the wide body, KiCad's SOIC-16W, "SOIC-16" too.
@@ -105,7 +105,9 @@ const namePrefixes = (name: string, norm: string): boolean =>
   name.length >= 4 &&
   [...name].every((letter, i) => (letter === "x" ? /[A-Z0-9]/.test(norm[i] ?? "") : letter.toUpperCase() === norm[i]));
 
-/** The first pair in which every pin has a pad and the footprint fits the package. `own` is the candidate's footprint. */
+/**
+ * The first pair in which every pin has a pad and the footprint fits the package. `own` is the candidate's footprint.
+ */
 async function pickSuggested(
   candidate: Candidate,
   symbols: readonly FoundSymbol[],

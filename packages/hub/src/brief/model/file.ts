@@ -1,5 +1,5 @@
-// brief.json, format 1. Fields stand here in the file's order, which is also the order in which faults are found. Fields
-// that the format does not know are dropped.
+// brief.json, format 1. Fields stand here in the file's order, which is also the order in which faults are found.
+// Fields that the format does not know are dropped.
 
 import {
   CANDIDATE_STATUSES,

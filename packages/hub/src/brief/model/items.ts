@@ -123,7 +123,9 @@ export function put(brief: Brief, kind: string, id: string, value: BriefItem | n
   }
 }
 
-/** Stamps an item as changed in the file. A choice or an answer that a file claims for the person is not the person's. */
+/**
+ * Stamps an item as changed in the file. A choice or an answer that a file claims for the person is not the person's.
+ */
 export function markOutside(item: BriefItem, { rev, at }: { rev: number; at: number }): void {
   Object.assign(item, { rev, at, by: OUTSIDE });
   if ("decidedBy" in item) item.decidedBy &&= OUTSIDE;

@@ -1,5 +1,5 @@
-// Runs a list of operations on a copy of the Brief. A refused one leaves there what it had set so far, and the later ones
-// still run, so that one answer names every reason.
+// Runs a list of operations on a copy of the Brief. A refused one leaves there what it had set so far, and the later
+// ones still run, so that one answer names every reason.
 
 import { isBriefId, isBriefSlug } from "@gavrovesk/protocol/brief";
 import { type Brief, type BriefItem, candidatesOf, findItem, LIMITS } from "@gavrovesk/protocol/brief/document";

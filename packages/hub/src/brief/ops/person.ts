@@ -5,8 +5,8 @@ import type { BriefEntry } from "@gavrovesk/protocol/brief/document";
 export type Decided = keyof typeof ADVICE;
 
 /**
- * What the person has decided about an item. A status written into the file by hand counts too, but for a rejection, which
- * agents may make as well.
+ * What the person has decided about an item. A status written into the file by hand counts too, but for a rejection,
+ * which agents may make as well.
  */
 export function personsDecision({ kind, item }: BriefEntry): Decided | "question" | null {
   switch (kind) {

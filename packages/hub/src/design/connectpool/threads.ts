@@ -1,5 +1,5 @@
-// Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own. One step asks for
-// many, one after another, so the thread of the last serves the next.
+// Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own. One step asks
+// for many, one after another, so the thread of the last serves the next.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClearanceRules, ConnectResult } from "@gavrovesk/kicad/route";
@@ -15,7 +15,9 @@ const STEP_MS = 15 * 60_000;
 
 const spare = new SpareThread(CONNECT_WORKER);
 
-/** Searches one connection. Fails with a sentence when the search breaks, and with "the run was stopped." on the signal. */
+/**
+ * Searches one connection. Fails with a sentence when the search breaks, and with "the run was stopped." on the signal.
+ */
 export function connectOffLoop(
   board: BoardFile,
   spec: ConnectRoundSpec,

@@ -75,8 +75,8 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
 }
 
 /**
- * The copper that serves a part, with tracks of its own nets that its pads lie on or too near to, and what only these join: they
- * led to the pads of another footprint, and stay in the new one's way though others hang on them by now.
+ * The copper that serves a part, with tracks of its own nets that its pads lie on or too near to, and what only these
+ * join: they led to the pads of another footprint, and stay in the new one's way though others hang on them by now.
  */
 function withCrowding(
   { board, rules }: CopperRun,
@@ -130,7 +130,10 @@ const spareIn =
     return ONE_WAY.has(kind) && !controlled && !row?.current && isThin && isRouted(item);
   };
 
-/** Those of some nets on which only the router drew, and where its tracks join the same pads twice: one ran along another. */
+/**
+ * Those of some nets on which only the router drew, and where its tracks join the same pads
+ * twice: one ran along another.
+ */
 export function doubledOn(board: BoardFile, nets: readonly string[], settings: CopperSettings): string[] {
   const isSpare = spareIn(settings);
   const byNet = groupBy(copperItems(board), ({ net }) => net);

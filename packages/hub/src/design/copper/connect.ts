@@ -1,5 +1,5 @@
-// A `connect` operation as the search takes it. The search may take seconds, so the pipeline runs it in a thread first and
-// hands in what it found.
+// A `connect` operation as the search takes it. The search may take seconds, so the pipeline runs it in a thread
+// first and hands in what it found.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";

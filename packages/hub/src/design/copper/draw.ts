@@ -193,8 +193,8 @@ function stub(run: CopperRun, net: string, pad: string, at: Point, width: number
 }
 
 /**
- * Whether a via would stand in another net's area and join its own copper on no two layers: in an isolated ground's island, say,
- * or where a supply is poured over the ground on the other side, it would only make a hole.
+ * Whether a via would stand in another net's area and join its own copper on no two layers: in an isolated ground's
+ * island, say, or where a supply is poured over the ground on the other side, it would only make a hole.
  */
 function isForeign(board: BoardFile, net: string, size: number): (spot: Point) => boolean {
   const areas = zones(board).filter(({ keepout, teardrop }) => !keepout && !teardrop);
@@ -216,8 +216,8 @@ function isForeign(board: BoardFile, net: string, size: number): (spot: Point) =
 }
 
 /**
- * The spots where a via would hang on nothing, such as between tracks where no pour has room: KiCad counts it as an open
- * connection. Nobody knows of those in an area that is still to be filled.
+ * The spots where a via would hang on nothing, such as between tracks where no pour has room: KiCad counts it as an
+ * open connection. Nobody knows of those in an area that is still to be filled.
  */
 function stranded(board: BoardFile, net: string, spots: readonly Point[], size: number): Point[] {
   const areas = poursOf(board, net);
@@ -229,8 +229,8 @@ function stranded(board: BoardFile, net: string, spots: readonly Point[], size: 
 }
 
 /**
- * Whether a via of the net would lie in one of its pads, and take away the solder or drill into a ring. A chip's exposed pad
- * takes vias, and so does a pad that holds the whole area.
+ * Whether a via of the net would lie in one of its pads, and take away the solder or drill into a ring. A chip's
+ * exposed pad takes vias, and so does a pad that holds the whole area.
  */
 function padSpots(board: BoardFile, net: string, area: StitchOp["area"], size: number): (spot: Point) => boolean {
   const isMeant = ({ exposed, shape }: BoardPad) =>

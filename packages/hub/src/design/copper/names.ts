@@ -1,5 +1,5 @@
-// A board knows its nets by their full names only, while agents often leave the sheet's path out, or write a name as KiCad's
-// reports do.
+// A board knows its nets by their full names only, while agents often leave the sheet's path out, or write
+// a name as KiCad's reports do.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";

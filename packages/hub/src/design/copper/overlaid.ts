@@ -1,5 +1,5 @@
-// The router finds each way by itself, and those to neighbouring pads run on along each other. Where tracks of the net lie
-// already, a second one below them would stay when somebody moves or deletes the first.
+// The router finds each way by itself, and those to neighbouring pads run on along each other. Where tracks of the net
+// lie already, a second one below them would stay when somebody moves or deletes the first.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -27,8 +27,8 @@ const INSIDE = 0.02;
 const BESIDE = 0.5;
 
 /**
- * A track without what lies on others of its net that are as wide, or so little beside their middle that it joins no more than
- * they do. KiCad calls the ends of a bit loose that lies in another track whole.
+ * A track without what lies on others of its net that are as wide, or so little beside their middle that it joins no
+ * more than they do. KiCad calls the ends of a bit loose that lies in another track whole.
  */
 export function withoutOverlaid(board: BoardFile, net: string, track: NewTrack): NewTrack {
   const below = track.segments.map((segment) => linesBelow(board, net, segment));
@@ -59,7 +59,10 @@ function linesBelow(board: BoardFile, net: string, { from, to, layer, width }: S
     });
 }
 
-/** The pieces of a segment that none of these tracks covers, whose middles may lie so much of their half width beside it. */
+/**
+ * The pieces of a segment that none of these tracks covers, whose middles may lie so much of their half width beside
+ * it.
+ */
 function bareOf(segment: Segment, below: readonly Below[], beside: number): Segment[] {
   const { from, to } = segment;
   const length = distance(from, to);

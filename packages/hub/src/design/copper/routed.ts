@@ -1,5 +1,5 @@
-// Tells what the router drew from what somebody drew or changed by hand, which it must not move. Nothing on a KiCad board
-// says so, but each item keeps its uuid: the router's are made from the very copper that they name.
+// Tells what the router drew from what somebody drew or changed by hand, which it must not move. Nothing on a KiCad
+// board says so, but each item keeps its uuid: the router's are made from the very copper that they name.
 
 import { createHash } from "node:crypto";
 import { toIU } from "@gavrovesk/kicad/board";

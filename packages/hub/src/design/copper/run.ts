@@ -1,5 +1,6 @@
-// The board as the operations of one call leave it: each change is written into the board's text at once, and the text is
-// read again. What the board's copper stands for goes along, so that only a change other than new copper reads it anew.
+// The board as the operations of one call leave it: each change is written into the board's text at once,
+// and the text is read again. What the board's copper stands for goes along, so that only a change other
+// than new copper reads it anew.
 
 import { randomUUID } from "node:crypto";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -91,8 +92,8 @@ function applyNew(
 export type NewTrack = Pick<BuiltTrack, "segments" | "vias" | "length">;
 
 /**
- * Draws tracks and vias of a net, unless they come too close to other copper. `word` names the operation, `isRouted` tells
- * whether the router found them.
+ * Draws tracks and vias of a net, unless they come too close to other copper. `word` names the operation, `isRouted`
+ * tells whether the router found them.
  */
 export function write(run: CopperRun, net: string, built: NewTrack, word: string, isRouted = false): void {
   const { segments, vias, length } = built;

@@ -1,5 +1,5 @@
-// What the promises of several copper operations come to once all of them ran: a later one may take away what an earlier
-// one drew, or draw again what an earlier one took away.
+// What the promises of several copper operations come to once all of them ran: a later one may take away what an
+// earlier one drew, or draw again what an earlier one took away.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";

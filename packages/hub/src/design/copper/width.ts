@@ -1,5 +1,5 @@
-// How wide a track may be: its class decides, and only near a pad too narrow for it may the track of a power net or of a
-// controlled line be less.
+// How wide a track may be: its class decides, and only near a pad too narrow for it may the track of a power net or
+// of a controlled line be less.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
@@ -48,7 +48,10 @@ export function pinWidth({ geometry }: Pick<CopperSettings, "geometry">, net: st
   return kind === "power" && least < width ? least : undefined;
 }
 
-/** The width to draw; throws `EditError` for one that the net may not have. `which` tells the track from the call's others. */
+/**
+ * The width to draw; throws `EditError` for one that the net may not have. `which` tells the
+ * track from the call's others.
+ */
 export function widthFor(
   net: string,
   asked: number | undefined,
@@ -84,7 +87,10 @@ export function whichTrack({ path, from, to }: TrackOp): string {
 
 const isPadName = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
 
-/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs, and between a socket's doubled pads. */
+/**
+ * Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs, and
+ * between a socket's doubled pads.
+ */
 export function isThinTap(
   board: BoardFile,
   settings: CopperSettings,
@@ -122,7 +128,9 @@ export function neckOf(
   return null;
 }
 
-/** Gives a track of some width the necks that it needs at the pads it ends on, unless the router did, and tells of them. */
+/**
+ * Gives a track of some width the necks that it needs at the pads it ends on, unless the router did, and tells of them.
+ */
 export function necked(
   run: CopperRun,
   net: string,

@@ -1,5 +1,5 @@
-// Gets the bytes of a datasheet from a link or a file. The source is an agent's or a stranger's word, so nothing is read
-// beyond the limit.
+// Gets the bytes of a datasheet from a link or a file. The source is an agent's or a stranger's word, so
+// nothing is read beyond the limit.
 
 import { stat } from "node:fs/promises";
 import { setImmediate as giveWay } from "node:timers/promises";

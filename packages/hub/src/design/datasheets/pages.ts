@@ -35,8 +35,8 @@ export function sectionsOf(pageText: readonly string[]): DatasheetSection[] {
 }
 
 /**
- * The pages that hold every word, the best first. As `tokens`, for part numbers, words are not found inside longer ones,
- * and none counts that is so short that any page may hold it.
+ * The pages that hold every word, the best first. As `tokens`, for part numbers, words are not found inside longer
+ * ones, and none counts that is so short that any page may hold it.
  */
 export function findPages(pageText: readonly string[], query: string, limit = 5, tokens = false): DatasheetHit[] {
   const words = query

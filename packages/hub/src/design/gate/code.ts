@@ -1,6 +1,6 @@
-// What one-line scripts and script files may write. Code is judged by patterns of its language and never resolved to the
-// exact files: it may write, or it surely reads only. Scripts can be a megabyte long and are read on the hub's event loop, so
-// no pattern here may look at the same text again and again.
+// What one-line scripts and script files may write. Code is judged by patterns of its language and never resolved to
+// the exact files: it may write, or it surely reads only. Scripts can be a megabyte long and are read on the hub's
+// event loop, so no pattern here may look at the same text again and again.
 import { quoteWords } from "../../env.js";
 import { pathish, type Rule, type Steps } from "./command.js";
 import { perlOptions } from "./files.js";
@@ -165,7 +165,9 @@ const CHILD_MODULE =
   /\bimport\s+(?:\w+\s*,\s*)*subprocess\b(?!\s+as)|\bfrom\s+subprocess\s+import\s+[\w, ]+|\{[\w\s,]*\}\s*(?:=\s*require\(|from)\s*["'](?:node:)?child_process["']/g;
 const MOST_CHILDREN = 20;
 
-/** Code without the programs that it runs, as far as they are named in plain text: each is read as a command of its own. */
+/**
+ * Code without the programs that it runs, as far as they are named in plain text: each is read as a command of its own.
+ */
 function withoutChildren(code: string, steps: Steps): string {
   let left = "";
   let from = 0;
@@ -328,8 +330,8 @@ const PRINTED = /[>|]\s*["']([^"'\n]{1,200})["']|["']\s*\+?>{1,2}\s*["']\s*,\s*[
 const NO_FILE = /^(?:[rwaxbtU+]{1,4}|utf-?8|ascii|latin-?1)$/i;
 
 /**
- * Names without a dot or a slash that code opens, and "." for those that it makes up: they lie in the project although every
- * path that the code spells out may lie elsewhere.
+ * Names without a dot or a slash that code opens, and "." for those that it makes up: they lie in the project although
+ * every path that the code spells out may lie elsewhere.
  */
 function bareTargets(code: string): string[] {
   const names: string[] = [];

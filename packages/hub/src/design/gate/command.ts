@@ -1,5 +1,5 @@
-// What the rules for single programs share: a command as they see it, the steps by which they record what it writes, and
-// the ways in which most programs read their arguments.
+// What the rules for single programs share: a command as they see it, the steps by which they record what it writes,
+// and the ways in which most programs read their arguments.
 import { lastName } from "./paths.js";
 import type { Deed, Search } from "./search.js";
 import type { ShellWrites } from "./writes.js";
@@ -81,8 +81,8 @@ export interface Steps {
 }
 
 /**
- * Records what a command writes. A rule that only finds the files which its program writes answers them, and none where it
- * writes something unseen; "pass" leaves the command to the rules after it.
+ * Records what a command writes. A rule that only finds the files which its program writes answers them, and none where
+ * it writes something unseen; "pass" leaves the command to the rules after it.
  */
 export type Rule = (command: Command, steps: Steps) => string[] | "pass" | undefined;
 
@@ -99,7 +99,10 @@ export function pathish(words: readonly string[]): string[] {
 
 const FILE_NAME = /^[^\s%{}=]*\.\w{1,10}$/;
 
-/** The paths that a copy creates: its destination, or the sources' names in it when it is a folder, by its look or in truth. */
+/**
+ * The paths that a copy creates: its destination, or the sources' names in it when it is a
+ * folder, by its look or in truth.
+ */
 export function copyTargets(
   sources: readonly string[],
   destination: string,

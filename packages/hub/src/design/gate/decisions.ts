@@ -1,6 +1,6 @@
-// What each chat mode refuses of an agent's own file edits and shell commands. Whatever the mode, the project's documents
-// change only through the design tools and its history not at all; a Plan chat writes nothing in the project, a Staged
-// chat no design file. A decision that has words answers those that the hub's refusal quotes, or null.
+// What each chat mode refuses of an agent's own file edits and shell commands. Whatever the mode, the project's
+// documents change only through the design tools and its history not at all; a Plan chat writes nothing in the project,
+// a Staged chat no design file. A decision that has words answers those that the hub's refusal quotes, or null.
 import {
   braces,
   DESIGN_SAMPLES,

@@ -1,5 +1,5 @@
-// What the file utilities, stream editors, archivers, compressors, PDF tools and `find` write, read from their options the
-// way these programs read them.
+// What the file utilities, stream editors, archivers, compressors, PDF tools and `find` write, read from their options
+// the way these programs read them.
 import { posix } from "node:path";
 import { quoteWords } from "../../env.js";
 import { type Command, type Given, type GivenRule, given, type Rule, rules, type Steps, wordSet } from "./command.js";

@@ -1,5 +1,5 @@
-// Which paths the write gate protects: the design's files, and the project's own documents in `.gavrovesk`. A path here may
-// be a shell word with braces and file patterns in it; what it could name counts, not what exists.
+// Which paths the write gate protects: the design's files, and the project's own documents in `.gavrovesk`. A path here
+// may be a shell word with braces and file patterns in it; what it could name counts, not what exists.
 
 /** A path as an agent names it, from the project's root, to the path as the project names it; nothing outside it. */
 export interface Within {
@@ -72,7 +72,10 @@ export const endsInOneOf = (path: string, names: readonly string[]): boolean =>
     return names.includes(last) || names.some(patternOf(last));
   });
 
-/** Whether a name in a shell's word is an entry's, or a pattern for it. Patterns leave out dot names unless they have the dot. */
+/**
+ * Whether a name in a shell's word is an entry's, or a pattern for it. Patterns leave out dot
+ * names unless they have the dot.
+ */
 const namesEntry = (name: string, entry: string): boolean =>
   name.toLowerCase() === entry.toLowerCase() ||
   (/[*?[]/.test(name) && (name.startsWith(".") || !entry.startsWith(".")) && matches(name, entry));
@@ -179,7 +182,9 @@ type PatternPart = typeof ANY | typeof RUN | { character: string } | { set: (cha
 
 export const matches = (pattern: string, name: string): boolean => patternOf(pattern)(name);
 
-/** A test for the names that a shell's file pattern fits as a whole, letters in any case. A broken pattern fits nothing. */
+/**
+ * A test for the names that a shell's file pattern fits as a whole, letters in any case. A broken pattern fits nothing.
+ */
 function patternOf(pattern: string): (name: string) => boolean {
   const parts = patternParts(pattern.toLowerCase());
   return (name) => parts !== undefined && partsFit(parts, name.toLowerCase());
@@ -242,7 +247,10 @@ function characterSet(text: string): ((character: string) => boolean) | undefine
   return (character) => ranges.some(([from, to]) => character >= from && character <= to);
 }
 
-/** The Windows path of a drive as Git Bash (`/d/work`), WSL (`/mnt/d/work`) and Cygwin name it; any other path unchanged. */
+/**
+ * The Windows path of a drive as Git Bash (`/d/work`), WSL (`/mnt/d/work`) and Cygwin name it; any other path
+ * unchanged.
+ */
 export function hostPath(path: string, system: string = process.platform): string {
   if (system !== "win32") return path;
   const [, prefix, drive, rest] = /^\/(mnt\/|cygdrive\/)?([a-z])(\/[\s\S]*)?$/i.exec(path) ?? [];

@@ -1,5 +1,5 @@
-// Where the paths of a command lead: through its `cd`s, its variables, and the names that a shell has for folders. What may
-// be one of several things counts as each of them.
+// Where the paths of a command lead: through its `cd`s, its variables, and the names that a shell has for folders. What
+// may be one of several things counts as each of them.
 import { homedir } from "node:os";
 import { posix, resolve } from "node:path";
 import { fromHome } from "../../paths.js";

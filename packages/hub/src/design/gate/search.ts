@@ -1,6 +1,6 @@
-// Writers whose files no text names: `grep -rl R1 . | xargs sed -i …`, `for f in $(ls -A)`, `find … -delete`. Which files
-// they get is up to a search, and a search without limits comes across everything below the folder where it begins, the
-// design's history and the project's documents too.
+// Writers whose files no text names: `grep -rl R1 . | xargs sed -i …`, `for f in $(ls -A)`, `find … -delete`. Which
+// files they get is up to a search, and a search without limits comes across everything below the folder where it
+// begins, the design's history and the project's documents too.
 import { type Command, given, wordSet } from "./command.js";
 import { braces, lastName, matches } from "./paths.js";
 

@@ -1,6 +1,7 @@
-// What an agent's shell command would write, found by reading it and never by running it. This is the walk over a command
-// text; what single programs write is told by the rules in the files beside it. The analysis leans to the safe side: a text
-// that it cannot read, a program that nobody described and a path that a variable hides never count as writing nothing.
+// What an agent's shell command would write, found by reading it and never by running it. This is the walk over
+// a command text; what single programs write is told by the rules in the files beside it. The analysis leans to
+// the safe side: a text that it cannot read, a program that nobody described and a path that a variable hides
+// never count as writing nothing.
 
 import { quoteWords } from "../../env.js";
 import { CODE_RULE, INTERPRETERS } from "./code.js";

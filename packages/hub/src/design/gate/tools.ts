@@ -156,7 +156,9 @@ function defaultOutputs(verbs: readonly string[], format: string | undefined, in
   return verb === "render" || verbs[0] === "jobset" ? ["."] : [];
 }
 
-/** KiCad's Flatpak is run as `flatpak run --command=kicad-cli org.kicad.KiCad`, and then takes kicad-cli's arguments. */
+/**
+ * KiCad's Flatpak is run as `flatpak run --command=kicad-cli org.kicad.KiCad`, and then takes kicad-cli's arguments.
+ */
 const flatpak: Rule = ({ args }, steps) => {
   const app = args.indexOf("org.kicad.KiCad");
   if (args[0] !== "run" || !args.slice(1, Math.max(app, 1)).includes("--command=kicad-cli")) return "pass";

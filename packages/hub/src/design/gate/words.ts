@@ -1,6 +1,6 @@
 // Splits a command text the way the shell would, as far as the write gate needs: words with their quotes resolved,
-// operators, the bodies of here-documents, and the commands inside substitutions, which run too. One pass; a text that does
-// not close its quotes reads as null, and the gate then expects the worst.
+// operators, the bodies of here-documents, and the commands inside substitutions, which run too. One pass; a text that
+// does not close its quotes reads as null, and the gate then expects the worst.
 
 /** "sh" is every POSIX shell, also Git Bash; "cmd" is Windows' command interpreter. */
 export type Dialect = "sh" | "powershell" | "cmd";
@@ -27,7 +27,9 @@ const OPERATORS = ";;& &>> <<< >>> ;; ;& && &> || |& >> >| >& << <> <& ; & | > <
 const ARRAY = /^[A-Za-z_]\w*(?:\[\w*\])?\+?=$/;
 /** What names a variable in PowerShell, up to its value. */
 const PS_ASSIGNED = /^\$[\w:.]+[-+*/%]?=$/;
-/** Longer words are no names. They are not even looked at: a word that grows piece by piece would be copied each time. */
+/**
+ * Longer words are no names. They are not even looked at: a word that grows piece by piece would be copied each time.
+ */
 const LONGEST_NAME = 200;
 const PLAIN = /[^\s'"`\\$(){},;|&<>#@]+/y;
 
@@ -359,7 +361,9 @@ export function dialectsFor(tool: string | null, system: string = process.platfo
   return name === "cmd" ? ["cmd"] : ["sh", "powershell", "cmd"];
 }
 
-/** A line for Windows' command interpreter, rewritten so that it can be read by PowerShell's rules, variables included. */
+/**
+ * A line for Windows' command interpreter, rewritten so that it can be read by PowerShell's rules, variables included.
+ */
 export const cmdAsPowerShell = (line: string): string =>
   line
     .replace(/\^([\s\S])/g, "$1")

@@ -1,12 +1,14 @@
-// What an agent's shell command would write, as far as its text tells. The analysis fills this record, the decisions of the
-// chat modes read it.
+// What an agent's shell command would write, as far as its text tells. The analysis fills this record, the
+// decisions of the chat modes read it.
 
 import type { Unseen } from "./search.js";
 
 export interface ShellWrites {
   /** Paths written, as the command names them. */
   files: string[];
-  /** Of `files`, folders for a tool's exports, or with what is git's own: of the design files only those named change. */
+  /**
+   * Of `files`, folders for a tool's exports, or with what is git's own: of the design files only those named change.
+   */
   exports: string[];
   /** Folders filled with files that the command does not name: an unpacked archive, a recursive copy. */
   folders: string[];

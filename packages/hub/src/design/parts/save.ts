@@ -1,5 +1,5 @@
-// Works out the writes that put a made part into a project's own library. The library and its tables lie beside the main
-// design's .kicad_pro, the only place where KiCad looks. Whatever else their files hold stays byte for byte.
+// Works out the writes that put a made part into a project's own library. The library and its tables lie beside the
+// main design's .kicad_pro, the only place where KiCad looks. Whatever else their files hold stays byte for byte.
 
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
@@ -24,8 +24,8 @@ export const libraryName = (project: string): string =>
   project.replace(/[^\w-]+/g, "_").replace(/^_+|_+$/g, "") || "Project";
 
 /**
- * The name of a project's own parts library: that of its KiCad project. Where this was made after its folder was opened, the
- * library may already be there under the project's first name.
+ * The name of a project's own parts library: that of its KiCad project. Where this was made after its folder was
+ * opened, the library may already be there under the project's first name.
  */
 export async function ownLibrary(root: string, project: string): Promise<string> {
   const [main] = await discoverDesigns(root);

@@ -1,5 +1,5 @@
-// Tells which lines with an impedance to keep an edit took the ground from. Their own copper is as it was, so that no step of
-// theirs is judged again, and KiCad's DRC knows nothing of impedances.
+// Tells which lines with an impedance to keep an edit took the ground from. Their own copper is as it was, so that no
+// step of theirs is judged again, and KiCad's DRC knows nothing of impedances.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";

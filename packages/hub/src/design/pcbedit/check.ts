@@ -1,6 +1,6 @@
-// Has KiCad judge a board edit on a scratch copy of the design: it fills the zones, reads the result back, and checks it.
-// What breaks a promise refuses the edit; new faults refuse the person's edits and are told to agents. What KiCad can do
-// side by side it does: on a large board each of its runs takes from half a minute to a minute.
+// Has KiCad judge a board edit on a scratch copy of the design: it fills the zones, reads the result back, and checks
+// it. What breaks a promise refuses the edit; new faults refuse the person's edits and are told to agents. What KiCad
+// can do side by side it does: on a large board each of its runs takes from half a minute to a minute.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -125,7 +125,8 @@ async function findingsBefore({ job, start, edited, hub, scratch }: Checking): P
     await replaceFile(join(folder, pcb), start.board!.text);
     return findings(await hub.check(folder), "the copy of the board open in KiCad");
   }
-  // Others may have saved since anybody looked, and their faults are none of this edit's. What was checked is not run again.
+  // Others may have saved since anybody looked, and their faults are none of this edit's. What
+  // was checked is not run again.
   const found = findings(await hub.check(null), "the board as it is");
   if (!edited.needsFill || !start.board) return found;
   const { text } = start.board;
@@ -183,8 +184,9 @@ const sentence = ({ type, description, items }: Finding): string =>
   `${type}: ${description}${items.length > 0 ? ` (${items.map((item) => item.description).join(", ")})` : ""}`;
 
 /**
- * Where board and schematic may still differ after a sync, which its notes tell of: it exchanges no footprint, and adds none
- * that is in no library. KiCad compares by reference, so that a part's new one may bring such a difference to light.
+ * Where board and schematic may still differ after a sync, which its notes tell of: it exchanges no
+ * footprint, and adds none that is in no library. KiCad compares by reference, so that a part's new one may
+ * bring such a difference to light.
  */
 const LEFT_BY_SYNC: ReadonlySet<string> = new Set([
   "footprint_symbol_mismatch",

@@ -1,4 +1,5 @@
-// Tells how the connections get drawn that other nets' tracks close off, once what the step itself could move has not helped.
+// Tells how the connections get drawn that other nets' tracks close off, once what the step
+// itself could move has not helped.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
@@ -27,7 +28,10 @@ import {
 } from "./others.js";
 import type { WholeStep } from "./whole.js";
 
-/** What takes the room of connections that a step leaves closed off, and what a call that draws all of these anew would do. */
+/**
+ * What takes the room of connections that a step leaves closed off, and what a call that draws all of these anew would
+ * do.
+ */
 export interface Room {
   freed: readonly Freed[];
   /** The nets that this would still leave open; null where it would leave no fewer, or was tried before. */
@@ -71,8 +75,8 @@ type RouteAfter = (
 export type Swap = Pick<Try, "result" | "moved">;
 
 /**
- * Tries the call that has ways for pads which can't be led elsewhere, and none for others instead, which can: those tries that
- * did so had ended with the first connection without one.
+ * Tries the call that has ways for pads which can't be led elsewhere, and none for others instead, which can: those
+ * tries that did so had ended with the first connection without one.
  */
 export async function swapFor(
   { result, inVain }: Pick<Best, "result" | "inVain">,
@@ -113,7 +117,10 @@ export interface Anew {
   left: readonly string[] | null;
 }
 
-/** Tries the call that draws anew what stood in the way before the step, also by hand. Undefined where there is none, or no time. */
+/**
+ * Tries the call that draws anew what stood in the way before the step, also by hand. Undefined
+ * where there is none, or no time.
+ */
 export async function anewFor(
   start: BoardFile,
   best: Pick<Best, "result" | "moved" | "tried">,
@@ -141,7 +148,10 @@ export async function anewFor(
   }
 }
 
-/** The nets in the way of what is left that may run elsewhere, if the step has not tried all of them, and one call can name them. */
+/**
+ * The nets in the way of what is left that may run elsewhere, if the step has not tried all of
+ * them, and one call can name them.
+ */
 function untried(
   start: BoardFile,
   { result, moved, tried }: Pick<Best, "result" | "moved" | "tried">,
@@ -225,8 +235,8 @@ export function closedNote(
   };
   if (left) return found(takers, unique([...freed.flatMap((each) => each.nets), ...takers]), left);
   if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
-  // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none did, it
-  // was the step's own that ran elsewhere.
+  // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none
+  // did, it was the step's own that ran elsewhere.
   const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
   if (cuts.length > 0 && tried.size > 0 && withCuts.length <= MOST_NAMED)
     return told(
@@ -261,7 +271,9 @@ interface Removal {
   copper: readonly CopperItem[];
 }
 
-/** What takes a net's tracks out of the way of some connections: of a supply only from pad to pad where they lie in it. */
+/**
+ * What takes a net's tracks out of the way of some connections: of a supply only from pad to pad where they lie in it.
+ */
 function removalsOf(
   board: BoardFile,
   net: string,
@@ -289,7 +301,10 @@ function removalsOf(
   return found;
 }
 
-/** What helps where a net joins pins on two sides of a chip to their pull-up alone, and has to run round the chip for that. */
+/**
+ * What helps where a net joins pins on two sides of a chip to their pull-up alone, and has to
+ * run round the chip for that.
+ */
 function strapText(board: BoardFile, net: string): string | null {
   const pads = padsByNet(board).get(net) ?? [];
   const pins = pads.filter(({ part }) => isIc(part.reference));

@@ -43,8 +43,8 @@ export interface Comparison {
 }
 
 /**
- * What the lists of both runs can tell, which is all that may be said of the change. What was not listed before a change in a
- * full list is new all the same where it is of an item that was not there.
+ * What the lists of both runs can tell, which is all that may be said of the change. What was not listed before a
+ * change in a full list is new all the same where it is of an item that was not there.
  * @param board the board's text before
  */
 export function compareFindings(
@@ -104,7 +104,9 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
   return freshFindings(drc(before), drc(after)).filter(({ type }) => REFUSING.has(type));
 }
 
-/** KiCad's findings where they name every open connection; null when its list is full, or the project has them ignored. */
+/**
+ * KiCad's findings where they name every open connection; null when its list is full, or the project has them ignored.
+ */
 export function wholeOpens(found: readonly Finding[] | null, project: string | null): readonly Finding[] | null {
   return (found && listsFullOpens(found)) || ignoresOpens(project) ? null : found;
 }
@@ -121,8 +123,8 @@ export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);
 
 /**
- * The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none. KiCad's
- * reports write a name plainly where the board has escapes: compare it with `unescapeNet` of the board's.
+ * The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none.
+ * KiCad's reports write a name plainly where the board has escapes: compare it with `unescapeNet` of the board's.
  */
 export const itemNet = ({ description }: Finding["items"][number]): string | null =>
   /\[((?:[^[\]]|\[[^[\]]*\])+)\]/.exec(description)?.[1] ?? null;
@@ -168,9 +170,9 @@ export function newOpens(
 }
 
 /**
- * The connections that are open now and were not. KiCad names as many for a net as it takes to join the net's islands, each
- * by two of their items in either order, and which islands it pairs may change with anything: so only their number tells that
- * one has opened. That is the one whose ends it named least before.
+ * The connections that are open now and were not. KiCad names as many for a net as it takes to join the net's islands,
+ * each by two of their items in either order, and which islands it pairs may change with anything: so only their number
+ * tells that one has opened. That is the one whose ends it named least before.
  */
 export function opened(before: readonly Finding[], after: readonly Finding[]): Finding[] {
   const ofNets = (findings: readonly Finding[]) =>

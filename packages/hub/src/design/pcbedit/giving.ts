@@ -1,5 +1,5 @@
-// Finds out how far small parts have to move for the connections that these leave no way, and has the router try it before an
-// answer says so. No step moves a part by itself.
+// Finds out how far small parts have to move for the connections that these leave no way, and has the router try it
+// before an answer says so. No step moves a part by itself.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, copperItems, copperServing, Obstacles } from "@gavrovesk/kicad/route";
@@ -46,7 +46,10 @@ const MOST_TRIES = 4;
 /** The most parts that make room for one connection. */
 const MOST_PARTS = 3;
 
-/** Tries what is left with those parts elsewhere that bar its ways. `inVain` are those for which no place near theirs helps. */
+/**
+ * Tries what is left with those parts elsewhere that bar its ways. `inVain` are those for
+ * which no place near theirs helps.
+ */
 export async function givingFor(
   { result }: Pick<Best, "result">,
   settings: CopperSettings,

@@ -1,5 +1,6 @@
-// What a board edit's thread is given, what it asks of the hub, and what it answers. The thread works on texts, which are
-// too large for the hub's event loop; the hub runs KiCad, whose processes must end with it, and alone writes to the project.
+// What a board edit's thread is given, what it asks of the hub, and what it answers. The thread works on
+// texts, which are too large for the hub's event loop; the hub runs KiCad, whose processes must end with it,
+// and alone writes to the project.
 
 import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import type { ExportedFacts } from "../../kicad/boardfacts.js";

@@ -1,5 +1,6 @@
-// Tells what a step's ways cost: those of its own nets may cut planes. Others that made room are as whole as before, but may
-// have longer tracks, or more of them in planes, or have lost a short way between neighbouring pads that somebody asked for.
+// Tells what a step's ways cost: those of its own nets may cut planes. Others that made room are as whole as
+// before, but may have longer tracks, or more of them in planes, or have lost a short way between neighbouring
+// pads that somebody asked for.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";

@@ -1,5 +1,6 @@
-// Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of its connections no
-// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere.
+// Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of
+// its connections no way, they are taken off and drawn again together with it, and vias that lead pads to
+// their planes are set elsewhere.
 //
 // What costs the others least comes first:
 //  1. only such vias, and ways through planes on outer layers;
@@ -49,7 +50,9 @@ export interface Try {
 export interface Best extends Try {
   /** The nets for which no places were found that leave room for all. */
   tried: ReadonlySet<string>;
-  /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
+  /**
+   * Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart.
+   */
   cuts: readonly string[];
   /** The tries for which others made room, and that were no better. */
   inVain: readonly Try[];
@@ -255,8 +258,8 @@ class RoomSearch {
 const keyOf = ({ gone, yielding }: Offer): string => [...gone.map(({ uuid }) => uuid), ...yielding].join();
 
 /**
- * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may make some.
- * A rail is worth more than a signal's way, so supplies first give up no more than lies in the way.
+ * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may
+ * make some. A rail is worth more than a signal's way, so supplies first give up no more than lies in the way.
  */
 function wholeInTurn(
   board: BoardFile,
@@ -273,9 +276,9 @@ function wholeInTurn(
 }
 
 /**
- * The step with ways of its own nets through planes on outer layers; itself without any. Kept whole, these crowd all tracks on
- * the other side, where they shut each other in. Ground on an inner layer is worth more than that. What makes room doesn't pay
- * for it with the planes, and pairs, which come first, would stay there.
+ * The step with ways of its own nets through planes on outer layers; itself without any. Kept whole, these crowd all
+ * tracks on the other side, where they shut each other in. Ground on an inner layer is worth more than that. What makes
+ * room doesn't pay for it with the planes, and pairs, which come first, would stay there.
  */
 function throughOuterPlanes(spec: RouteStepSpec): RouteStepSpec {
   const outer = [...(spec.dear ?? new Map<string, number>()).keys()].filter((layer) => !layer.startsWith("In"));

@@ -1,5 +1,5 @@
-// Carries out the operations of one `pcb_edit` call in memory, in their order, each on what those before it left. Any that
-// can't be done refuses the whole call.
+// Carries out the operations of one `pcb_edit` call in memory, in their order, each on what those before it left. Any
+// that can't be done refuses the whole call.
 
 import { join } from "node:path";
 import { BoardFile, type FootprintInfo, shapeDistance } from "@gavrovesk/kicad/board";
@@ -226,8 +226,8 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 }
 
 /**
- * Refuses a part that was put onto another net's track; of those that were placed with their block, or whose tracks were to
- * be left, it tells.
+ * Refuses a part that was put onto another net's track; of those that were placed with their block, or whose
+ * tracks were to be left, it tells.
  */
 function shorts({ start, board, ops }: Edited): string[] {
   const moved = ops.flatMap((op) =>
@@ -340,8 +340,8 @@ function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
 }
 
 /**
- * The same of a part that was moved or flipped from where it was: others may have done that, too. One whose place was looked for
- * has got that place: another would be found where others have changed the board.
+ * The same of a part that was moved or flipped from where it was: others may have done that, too. One whose place was
+ * looked for has got that place: another would be found where others have changed the board.
  */
 function stood(board: BoardFile, op: PcbOp): PcbOp {
   if (isSearch(op)) {
@@ -451,8 +451,8 @@ class Operations {
   }
 
   /**
-   * A part's copper keeps the project's distance from the board's edge, and its print is not cut there, also where the part is
-   * asked to stand nearer.
+   * A part's copper keeps the project's distance from the board's edge, and its print is not cut there, also where the
+   * part is asked to stand nearer.
    */
   #offEdge(board: BoardFile, op: EdgeOp): EdgeOp {
     const { edge } = this.settings;
@@ -588,7 +588,10 @@ class Operations {
     return done;
   }
 
-  /** Takes off the tracks of what an operation moves; of a block once: no part finds its place before those of all are gone. */
+  /**
+   * Takes off the tracks of what an operation moves; of a block once: no part finds its place
+   * before those of all are gone.
+   */
   #clearFor(start: BoardFile, op: PcbOp): void {
     const { ops } = this.job;
     const group = isArranged(op) ? ops.filter(isArranged) : [op];
@@ -603,7 +606,10 @@ class Operations {
     this.#clear(refs);
   }
 
-  /** Parts that found their place where they stood already keep their tracks, unless others were put in the way of these. */
+  /**
+   * Parts that found their place where they stood already keep their tracks, unless others
+   * were put in the way of these.
+   */
   #giveBack({ refs, before, last }: Cleared): void {
     const { edited } = this;
     const [was, is] = [before.board!, edited.board!];
@@ -636,7 +642,10 @@ class Operations {
     this.#takeOff(board, refs, [...copperServing(board, new Set(refs))]);
   }
 
-  /** Tracks that joined others at the pads of parts that moved go all the same where one of these has come to lie on them. */
+  /**
+   * Tracks that joined others at the pads of parts that moved go all the same where one of
+   * these has come to lie on them.
+   */
   #clearUnder(moved: readonly string[]): void {
     const { edited, settings } = this;
     const onCopper = moved.filter((ref) => shortsAt(edited.board!, ref, this.#gapOf(ref)).length > 0);
@@ -692,7 +701,9 @@ class Operations {
     );
   }
 
-  /** Classes are given by a net's name, so that one with a new name may have lost its own. It may have got another, too. */
+  /**
+   * Classes are given by a net's name, so that one with a new name may have lost its own. It may have got another, too.
+   */
   #classless({ renames }: RenameNetsOp): string[] {
     const usual = this.settings.geometry(null);
     // What a pattern of the project gives the new names, only the netlist tells: the board has the old ones.

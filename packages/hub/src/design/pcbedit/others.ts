@@ -66,14 +66,20 @@ export function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">
 export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
   [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
 
-/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor have most pins of chips. */
+/**
+ * Whether a connection may leave from another pin: what a supply or a ground feeds has none,
+ * nor have most pins of chips.
+ */
 export function hasChoice(board: BoardFile, link: WholeStep["failed"][number], { geometry }: Settings): boolean {
   const { net, from, to } = link;
   const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
   return !isSupply && [from, to].some((end) => !end.includes(" ") && isInterchangeable(board, end));
 }
 
-/** Whether a pad does what any other of its part may do: a processor's port, or a connector's pin without a name of its own. */
+/**
+ * Whether a pad does what any other of its part may do: a processor's port, or a connector's
+ * pin without a name of its own.
+ */
 function isInterchangeable(board: BoardFile, name: string): boolean {
   const reference = refOf(name);
   const part = board.footprint(reference);
@@ -93,7 +99,9 @@ export const MOST_NAMED = 16;
 /** How long is looked for the nets that take others' room, in ms. */
 export const FREED_MS = 15_000;
 
-/** Which signals among some nets take the room of what a step leaves closed off. None where the search for that fails. */
+/**
+ * Which signals among some nets take the room of what a step leaves closed off. None where the search for that fails.
+ */
 export async function takingRoom(
   result: Pick<WholeStep, "board" | "failed">,
   among: readonly string[],

@@ -1,5 +1,5 @@
-// Settles the references of the parts that a call has placed, as the last thing it does to the board: what lies in their way
-// is only known once all parts stand. So they belong to the step, and to its Undo.
+// Settles the references of the parts that a call has placed, as the last thing it does to the board: what lies in
+// their way is only known once all parts stand. So they belong to the step, and to its Undo.
 
 import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { plural } from "@gavrovesk/protocol/text";

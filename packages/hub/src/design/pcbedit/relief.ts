@@ -1,4 +1,5 @@
-// Finds the pads that KiCad calls starved: tracks beside them have left their thermal relief too few spokes into the pour.
+// Finds the pads that KiCad calls starved: tracks beside them have left their thermal relief
+// too few spokes into the pour.
 
 import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -44,7 +45,10 @@ export async function starvedPads(
   return { pads: found.filter((each) => isOwn(each) || fresh.has(each.finding)).map(({ pad }) => pad), unknown: null };
 }
 
-/** What KiCad finds on a text of the board, or on the one on disk. It looks for nothing else, which takes a tenth of the time. */
+/**
+ * What KiCad finds on a text of the board, or on the one on disk. It looks for nothing else,
+ * which takes a tenth of the time.
+ */
 async function starvedOn({ design, kicad }: EditJob, text: string | null, hub: HubCalls) {
   const report = await inScratchFolder(kicad, "gavrovesk-relief-", async (scratch) => {
     const folder = join(scratch, "design", "routed");

@@ -1,5 +1,5 @@
-// Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that it
-// stands for. Runs in the edit's thread, where the operations before it have been made in memory.
+// Has the router draw a step of the layout plan on a board: a `route_step` operation becomes the tracks and vias that
+// it stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
 import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity, hasPad, islandsByNet } from "@gavrovesk/kicad/connectivity";
@@ -323,8 +323,8 @@ const wholeOn = (board: BoardFile, nets: readonly string[]): string[] =>
   [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.filter(hasPad).length === 1 ? net : []));
 
 /**
- * The router's earlier tracks that lead nowhere now that their nets are joined: where a part has moved away from its track,
- * the new one goes on before the old end.
+ * The router's earlier tracks that lead nowhere now that their nets are joined: where a part has moved away from its
+ * track, the new one goes on before the old end.
  */
 function leftLoose(
   start: BoardFile,
@@ -360,8 +360,8 @@ function madeWords({ cutOff, moved = [] }: RouteStepSpec, made: number, of: numb
 }
 
 /**
- * Vias beside the ground of what a step serves. One that decouples, or draws only grounds, is for all its parts; any other for
- * those that it has joined to a supply.
+ * Vias beside the ground of what a step serves. One that decouples, or draws only grounds, is for all its parts; any
+ * other for those that it has joined to a supply.
  */
 function bypassOn(
   board: BoardFile,
@@ -384,7 +384,10 @@ function bypassOn(
   return [...caps.ops, ...fitting(bypassVias(caps.board, step, isServed), caps.board, draw).ops];
 }
 
-/** A step of the other grounds of the chips that a step leads to: its tracks would take the room for the vias below them. */
+/**
+ * A step of the other grounds of the chips that a step leads to: its tracks would take the
+ * room for the vias below them.
+ */
 function groundsBeside(board: BoardFile, { nets }: RoutingStep, specOf: (nets: string[]) => RouteStepSpec) {
   const parts = board
     .footprints()
@@ -450,7 +453,10 @@ function whyNothing(
   return `route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`;
 }
 
-/** The router serves a step of planes only by joining pads to zones that are there; else it would draw tracks in their place. */
+/**
+ * The router serves a step of planes only by joining pads to zones that are there; else it
+ * would draw tracks in their place.
+ */
 function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
   const { id, nets, layers } = step;
   if (!planesDone(board, step))
@@ -492,7 +498,10 @@ function stepOf(
   return stepToDraw(layout, board, project) ?? activeStep(layout) ?? refuse("Not done: no active routing step.");
 }
 
-/** The plan's next step that this board lacks: the plan's states are those of the project's board, and this may be a draft. */
+/**
+ * The plan's next step that this board lacks: the plan's states are those of the project's
+ * board, and this may be a draft.
+ */
 function stepToDraw(layout: LayoutRecord, board: BoardFile, project: string | null): RoutingStep | undefined {
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const known = connectivity(board, new Set(steps.flatMap(({ nets }) => nets)));

@@ -78,8 +78,8 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
 }
 
 /**
- * What was cleared, item by item: made again where a part stands elsewhere by now, its operations would no longer find the
- * tracks that it had.
+ * What was cleared, item by item: made again where a part stands elsewhere by now, its operations would no longer
+ * find the tracks that it had.
  */
 function clearing({ cleared }: Edited): PcbOp[] {
   // Items without a uuid are named by their offset in the text.

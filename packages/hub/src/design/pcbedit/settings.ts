@@ -1,5 +1,5 @@
-// How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class. A class
-// may ask for less than the board's own minimums, and then those hold, as in KiCad's router and its DRC.
+// How a net's copper is drawn: by its row of the layout plan, else by its KiCad class, else by the Default class. A
+// class may ask for less than the board's own minimums, and then those hold, as in KiCad's router and its DRC.
 
 import { HOLE_TO_HOLE, type ViaSize } from "@gavrovesk/kicad/route";
 import { otherHalf } from "@gavrovesk/protocol/kicad/nets";

@@ -1,5 +1,5 @@
-// Looks for ways for the tracks of pairs that can't run side by side. They are told, not drawn: whether a pair may do without
-// its impedance is for whoever asked for it to settle.
+// Looks for ways for the tracks of pairs that can't run side by side. They are told, not drawn: whether a pair may do
+// without its impedance is for whoever asked for it to settle.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ClearanceRules, clearanceBetween } from "@gavrovesk/kicad/route";
@@ -31,8 +31,8 @@ interface Tools {
 }
 
 /**
- * How the pairs that a step left open can be drawn singly, and what closes the ways of others: a line for each. `more` is
- * what the step's edit draws besides.
+ * How the pairs that a step left open can be drawn singly, and what closes the ways of others: a line for each. `more`
+ * is what the step's edit draws besides.
  */
 export async function singlyNotes(
   { board, failed }: Pick<WholeStep, "board" | "failed">,

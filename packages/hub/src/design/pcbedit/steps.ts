@@ -1,5 +1,5 @@
-// Judges the steps of the routing plan on a board: whether a copper edit finished those that it touched, and which others
-// the board tells otherwise than the plan.
+// Judges the steps of the routing plan on a board: whether a copper edit finished those that it touched, and which
+// others the board tells otherwise than the plan.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
@@ -65,8 +65,8 @@ export interface EditedBoard {
 }
 
 /**
- * The facts of every step that has some of these nets, the one with most of them first. A track serves a step that pours
- * planes last: nearly every part has a ground pin, whose piece of track is drawn again with the part.
+ * The facts of every step that has some of these nets, the one with most of them first. A track serves a step that
+ * pours planes last: nearly every part has a ground pin, whose piece of track is drawn again with the part.
  */
 export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): StepVerdict<RoutingStepFacts[]> {
   const { layout } = edit;
@@ -149,8 +149,8 @@ function stepFacts(
 
 /**
  * Counts the open connections of steps that have some of these nets. How many a net has is KiCad's word, where it was
- * asked, and one for each pour that floats, of which KiCad only warns; which parts they are at is the copper's: KiCad may
- * name no more than a via and an area.
+ * asked, and one for each pour that floats, of which KiCad only warns; which parts they are at is the copper's: KiCad
+ * may name no more than a via and an area.
  */
 function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<string>) {
   let read: ConnectivityReport | undefined;
@@ -204,8 +204,9 @@ function judge(
 }
 
 /**
- * A capacitor's ground pad that a step of decoupling has yet to lead to its plane, as far as there is room: where ground is
- * poured first, that joins all of them, and nothing was done for them. Once done, the step stays so as later tracks cut the pour.
+ * A capacitor's ground pad that a step of decoupling has yet to lead to its plane, as far as there is room:
+ * where ground is poured first, that joins all of them, and nothing was done for them. Once done, the step stays
+ * so as later tracks cut the pour.
  */
 export function lacksVia(
   layout: LayoutRecord,
@@ -225,8 +226,8 @@ export function lacksVia(
 const netsOf = once((board: BoardFile) => new Set(board.netNames()));
 
 /**
- * The nets of a step that the board hasn't got, such as one that was renamed. No connection of them is open, which must not
- * pass for drawn.
+ * The nets of a step that the board hasn't got, such as one that was renamed. No connection of them is open,
+ * which must not pass for drawn.
  */
 export function goneNets(board: BoardFile, { nets }: Pick<RoutingStep, "nets">): string[] {
   return nets.filter((net) => !netsOf(board).has(net));
@@ -252,8 +253,8 @@ const isControlled = ({ classes }: LayoutRecord, net: string): boolean =>
   !!classes.find(({ nets }) => nets.includes(net))?.target;
 
 /**
- * The steps that the plan has as done and the board no longer holds, and the others that the board now holds. `found` is
- * what KiCad found on it, where it was asked.
+ * The steps that the plan has as done and the board no longer holds, and the others that the board now holds. `found`
+ * is what KiCad found on it, where it was asked.
  */
 export function stepsOnBoard(
   layout: LayoutRecord,

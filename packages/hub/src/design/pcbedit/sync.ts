@@ -95,8 +95,8 @@ export async function syncOps(
 }
 
 /**
- * The references that are not one part's alone. KiCad's netlist takes parts of one reference for one part with the pins of
- * all, so that some pins are on several nets.
+ * The references that are not one part's alone. KiCad's netlist takes parts of one reference for one part with the pins
+ * of all, so that some pins are on several nets.
  */
 export function sharedReferences({ parts, nets }: Netlist): string[] {
   const placed = new Set(parts.flatMap(({ ref, footprint }) => (footprint === "" ? [] : ref)));
@@ -133,7 +133,9 @@ export function pinsOf({ nets }: Netlist, k10: boolean): Pins {
 
 const isMarked = (pin: PadNetRequest | undefined) => pin?.pintype?.includes("no_connect") === true;
 
-/** The net for a pad that is on `now`. KiCad numbers the nets of several pads of a pin that is marked as not connected. */
+/**
+ * The net for a pad that is on `now`. KiCad numbers the nets of several pads of a pin that is marked as not connected.
+ */
 export function netFor(pin: PadNetRequest | undefined, now: string | undefined): string | undefined {
   const numbered = pin && now?.startsWith(`${pin.net}_`) && /^\d+$/.test(now.slice(pin.net.length + 1));
   return numbered && isMarked(pin) ? now : pin?.net;

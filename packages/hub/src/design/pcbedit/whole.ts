@@ -1,7 +1,7 @@
-// Has the router draw a step until what it tells is true of the board as KiCad fills it. New tracks push the fills of zones
-// back, so that a net can lie in more pieces than before. One of the step's is joined again; of any other net, pads that were
-// cut off get a via to their plane. Where none fits beside the route that cut them off, they get it first, and the route is
-// looked for again round it; else it is taken out.
+// Has the router draw a step until what it tells is true of the board as KiCad fills it. New tracks push the fills of
+// zones back, so that a net can lie in more pieces than before. One of the step's is joined again; of any other net,
+// pads that were cut off get a via to their plane. Where none fits beside the route that cut them off, they get it
+// first, and the route is looked for again round it; else it is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet, isStray, type NetItem } from "@gavrovesk/kicad/connectivity";
@@ -53,7 +53,10 @@ const ROUNDS = 3;
 const BOARDS = 30;
 /** So many of them may tell which routes cut nothing apart, as long as there is a round to draw the others anew. */
 const BACK = 6;
-/** What a step whose time is over still gets to join what its own tracks have cut apart, in ms: pads side by side, mostly. */
+/**
+ * What a step whose time is over still gets to join what its own tracks have cut apart, in ms: pads side by side,
+ * mostly.
+ */
 const MENDING_MS = 20_000;
 
 interface Counted extends Tools {
@@ -194,7 +197,9 @@ function apartOn(board: BoardFile, nets: readonly string[]): (link: Named) => bo
   };
 }
 
-/** Gives pads that routes cut off for good their vias before those are drawn again, and answers which pads have one now. */
+/**
+ * Gives pads that routes cut off for good their vias before those are drawn again, and answers which pads have one now.
+ */
 async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Counted): Promise<string[]> {
   const has = new Set(tools.ahead.map(({ from }) => from));
   const lacking = out.filter(({ pads }) => pads.length > 0 && !pads.some((pad) => has.has(pad)));
@@ -211,7 +216,9 @@ async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Count
 export const looseOn = (board: BoardFile, nets: readonly string[]): string[] =>
   [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.some(isStray) ? net : []));
 
-/** The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once. */
+/**
+ * The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once.
+ */
 function linkedElsewhere(
   board: BoardFile,
   spec: RouteStepSpec,
@@ -233,7 +240,9 @@ function linkedElsewhere(
   return unique(others.map(({ net }) => net));
 }
 
-/** What a net lacks after a further try. Where that has joined nothing, the nearest ends tell best what is in the way. */
+/**
+ * What a net lacks after a further try. Where that has joined nothing, the nearest ends tell best what is in the way.
+ */
 function leftOf(net: string, before: readonly FailedConnection[], { routed, failed }: RouteStepResult) {
   const [were, are] = [before, failed].map((all) => all.filter((each) => each.net === net)) as [
     FailedConnection[],
@@ -312,8 +321,8 @@ interface Drawn {
 }
 
 /**
- * The board with those routes that leave whole what the step doesn't join again itself, as the earlier ones did. At most so
- * many boards are drawn to put back what went with the others.
+ * The board with those routes that leave whole what the step doesn't join again itself, as the earlier ones did. At
+ * most so many boards are drawn to put back what went with the others.
  */
 async function withoutCuts(
   start: BoardFile,
@@ -368,7 +377,9 @@ async function withoutCuts(
   return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
 }
 
-/** Puts those routes back that cut nothing apart: they went because they lay near one that did. All together they do. */
+/**
+ * Puts those routes back that cut nothing apart: they went because they lay near one that did. All together they do.
+ */
 async function withBack(
   now: Drawn,
   out: readonly RoutedConnection[],

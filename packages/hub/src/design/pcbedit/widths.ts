@@ -1,5 +1,5 @@
-// Sees to it that copper which is drawn again is as wide as what stood there: a class doesn't hold why somebody drew a track
-// wider than it asks for.
+// Sees to it that copper which is drawn again is as wide as what stood there: a class doesn't hold why somebody drew a
+// track wider than it asks for.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
@@ -98,8 +98,8 @@ function sizeless(routed: readonly RoutedConnection[], { geometry }: Geometry): 
 const SHOWN = 6;
 
 /**
- * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for, or as
- * narrow as those to a supply's taps.
+ * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for,
+ * or as narrow as those to a supply's taps.
  */
 export function stoodBetween(
   before: BoardFile,
@@ -117,8 +117,8 @@ export function stoodBetween(
 }
 
 /**
- * What a later call can't know: how wide the tracks were whose connections are left open, or joined by narrower ones. Of the
- * nets in `told` the latter is said elsewhere.
+ * What a later call can't know: how wide the tracks were whose connections are left open, or joined by narrower ones.
+ * Of the nets in `told` the latter is said elsewhere.
  */
 export function lostWidthNotes(
   before: BoardFile,

@@ -1,5 +1,5 @@
-// Turns operations on parts, areas and the outline into changes of the board's items: where exactly a part goes, whether
-// it may move while copper still touches its pads, which library footprint a mounting hole is.
+// Turns operations on parts, areas and the outline into changes of the board's items: where exactly a part goes,
+// whether it may move while copper still touches its pads, which library footprint a mounting hole is.
 
 import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
@@ -132,7 +132,10 @@ function allowedMoves(
 /** Whether an operation searches for a part's place, which nobody knows before the part's tracks are gone. */
 export const isSearch = (op: PcbOp): op is PlaceNearOp | PlaceInOp => op.op === "place_near" || op.op === "place_in";
 
-/** Of the parts that an operation names, those that it moves: one that stands there already keeps its place and its copper. */
+/**
+ * Of the parts that an operation names, those that it moves: one that stands there already
+ * keeps its place and its copper.
+ */
 export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
   if (!isKind(op, "part", "parts") || isSearch(op) || !named.every((ref) => board.footprint(ref))) return named;
   return movesOf(board, op).flatMap((change) => (isInPlace(board, change, op) ? [] : change.ref));
@@ -140,7 +143,9 @@ export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]):
 
 /** The places of a block's parts are rounded to this, in nm: a part may be given its own place a step beside it. */
 const STEP = 1000;
-/** By how much the same place may differ from one search to the next, in nm: a part that stands there keeps its tracks. */
+/**
+ * By how much the same place may differ from one search to the next, in nm: a part that stands there keeps its tracks.
+ */
 const SAME_PLACE = 5000;
 
 /** Whether an operation leaves a part where it stands. */
@@ -265,8 +270,8 @@ function changesOf(
 }
 
 /**
- * Round an antenna that its footprint draws in copper, an area is the room that the antenna needs free: its courtyard holds
- * the pads, which need ground under them. The line that feeds it ends a little way in.
+ * Round an antenna that its footprint draws in copper, an area is the room that the antenna needs free: its courtyard
+ * holds the pads, which need ground under them. The line that feeds it ends a little way in.
  */
 function roundPrinted(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
   const { around, rules, ...area } = op;
@@ -334,7 +339,9 @@ function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper, tight = fals
   });
 }
 
-/** A new part goes to its pin's side of the board, close to others if need be; it keeps its own where there is no room. */
+/**
+ * A new part goes to its pin's side of the board, close to others if need be; it keeps its own where there is no room.
+ */
 function besidePin(board: BoardFile, asked: PlaceNearOp, rules: ItemRules): PartChange {
   const feeds = asked.within ? asked.feeds : rules.barriers?.(board.footprint(asked.ref)!);
   const op = { ...asked, ...(feeds && { feeds }) };

@@ -1,5 +1,6 @@
-// Checks the operations of a `pcb_edit` call field by field, before anything looks at the board. The first fault refuses
-// the whole call with a sentence that an agent can mend it by; the order of the tests decides which sentence that is.
+// Checks the operations of a `pcb_edit` call field by field, before anything looks at the board. The first
+// fault refuses the whole call with a sentence that an agent can mend it by; the order of the tests
+// decides which sentence that is.
 
 import { EditError } from "@gavrovesk/kicad/errors";
 import { isRecord } from "@gavrovesk/protocol/json";

@@ -59,8 +59,8 @@ interface Answers<Name extends PcbOp["op"]> {
   /** What an agent may give. */
   fields: Name extends OwnOp ? null : readonly FieldOf<Name>[];
   /**
-   * The rules of its own fields, in the order in which they speak: the first that is broken refuses the call. Answers the
-   * fields that the operation gets instead of those asked; undefined drops one.
+   * The rules of its own fields, in the order in which they speak: the first that is broken refuses the call. Answers
+   * the fields that the operation gets instead of those asked; undefined drops one.
    */
   check: Name extends OwnOp ? null : Check<FieldOf<Name>> | null;
   /** What the person reads on the card of a board step. */

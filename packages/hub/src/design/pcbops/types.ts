@@ -155,8 +155,8 @@ export interface PlaceNearOp extends PlacingOp {
   gap?: number;
   side?: "n" | "e" | "s" | "w" | "auto";
   /**
-   * Only from the placement of a block: its region, parts that are not in the way, the nets that its lines may not cross, and
-   * whether its other end belongs as near to the same part.
+   * Only from the placement of a block: its region, parts that are not in the way, the nets that its lines may not
+   * cross, and whether its other end belongs as near to the same part.
    */
   within?: BoxValues;
   ignore?: string[];

@@ -1,5 +1,5 @@
-// Reads a PDF's text and draws its pages. Runs in the datasheet worker only: the reader is slow to load, and a PDF from a
-// stranger may keep it busy for ever.
+// Reads a PDF's text and draws its pages. Runs in the datasheet worker only: the reader is slow to load, and a PDF from
+// a stranger may keep it busy for ever.
 
 import { writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";

@@ -1,5 +1,6 @@
 // In which order KiCad plots a schematic's pages. KiCad 9.0 goes level by level, and on each by page number. KiCad 10.0
-// follows the hierarchy, the sheets on a page by their numbers, and first gives a repeated number the smallest free one.
+// follows the hierarchy, the sheets on a page by their numbers, and first gives a repeated
+// number the smallest free one.
 
 import { plainOrder } from "@gavrovesk/protocol/order";
 

@@ -167,8 +167,8 @@ export function partChanges(before: Netlist, after: Netlist): string[] {
 }
 
 /**
- * A line for each number that would buy another value than its part has: that of its old value, that of its library symbol
- * or another part's; and for each that would buy its old package.
+ * A line for each number that would buy another value than its part has: that of its old value, that of its library
+ * symbol or another part's; and for each that would buy its old package.
  */
 export function wrongNumbers(before: Netlist, after: Netlist): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));

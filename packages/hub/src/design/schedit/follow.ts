@@ -1,5 +1,5 @@
-// Carries what a schematic edit changed on placed parts, their values, fields and flags, onto the board. New and removed
-// parts, and changed footprints, are not this edit's to carry: they are told.
+// Carries what a schematic edit changed on placed parts, their values, fields and flags, onto the board. New and
+// removed parts, and changed footprints, are not this edit's to carry: they are told.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";

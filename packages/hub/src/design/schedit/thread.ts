@@ -1,5 +1,5 @@
-// The text work of a schematic edit, in a thread: the operations on the sheet, and what KiCad's netlist of the result says
-// of them. Texts pass between it and the hub in files of the scratch folder.
+// The text work of a schematic edit, in a thread: the operations on the sheet, and what KiCad's netlist of the result
+// says of them. Texts pass between it and the hub in files of the scratch folder.
 
 import { join } from "node:path";
 import { parseCst } from "@gavrovesk/kicad/cst";
@@ -147,8 +147,9 @@ interface Numbered extends Pick<Numbering, "count" | "apart"> {
 }
 
 /**
- * Numbers the parts of the sheet that are still called R?, in the copy: KiCad takes all of one such name for one part, and
- * its netlist would not tell which of them an edit joins. What can't be numbered is told apart until that is judged.
+ * Numbers the parts of the sheet that are still called R?, in the copy: KiCad takes all of one such name
+ * for one part, and its netlist would not tell which of them an edit joins. What can't be numbered is
+ * told apart until that is judged.
  */
 async function numberFirst(
   { copy, sheet, taken }: SheetJob,

@@ -1,5 +1,5 @@
-// Judges what an edit did to pins that it does not name, by KiCad's netlists from before and after. Nets may join or part only
-// where a drawn or deleted item does that on purpose.
+// Judges what an edit did to pins that it does not name, by KiCad's netlists from before and after. Nets may join or
+// part only where a drawn or deleted item does that on purpose.
 
 import type { Link, SheetEditResult } from "@gavrovesk/kicad/ops";
 import { hasName, isUnconnected, isUnnamed, ownNet } from "@gavrovesk/kicad/ops/nets";

@@ -102,8 +102,8 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       const fields = new Map(own.map(({ name, to }) => [name, to]));
       const pins = input.pins(ref);
       const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
-      // A board may have a kept footprint from another library than the schematic says. It stays, unless a new pin needs a
-      // pad that only the schematic's has.
+      // A board may have a kept footprint from another library than the schematic says. It stays, unless a new pin
+      // needs a pad that only the schematic's has.
       const numbered = numberedPads(footprint);
       const lacksPad =
         newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !numbered.includes(pad));

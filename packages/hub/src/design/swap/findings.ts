@@ -49,9 +49,9 @@ const lineOf = ({ description, items }: Finding): string =>
   items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
 
 /**
- * A line for each new finding on the board, and one for what full lists leave open: of their types, only what is of the new
- * part is known to be new. While the fills are `stale`, made for the old pads, those of zones around the part are told in
- * one: KiCad's command-line tool checks fills as they were saved.
+ * A line for each new finding on the board, and one for what full lists leave open: of their types, only what is of the
+ * new part is known to be new. While the fills are `stale`, made for the old pads, those of zones around the part are
+ * told in one: KiCad's command-line tool checks fills as they were saved.
  */
 export function newBoardFindings(
   before: readonly Finding[],

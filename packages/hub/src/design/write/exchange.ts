@@ -1,5 +1,5 @@
-// Linux can let two files change names in one step, which Node has no call for. So a file that is replaced is still there to
-// be looked at afterwards, and nothing that another program saved in the last moment is gone.
+// Linux can let two files change names in one step, which Node has no call for. So a file that is replaced is still
+// there to be looked at afterwards, and nothing that another program saved in the last moment is gone.
 
 const AT_FDCWD = -100;
 const RENAME_EXCHANGE = 2;

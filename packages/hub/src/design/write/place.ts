@@ -27,8 +27,9 @@ export function beside(path: string, tag: Tag): string {
 }
 
 /**
- * Renames a file over the one that was seen at a name, or to a name where none was. Answers false when something else is
- * there by now; that stays. Where other programs save there twice in that moment, `from` holds one of their files then.
+ * Renames a file over the one that was seen at a name, or to a name where none was. Answers false when
+ * something else is there by now; that stays. Where other programs save there twice in that moment, `from`
+ * holds one of their files then.
  */
 export async function renameOver(from: string, to: string, seen: Identity | null): Promise<boolean> {
   const asSeen = () => (seen ? same(idNow(to), seen) : idNow(to) === null);
@@ -77,8 +78,8 @@ function whereKnown(error: unknown): void {
 }
 
 /**
- * Writes a new file and waits until it is on the disk. A file already at the path is an error. A hidden one gets its name
- * last: whoever tidies up after a hub that was killed could not tell half a file from a whole one.
+ * Writes a new file and waits until it is on the disk. A file already at the path is an error. A hidden one gets its
+ * name last: whoever tidies up after a hub that was killed could not tell half a file from a whole one.
  */
 export async function writeNew(path: string, data: string | Uint8Array, mode: number): Promise<void> {
   const part = path.replace(/(?<=\.vesk-)(?:tmp|old|off)(?=-[0-9a-f]{8}$)/, "new");
@@ -177,8 +178,8 @@ export async function moveAcross(from: string, to: string): Promise<boolean | nu
 }
 
 /**
- * Gives the file at a path a second name, or copies it there where it can't have one: on FAT and some network shares, links,
- * and other people's files. Null when nothing is there.
+ * Gives the file at a path a second name, or copies it there where it can't have one: on FAT and some network shares,
+ * links, and other people's files. Null when nothing is there.
  */
 export async function keepAt(path: string, to: string): Promise<"linked" | "copied" | null> {
   try {

@@ -17,11 +17,11 @@ interface Left {
 const SKIPPED = /(^|\/)(\.git|node_modules|\.gavrovesk\/(trash|history\.git))$/;
 
 /**
- * Call it before a project is watched. A file that was set aside returns to its name when the name is free and the write
- * was still under way, which its staged or taken-off file shows. A second name of a file that is in its place goes, and
- * so does what was only half written. All other hidden files go to the trash: left where they are, one could later bring
- * back a file that the person has deleted. Writes of this process may run meanwhile, such as those of another project in a
- * folder of this one.
+ * Call it before a project is watched. A file that was set aside returns to its name when the name is free and the
+ * write was still under way, which its staged or taken-off file shows. A second name of a file that is in its place
+ * goes, and so does what was only half written. All other hidden files go to the trash: left where they are, one could
+ * later bring back a file that the person has deleted. Writes of this process may run meanwhile, such as those of
+ * another project in a folder of this one.
  */
 export async function recoverWrites(root: string): Promise<{ restored: string[]; trash: string | null }> {
   const trash = new Trash(trashOf(root));

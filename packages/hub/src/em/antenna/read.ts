@@ -55,8 +55,8 @@ export function strangeness({ r }: { r: number }, farfield: Pick<FarField, "effi
 }
 
 /**
- * Where the reactance passes zero, which need not be where S11 is lowest; `i` is that point. `isOpen`: an arm that nothing
- * joins to ground resonates only where its reactance rises.
+ * Where the reactance passes zero, which need not be where S11 is lowest; `i` is that point. `isOpen`: an arm that
+ * nothing joins to ground resonates only where its reactance rises.
  */
 export function resonanceOf(response: EmResponse, isOpen = false): Resonance & { i: number } {
   const { f, s11 } = response;
@@ -88,9 +88,9 @@ interface Zero {
 }
 
 /**
- * Whether the reactance is no larger than the resistance from `at` to its zero: a resonance has its half-power band there. A
- * good match may lie elsewhere, and S11 has a lowest point beside an antiresonance, too, where the reactance falls through
- * zero at hundreds of ohms.
+ * Whether the reactance is no larger than the resistance from `at` to its zero: a resonance has its half-power band
+ * there. A good match may lie elsewhere, and S11 has a lowest point beside an antiresonance, too, where the reactance
+ * falls through zero at hundreds of ohms.
  */
 function isWithin(response: EmResponse, at: number, { f }: Zero): boolean {
   return inBand(response, { start: Math.min(at, f), stop: Math.max(at, f) }).every((each) => {
@@ -108,8 +108,8 @@ const zerosOf = ({ f, s11 }: EmResponse): Zero[] =>
   });
 
 /**
- * An open arm is capacitive up to its resonance and inductive beyond, until its resistance is highest and begins to fall. A
- * sweep without the resonance still tells on which side it lies.
+ * An open arm is capacitive up to its resonance and inductive beyond, until its resistance is highest and begins to
+ * fall. A sweep without the resonance still tells on which side it lies.
  */
 function beyondSweep({ f, s11 }: EmResponse): Resonance {
   const [first, last] = [zOf(s11[0]!, 1), zOf(s11.at(-1)!, 1)];
@@ -118,8 +118,8 @@ function beyondSweep({ f, s11 }: EmResponse): Resonance {
 }
 
 /**
- * Where the parabola through a dip's lowest point and its two neighbours is lowest. Solved points lie up to 100 MHz apart,
- * and by the nearest one alone every mesh and every arm would resonate alike.
+ * Where the parabola through a dip's lowest point and its two neighbours is lowest. Solved points lie up to 100 MHz
+ * apart, and by the nearest one alone every mesh and every arm would resonate alike.
  */
 function lowestAt(f: readonly number[], powers: readonly number[], i: number): number {
   const [a, b, c] = [f[i - 1]!, f[i]!, f[i + 1]!];
@@ -148,7 +148,9 @@ export function bandOf(response: EmResponse, band: NamedBand): BandResult {
   return { name: bandName(band), start: band.start, stop: band.stop, s11: rounded(s11, 2), mismatch: mismatchOf(s11) };
 }
 
-/** The meshes agree where their curves do, or where their resonances lie close: a narrow one moves the curve by much. */
+/**
+ * The meshes agree where their curves do, or where their resonances lie close: a narrow one moves the curve by much.
+ */
 export function antennaConvergence(
   fine: EmResponse,
   coarse: EmResponse,

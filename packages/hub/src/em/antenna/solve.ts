@@ -22,7 +22,9 @@ export const antennaGb = (tets: number): number => neededGb(ANTENNA_GB, tets);
 export const antennaSeconds = ({ band }: RunnableAntenna, tets: number): number =>
   SECONDS.perRun + ((band.points + 1) * SECONDS.perFrequencyAndKtet * tets) / 1000;
 
-/** The GB for each thousand tetrahedra that a solve really took, all included; never more than the general line gives. */
+/**
+ * The GB for each thousand tetrahedra that a solve really took, all included; never more than the general line gives.
+ */
 export function measuredRate({ peak, result: { mesh } }: EmJobAnswer): number | null {
   return peak > 0 && mesh.tets > 0 ? Math.min(peak / GB, antennaGb(mesh.tets)) / (mesh.tets / 1000) : null;
 }

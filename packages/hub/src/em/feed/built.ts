@@ -1,5 +1,5 @@
-// What a feed reflects as it will be made. The 3D model's line has thin copper and no solder mask, so its impedance is off
-// the board's: what that makes between the two ends is reckoned by the cross-sections, and added to the solve.
+// What a feed reflects as it will be made. The 3D model's line has thin copper and no solder mask, so its impedance is
+// off the board's: what that makes between the two ends is reckoned by the cross-sections, and added to the solve.
 
 import type { ComplexPair, FeedBandResult, FeedResponse, FeedSection, SectionLines } from "@gavrovesk/protocol/wire/em";
 import { add, type Complex, complex, div, mul, zToGamma } from "@gavrovesk/tline/matching";

@@ -1,5 +1,5 @@
-// Whether a feed carries its signal across its bands: its cross-sections as lines, then the whole of it on a coarser mesh
-// and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
+// Whether a feed carries its signal across its bands: its cross-sections as lines, then the whole of it on a coarser
+// mesh and, where that fits in memory, on a finer one. How far the two differ is how far the answer can be trusted.
 
 import { emToBoard, portWay } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
@@ -30,7 +30,10 @@ import { type FeedContext, type Gathered, lineFindings, linesSeconds, solveLines
 import { bandResults, convergence } from "./read.js";
 import { FEED_GB, FINE_RATIO, feedTets, leastTets, refuseTooLarge, WAY_OUT } from "./size.js";
 
-/** In corners of the copper round it: a larger part of a board takes seconds, which no change of the board should cost again. */
+/**
+ * In corners of the copper round it: a larger part of a board takes seconds, which no change of
+ * the board should cost again.
+ */
 const QUICK = 50_000;
 
 export async function feedCheck(board: SavedBoard, request: FeedRequest, context: FeedContext): Promise<FeedResult> {
@@ -134,7 +137,9 @@ export async function feedCheck(board: SavedBoard, request: FeedRequest, context
   }
 }
 
-/** What the check would model, and about what it would cost: by a formula, as making the mesh takes a minute and more. */
+/**
+ * What the check would model, and about what it would cost: by a formula, as making the mesh takes a minute and more.
+ */
 export async function feedPlan(board: SavedBoard, request: FeedRequest, options: PlanOptions): Promise<FeedPlan> {
   const { model, sections } = await board.ask("feed", request);
   refuseTooLarge(model, options.limitBytes);

@@ -1,4 +1,5 @@
-// What a feed's check takes from a board, and whether another board still has it: a change elsewhere is none of the feed's.
+// What a feed's check takes from a board, and whether another board still has it: a change
+// elsewhere is none of the feed's.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet } from "@gavrovesk/kicad/connectivity";

@@ -37,8 +37,8 @@ export function farGround({ ports, band }: Pick<RunnableFeed, "ports" | "band">)
 }
 
 /**
- * What of it a feed's S-parameters may still hold: 2.2 mm of 55 Ω over 1.5 mm of board, whose ports add 1.3 nH, read 1.2 nH
- * in place of 0.7. The pads' ends have more capacitance in turn, so that S11 in 50 Ω is right all the same.
+ * What of it a feed's S-parameters may still hold: 2.2 mm of 55 Ω over 1.5 mm of board, whose ports add 1.3 nH, read
+ * 1.2 nH in place of 0.7. The pads' ends have more capacitance in turn, so that S11 in 50 Ω is right all the same.
  */
 const KEPT = 0.4;
 /** Alone it would reflect a hundredth of the power. */

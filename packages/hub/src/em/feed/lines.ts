@@ -1,5 +1,5 @@
-// Solves a feed's cross-sections as lines. The 3D model has thin copper and no solder mask, so each is solved in 2D both
-// as built and as modelled: the difference says how far the model is off the board.
+// Solves a feed's cross-sections as lines. The 3D model has thin copper and no solder mask, so each is solved in 2D
+// both as built and as modelled: the difference says how far the model is off the board.
 
 import { EM_SCHEMA, type StackPly } from "@gavrovesk/kicad/em";
 import { gapsOf, gapText, type ImpedanceInput, type LineValues } from "@gavrovesk/protocol/impedance";
@@ -68,7 +68,9 @@ export const withoutCuts = ({ cuts: _, ...section }: CutSection): FeedSection =>
 export const linesSeconds = ({ model, sections }: Pick<Feed, "model" | "sections">): number =>
   hasLineModel(model) ? LINE_SECONDS * longest(sections).length : 1;
 
-/** How far the model's lines are off the board's, told once for each width of track: a long feed has dozens of sections. */
+/**
+ * How far the model's lines are off the board's, told once for each width of track: a long feed has dozens of sections.
+ */
 export function lineFindings(sections: readonly (FeedSection & SectionLines)[]): EmFinding[] {
   return [...groupBy(sections, ({ w }) => w)].flatMap(([w, alike]) =>
     [modelOffBoard(w, alike), modeOffModel(w, alike)].flatMap((text) => (text ? { severity: "info", text } : [])),

@@ -1,5 +1,6 @@
-// Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground. It is measured where the check
-// of impedances measures it, so that both speak of one line. The launches at its pads and vias are no lines, and are left out.
+// Cuts a feed into stretches of one layer, one track width and one gap to coplanar ground. It is measured
+// where the check of impedances measures it, so that both speak of one line. The launches at its pads and vias
+// are no lines, and are left out.
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { netRoute } from "@gavrovesk/kicad/netpath";

@@ -35,7 +35,9 @@ function tetsOf({ copper, floor, footprint, layers, mesh, plies, stats }: Sized,
 
 /** Up to here both meshes are solved in some minutes, and fit in the memory of a common machine. */
 const SOON = 30_000;
-/** How many times coarser a large feed's mesh may be. On the whole a line of 51.3 Ω reads 50.2 to 53.4 Ω at all of them. */
+/**
+ * How many times coarser a large feed's mesh may be. On the whole a line of 51.3 Ω reads 50.2 to 53.4 Ω at all of them.
+ */
 const COARSER = [1, 1.2, 1.4, 1.7, 2];
 
 /** A large feed gets a coarser mesh, and a note that says so. */

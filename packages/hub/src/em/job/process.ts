@@ -1,5 +1,5 @@
-// Runs the supervisor, and through it the runner, in a job's folder. A solve is stopped by closing the supervisor's input,
-// so that it ends the runner's whole tree itself; the same happens when the hub dies.
+// Runs the supervisor, and through it the runner, in a job's folder. A solve is stopped by closing the supervisor's
+// input, so that it ends the runner's whole tree itself; the same happens when the hub dies.
 
 import { type ChildProcess, spawn } from "node:child_process";
 import { createWriteStream } from "node:fs";

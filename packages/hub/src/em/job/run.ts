@@ -1,5 +1,5 @@
-// One model solved once, in a folder that is named by all that decides the answer. A folder with a `result.json` answers
-// at once; one without is solved again. The caller runs one job at a time.
+// One model solved once, in a folder that is named by all that decides the answer. A folder with a `result.json`
+// answers at once; one without is solved again. The caller runs one job at a time.
 
 import { mkdir, rm, utimes, writeFile } from "node:fs/promises";
 import { availableParallelism, totalmem } from "node:os";
@@ -61,7 +61,10 @@ export const jobKey = (env: Pick<EmEnv, "version">, model: JobModel, extra: unkn
     24,
   );
 
-/** What a solve goes by: not the counts, which are also of copper outside the model, nor the nanometres by which KiCad's fills vary. */
+/**
+ * What a solve goes by: not the counts, which are also of copper outside the model, nor the nanometres
+ * by which KiCad's fills vary.
+ */
 export function asSolved(model: JobModel) {
   const inMicrometres = (ring: readonly Point[]) => ring.map(([x, y]): Point => [round3(x), round3(y)]);
   const copper = "copper" in model && {

@@ -1,5 +1,5 @@
-// What an antenna comes to with the parts that its board holds now, by a solve at the pad where they begin. Parts and copper
-// change after it, so this is asked of the board as it is, and kept with no result.
+// What an antenna comes to with the parts that its board holds now, by a solve at the pad where they begin. Parts and
+// copper change after it, so this is asked of the board as it is, and kept with no result.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
@@ -64,7 +64,10 @@ export function holdsTune(board: BoardFile, { solved, uncounted = [] }: TuneResu
   return parts.join() === uncounted.join();
 }
 
-/** The network before an antenna that was solved alone, or the fitted parts that don't make a clear one; null without any. */
+/**
+ * The network before an antenna that was solved alone, or the fitted parts that don't make a
+ * clear one; null without any.
+ */
 export function networkBefore(
   board: BoardFile,
   { request }: NonNullable<AntennaResult["solved"]>,
@@ -89,7 +92,10 @@ function unlessGone<T>(ask: () => T): T | null {
   }
 }
 
-/** What the parts at an antenna's foot make of it. With none the antenna stands alone; `uncounted` can't be reckoned with. */
+/**
+ * What the parts at an antenna's foot make of it. With none the antenna stands alone;
+ * `uncounted` can't be reckoned with.
+ */
 export type Fitted = { matched: MatchedAntenna | null; isBest?: true } | { uncounted: string[] };
 
 /** `solve` is what this stands on. A reference alone doesn't tell what a part is: `drawnAs` has the symbols by it. */

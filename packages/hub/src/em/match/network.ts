@@ -1,6 +1,6 @@
 // Finds the matching network on a board: from the antenna's net along two-pad parts in series, with at most one part to
-// ground at each node, up to the 50 Ω point. A radio may have a match of its own beyond, which brings it to 50 Ω there and
-// is not the antenna's. Where the way is not clear it refuses and asks for the parts' names.
+// ground at each node, up to the 50 Ω point. A radio may have a match of its own beyond, which brings it to 50 Ω there
+// and is not the antenna's. Where the way is not clear it refuses and asks for the parts' names.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
@@ -169,8 +169,8 @@ interface Source {
 }
 
 /**
- * How far the antenna's network goes. The nets of a line are often kept to one impedance up to the radio's pin, whatever
- * the parts between them make of it: that tells only where it ends before.
+ * How far the antenna's network goes. The nets of a line are often kept to one impedance up to the radio's pin,
+ * whatever the parts between them make of it: that tells only where it ends before.
  */
 function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly string[]): Source {
   const last = series.length;
@@ -187,9 +187,9 @@ function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly st
 }
 
 /**
- * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to it. An
- * only one that is nearer to the antenna's parts is theirs. Parts in a close row are as near to both: there it is the
- * radio's only where that has no part to ground at its pin. A link or a blocking capacitor is no match.
+ * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to
+ * it. An only one that is nearer to the antenna's parts is theirs. Parts in a close row are as near to both: there it
+ * is the radio's only where that has no part to ground at its pin. A link or a blocking capacitor is no match.
  */
 function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
   const beyond = waysOn(parts, source, { taken: series }).find(
@@ -271,7 +271,10 @@ const onNode = (parts: readonly Part[], node: string): OnNode[] =>
 const toGround = (parts: readonly Part[], node: string): OnNode[] =>
   onNode(parts, node).filter(({ far }) => far.net && isGround(far.net));
 
-/** Those in series that are not taken yet. Of several it is the one at the feed pad, or else the only one that is fitted. */
+/**
+ * Those in series that are not taken yet. Of several it is the one at the feed pad, or else
+ * the only one that is fitted.
+ */
 function waysOn(
   parts: readonly Part[],
   node: string,

@@ -44,7 +44,9 @@ export interface Shelf {
 export const kindNow = ({ ref, kind }: Pick<MatchSlot, "ref" | "kind">, drawnAs: DrawnAs): MatchSlot["kind"] =>
   passiveNamed(drawnAs.get(ref)?.libId ?? "") ?? kind;
 
-/** The same of the board's part. Where a sheet has another value, it has gone on, and its symbol may be another part's. */
+/**
+ * The same of the board's part. Where a sheet has another value, it has gone on, and its symbol may be another part's.
+ */
 export const heldKind = (part: Pick<MatchSlot, "ref" | "kind" | "value">, drawnAs: DrawnAs): MatchSlot["kind"] =>
   drawnAs.get(part.ref)?.value === part.value ? kindNow(part, drawnAs) : part.kind;
 
@@ -172,7 +174,10 @@ const fieldsOf = (ref: string, { fields }: Shelf): Fields => fields.get(ref) ?? 
 const newFields = (setting: SlotSetting, own: Fields, names: SourcingFieldNames) =>
   [...wantedFields(setting, own, names)].filter(([name, text]) => text !== null || own.get(name));
 
-/** Every part number that the symbol has names the old value, and would be bought: each is replaced or cleared, as its maker is. */
+/**
+ * Every part number that the symbol has names the old value, and would be bought: each is replaced
+ * or cleared, as its maker is.
+ */
 function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {
   const names = [...own.keys()];
   const wanted = new Map<string, string | null>([["Value", text]]);

@@ -52,7 +52,9 @@ export function benchOf(s11: EmResponse, ohms: number, of: Pick<MatchResult, "ba
   };
 }
 
-/** The last are single parts, which match no load exactly but most loads better. `why` are the reasons of the others. */
+/**
+ * The last are single parts, which match no load exactly but most loads better. `why` are the reasons of the others.
+ */
 export function solutionsAt(load: Complex, f: number): { found: Candidate[]; why: string[] } {
   const found = new Map<string, Candidate>();
   const why = new Set<string>();
@@ -120,7 +122,10 @@ export function judgeSpread(network: readonly MatchElement[], bench: Bench): Req
   };
 }
 
-/** The least share of the power that reaches the antenna over the band, where its resonance lies off by a share of itself. */
+/**
+ * The least share of the power that reaches the antenna over the band, where its resonance
+ * lies off by a share of itself.
+ */
 export const deliveredOff = (network: readonly MatchElement[], { load, band, loss }: Bench, off: number): number =>
   Math.min(...response(network, (f) => load(f / (1 + off)), band, Z0, loss).delivered);
 
@@ -185,8 +190,8 @@ export interface Rated {
 
 /**
  * The network first that is sure to bring the antenna most power, with any parts that may come: what a match wins by
- * hundredths of a dB at its nominal values, their tolerance can cost a hundred times. Before all stand those that only need
- * other values, where they meet the band and bring about as much.
+ * hundredths of a dB at its nominal values, their tolerance can cost a hundred times. Before all stand those that only
+ * need other values, where they meet the band and bring about as much.
  */
 export function ranked<Network extends Rated>(networks: readonly Network[]): Network[] {
   const worth = ({ elements, swaps, after }: Network) =>
@@ -199,8 +204,8 @@ export function ranked<Network extends Rated>(networks: readonly Network[]): Net
 }
 
 /**
- * The networks in their order, the first being what to fit: the parts that are `fitted`, unless others are worth a change.
- * `bare` has none, and competes where the others bring no more power.
+ * The networks in their order, the first being what to fit: the parts that are `fitted`, unless others are worth a
+ * change. `bare` has none, and competes where the others bring no more power.
  */
 export function advised<Network extends Rated>(
   networks: readonly Network[],
@@ -233,8 +238,8 @@ export const isSameNetwork = (
   });
 
 /**
- * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part of
- * any kind: of the ways that there are, the one that keeps most kinds.
+ * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part
+ * of any kind: of the ways that there are, the one that keeps most kinds.
  */
 export function fitToSlots(slots: readonly MatchSlot[], elements: readonly MatchElement[]): Fit | null {
   const [first, ...others] = elements;

@@ -1,5 +1,6 @@
 // Finds the change of an arm's length that brings a frequency to its target, in as few solves as can be: each takes
-// minutes. A longer arm resonates lower, so it follows the falling slope until the target is bracketed, then the secant.
+// minutes. A longer arm resonates lower, so it follows the falling slope until the target is bracketed, then the
+// secant.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
 
@@ -69,7 +70,10 @@ export async function tuneSearch(
 
 const missBy = ({ value }: TunePoint, target: number) => Math.abs(value - target);
 
-/** The point nearest to the target, one at the sweep's end only where all are. Of equal ones the last, from which a search goes on. */
+/**
+ * The point nearest to the target, one at the sweep's end only where all are. Of equal ones the last,
+ * from which a search goes on.
+ */
 export const bestOf = (points: readonly TunePoint[], target: number): TunePoint =>
   points.reduce((a, b) => ((Number(b.edge) - Number(a.edge) || missBy(b, target) - missBy(a, target)) <= 0 ? b : a));
 

@@ -1,5 +1,5 @@
-// One connection to one running KiCad over its IPC API: each command goes out in KiCad's request envelope and comes back
-// with a status. The field numbers are those of KiCad's published API messages, versions 9 and 10.
+// One connection to one running KiCad over its IPC API: each command goes out in KiCad's request envelope and comes
+// back with a status. The field numbers are those of KiCad's published API messages, versions 9 and 10.
 
 import { basename, join } from "node:path";
 import { readFile } from "../../files.js";

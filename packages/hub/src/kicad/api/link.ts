@@ -65,7 +65,9 @@ export class KicadLink {
   /** `sockets` lists where KiCads may listen, in a stable order. */
   constructor(readonly sockets: () => Promise<string[]>) {}
 
-  /** The connection to one socket, made or reused. Never fails: a KiCad that doesn't answer is left alone for a while. */
+  /**
+   * The connection to one socket, made or reused. Never fails: a KiCad that doesn't answer is left alone for a while.
+   */
   connection(socket: string): Promise<LinkConnection | null> {
     const known = this.#conns.get(socket);
     if (known) return known;

@@ -1,5 +1,5 @@
-// Writes and reads protobuf messages by field number, without message classes. KiCad's API needs a dozen small commands,
-// and whoever uses these two classes names the fields from KiCad's published message definitions.
+// Writes and reads protobuf messages by field number, without message classes. KiCad's API needs a dozen small
+// commands, and whoever uses these two classes names the fields from KiCad's published message definitions.
 
 const VARINT = 0;
 const FIXED64 = 1;

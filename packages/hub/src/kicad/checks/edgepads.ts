@@ -1,5 +1,5 @@
-// Which pads KiCad's DRC finds too near to the board's edge although they belong there. It runs in a thread, since it reads
-// the board.
+// Which pads KiCad's DRC finds too near to the board's edge although they belong there. It runs in a
+// thread, since it reads the board.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { unique } from "@gavrovesk/protocol/lists";

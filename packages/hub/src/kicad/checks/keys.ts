@@ -40,7 +40,10 @@ export async function filledKey(root: string, { pcb, pro }: Design, fillers: Fil
   return hash.digest("hex");
 }
 
-/** A hash of what a design's checks read beside its own files: the libraries and models that it names, and its drawing sheet. */
+/**
+ * A hash of what a design's checks read beside its own files: the libraries and models that it
+ * names, and its drawing sheet.
+ */
 export async function librariesSha(root: string, design: Design, kicad: Kicad): Promise<string> {
   const files = [...(await sheetsOfDesign(root, design)), ...(design.pcb === null ? [] : [design.pcb])];
   const hash = createHash("sha256");
@@ -80,8 +83,8 @@ const FILLED_IN =
   /^(?:TITLE|COMPANY|REVISION|ISSUE_DATE|COMMENT[1-9]|PAPER|FILE(?:NAME|PATH)|SHEET(?:NAME|PATH)|##?|KICAD_VERSION|LAYER|PROJECTNAME|CURRENT_DATE)$/;
 
 /**
- * Adds the text variables on the board's drawing sheet that nothing fills in: DRC tells of them, and of nothing else there.
- * Many a scratch copy lacks the sheet itself.
+ * Adds the text variables on the board's drawing sheet that nothing fills in: DRC tells of them, and of nothing else
+ * there. Many a scratch copy lacks the sheet itself.
  */
 async function addDrawingSheet(hash: Hash, root: string, pro: string, kicad: Kicad): Promise<void> {
   const project = await readProject(root, pro);
@@ -111,9 +114,9 @@ async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
 const AT_ONCE = 16;
 
 /**
- * Adds what KiCad finds in the libraries that these files name. Those in the project count by their content, since a scratch
- * copy may have them anew; others, which may be large, by their files' times; KiCad's own, which only a package changes, by
- * that of each as a whole.
+ * Adds what KiCad finds in the libraries that these files name. Those in the project count by their content, since a
+ * scratch copy may have them anew; others, which may be large, by their files' times; KiCad's own, which only a package
+ * changes, by that of each as a whole.
  */
 async function addLibraries(
   hash: Hash,

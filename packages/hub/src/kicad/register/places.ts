@@ -16,8 +16,8 @@ export interface Host {
 export const thisHost = (): Host => ({ platform: process.platform, env: process.env, home: homedir() });
 
 /**
- * Where a KiCad may be, the one on PATH first: the path of a kicad-cli, or "flatpak:user" or "flatpak:system". Not all of
- * these places exist.
+ * Where a KiCad may be, the one on PATH first: the path of a kicad-cli, or "flatpak:user" or "flatpak:system".
+ * Not all of these places exist.
  */
 export async function places(host: Host = thisHost()): Promise<string[]> {
   const { platform, env, home } = host;

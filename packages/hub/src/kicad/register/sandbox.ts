@@ -1,5 +1,5 @@
-// What the Flatpak's KiCad can see of this machine. A design on a disk that it can't would be read without its sheets, and
-// that would pass for an answer.
+// What the Flatpak's KiCad can see of this machine. A design on a disk that it can't would be read without its sheets,
+// and that would pass for an answer.
 
 import { join } from "node:path";
 import { shQuote } from "../../env.js";

@@ -1,4 +1,5 @@
-// Which blocks measure the air, and which ones would warm it for them: a sensor beside a processor tells that one's heat.
+// Which blocks measure the air, and which ones would warm it for them: a sensor beside a
+// processor tells that one's heat.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { isRegulator } from "../powerchain.js";
@@ -15,7 +16,10 @@ export interface BlockCool {
   from: Map<string, number>;
 }
 
-/** What a converter or a transistor loses is a small part of what it passes on; a linear regulator turns far more to heat. */
+/**
+ * What a converter or a transistor loses is a small part of what it passes on; a linear
+ * regulator turns far more to heat.
+ */
 const HEAT = { chip: 1, linear: 0.5, converter: 0.25, transistor: 0.1 };
 
 /** A thermometer may as well watch a part that gets hot, unless its block is called after what it measures. */

@@ -23,8 +23,8 @@ export interface Seed {
 }
 
 /**
- * The IC that makes a rail, by itself or through its coil or diode, else one that makes another rail of it: it is not stable without its
- * large capacitors.
+ * The IC that makes a rail, by itself or through its coil or diode, else one that makes another rail of it: it is not
+ * stable without its large capacitors.
  */
 export function regulatorOn(t: NetTopology, rail: string): string | undefined {
   const supplies = ({ ref, node }: NetPin) => isIc(ref) && node.type === "power_out";

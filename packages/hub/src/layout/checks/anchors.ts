@@ -226,8 +226,8 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
 }
 
 /**
- * From the switch nodes to a net that must be quiet, or `most`. What a converter's own pins need beside them can't be further
- * from its switch pin than its package is wide, and does not count.
+ * From the switch nodes to a net that must be quiet, or `most`. What a converter's own pins need beside them can't be
+ * further from its switch pin than its package is wide, and does not count.
  */
 export function gapFromNodes(
   { board, t }: Pick<Scene, "board" | "t">,

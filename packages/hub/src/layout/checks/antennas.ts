@@ -25,7 +25,10 @@ import { figure, spot } from "./words.js";
 const STEP = 0.25;
 /** How far from a printed antenna's pads its ground may begin, in mm: it resonates together with that. */
 const GROUND_GAP = 1;
-/** How far past its pads' inner ends the line that feeds an antenna may reach, in mm: its end is round, and wider than a pad. */
+/**
+ * How far past its pads' inner ends the line that feeds an antenna may reach, in mm: its end is
+ * round, and wider than a pad.
+ */
 const LINE_END = 1;
 const POINT = boxOf([[0, 0]]);
 
@@ -99,7 +102,10 @@ export function antennaKeepouts(
   });
 }
 
-/** The layers that an antenna's keepout holds for and no area names, as KiCad leaves those that it adds, and the pours there. */
+/**
+ * The layers that an antenna's keepout holds for and no area names, as KiCad leaves those that
+ * it adds, and the pours there.
+ */
 function openLayers(board: BoardFile, area: RuleArea, areas: readonly RuleArea[]) {
   const left = area.no.pour ? keptFree(board, area).filter((layer) => !expandLayers(area.layers).includes(layer)) : [];
   if (left.length === 0) return { layers: [], pours: [] };
@@ -131,7 +137,9 @@ export function antennaResonance(
 
 const counted = (items: readonly CopperItem[]) => plural(items.length, "track or via", "tracks and vias");
 
-/** Whether ground, where it is poured, begins along the side that an antenna is fed from, unless somebody keeps it away. */
+/**
+ * Whether ground, where it is poured, begins along the side that an antenna is fed from, unless somebody keeps it away.
+ */
 function antennaGround(
   out: Verdicts,
   board: BoardFile,

@@ -1,6 +1,6 @@
-// Tells of small parts at a converter's sensitive pins that no short track can reach: while none leads there, of those that
-// stand across its switch node or its hot loop (LW-508), then of tracks that lead far round to them (LW-601). The router's
-// answer tells the same of what it drew.
+// Tells of small parts at a converter's sensitive pins that no short track can reach: while none leads there, of those
+// that stand across its switch node or its hot loop (LW-508), then of tracks that lead far round to them (LW-601). The
+// router's answer tells the same of what it drew.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
@@ -105,7 +105,10 @@ export function acrossNodes(out: Verdicts, scene: Scene) {
     );
 }
 
-/** The straight ways round which a converter's switched current runs, but for that to its own ground, which finds another. */
+/**
+ * The straight ways round which a converter's switched current runs, but for that to its own
+ * ground, which finds another.
+ */
 function loopOf({ board, t, roles }: Scene, ic: string): Edge[] {
   const padsOf = ({ ref, pads }: Link["from"]) =>
     (partsOf(board).get(ref)?.pads ?? []).filter(({ number }) => pads.includes(number));

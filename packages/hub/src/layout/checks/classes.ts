@@ -129,8 +129,8 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
 }
 
 /**
- * Whether a row was made for two nets alone and pairs them not, as for the two wires of a current loop: that is a decision.
- * Of an interface that needs its pair, such as USB, it may as well be a mistake.
+ * Whether a row was made for two nets alone and pairs them not, as for the two wires of a current loop: that is a
+ * decision. Of an interface that needs its pair, such as USB, it may as well be a mistake.
  */
 const isSingleWires = ({ kind, nets, pairs }: ClassRow, pair: readonly string[]): boolean =>
   kind !== "diff" &&

@@ -57,7 +57,10 @@ export function pinCopper(board: BoardFile, { ref, pin }: Pin): readonly Piece[]
   return pieces;
 }
 
-/** Measures as far as a track between two pins has to lead: by their middles, what stands right at a large pad is far from it. */
+/**
+ * Measures as far as a track between two pins has to lead: by their middles, what stands right
+ * at a large pad is far from it.
+ */
 export const pinGap =
   (board: BoardFile): PinGap =>
   (one, other) =>
@@ -86,8 +89,8 @@ export function inPieces(piece: Piece): Piece[] {
 }
 
 /**
- * From copper that disturbs to copper that must be quiet, which hears nothing through a ground plane. Answers `most` for
- * whatever is further away.
+ * From copper that disturbs to copper that must be quiet, which hears nothing through a ground plane. Answers `most`
+ * for whatever is further away.
  */
 export const openGap = (board: BoardFile, loud: readonly Piece[], quiet: readonly Piece[], most: number): number =>
   copperGap(loud, quiet.flatMap(inPieces), most, meeting(board));

@@ -82,8 +82,8 @@ function quietCopper(scene: Scene): Quiet[] {
 }
 
 /**
- * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output, but no other pin that
- * only measures: the rest of its net carries the converter's current.
+ * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output, but no other pin
+ * that only measures: the rest of its net carries the converter's current.
  */
 function leadOf({ board, t }: Scene, pin: NetPin): Piece[] {
   const items = copperByNet(board).get(pin.net) ?? [];
@@ -103,8 +103,8 @@ function leadOf({ board, t }: Scene, pin: NetPin): Piece[] {
 }
 
 /**
- * The least gap between tracks and the switch pads of a chip on their net, where it is less than the chip's own pin keeps: beside
- * these pins a track can't be further away, but need not come nearer. Otherwise `most`.
+ * The least gap between tracks and the switch pads of a chip on their net, where it is less than the chip's own pin
+ * keeps: beside these pins a track can't be further away, but need not come nearer. Otherwise `most`.
  */
 function pastSwitchPads(
   board: BoardFile,

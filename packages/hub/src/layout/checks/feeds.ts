@@ -1,5 +1,5 @@
-// The lines of radios to their antennas, which run straight where the chip stands in front of its antenna's feed: what the
-// floorplan leaves room for, and what tells of a chip that stands aside of it (LW-401).
+// The lines of radios to their antennas, which run straight where the chip stands in front of its antenna's feed: what
+// the floorplan leaves room for, and what tells of a chip that stands aside of it (LW-401).
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";

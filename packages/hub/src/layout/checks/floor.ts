@@ -1,4 +1,5 @@
-// From a design's facts to the models that plan its floor: its blocks, the board as the proposal reads it, and the proposal.
+// From a design's facts to the models that plan its floor: its blocks, the board as the
+// proposal reads it, and the proposal.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
@@ -37,7 +38,10 @@ export function modelFrom(
   return models.get(placed)!;
 }
 
-/** A block takes its function's name once the Brief gives that to its chip. Regions that still call it by the chip hold it. */
+/**
+ * A block takes its function's name once the Brief gives that to its chip. Regions that still
+ * call it by the chip hold it.
+ */
 export function withBlocksNow(layout: LayoutRecord, { blocks }: BoardModel): LayoutRecord {
   const ids = new Set(blocks.map(({ id }) => id));
   if (layout.regions.every((region) => region.blocks.every((id) => ids.has(id)))) return layout;

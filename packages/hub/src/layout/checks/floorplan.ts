@@ -73,8 +73,8 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     suppliesAt(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
-  // With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have become
-  // another block's since, is no fault.
+  // With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have
+  // become another block's since, is no fault.
   const isDrawn = copperItems(board).length > 0;
   const stands = (id: string) => {
     const block = model.blocks.find((each) => each.id === id);
@@ -90,7 +90,9 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   copiesAlike(out, model, regionOf);
 }
 
-/** Whether a passive stands at such a part that it is joined to, as a pull-down does at the gate that its chip drives. */
+/**
+ * Whether a passive stands at such a part that it is joined to, as a pull-down does at the gate that its chip drives.
+ */
 function standsBeside({ t, roles, gap }: PlacementFacts, ref: string, isOne: (other: string) => boolean): boolean {
   if (!roles.some((role) => role.ref === ref)) return false;
   const { max } = rule("LW-512").params;

@@ -1,5 +1,5 @@
-// Whether capacitors and converters have their ground beside them (LW-504, and the way back of LW-506), by the copper that is
-// drawn: a track may part a pad from the via that stands next to it.
+// Whether capacitors and converters have their ground beside them (LW-504, and the way back of LW-506), by the copper
+// that is drawn: a track may part a pad from the via that stands next to it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetItem } from "@gavrovesk/kicad/connectivity";
@@ -49,8 +49,8 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
 }
 
 /**
- * A converter's switched current has to come back beside its way there, whether by a pour or by vias and the plane below. Where
- * tracks leave it neither, the loop is as long as its way round them.
+ * A converter's switched current has to come back beside its way there, whether by a pour or by vias and the plane
+ * below. Where tracks leave it neither, the loop is as long as its way round them.
  */
 export function hotLoopReturns(out: Verdicts, board: BoardFile, { rows, roles }: PlacementFacts) {
   const { warn } = rule("LW-505").params;

@@ -117,7 +117,10 @@ interface Under extends Instance {
   isJoin: boolean;
 }
 
-/** What a screw's head may short, on either side of the board: other copper than the hole's own and ground's, or two grounds. */
+/**
+ * What a screw's head may short, on either side of the board: other copper than the hole's own
+ * and ground's, or two grounds.
+ */
 function copperUnder(board: BoardFile, hole: MountHole, radius: number): Under[] {
   const { at } = hole;
   const own = new Set(

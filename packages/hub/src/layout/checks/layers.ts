@@ -25,7 +25,9 @@ import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
 
-/** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
+/**
+ * Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so.
+ */
 const GROUND = /^(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;
 /** In mm²: less of another net on the ground layer is no island. */
 const ISLAND = 0.5;

@@ -1,5 +1,5 @@
-// What the board view draws over the board: which parts belong together, the way power takes, each passive with its pin,
-// and how far the routing steps are.
+// What the board view draws over the board: which parts belong together, the way power takes, each passive with its
+// pin, and how far the routing steps are.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";

@@ -1,4 +1,5 @@
-// Whether each passive stands at the pin that it serves (LW-503, LW-505 to LW-510, LW-512). What is not on the board is passed over.
+// Whether each passive stands at the pin that it serves (LW-503, LW-505 to LW-510, LW-512). What is not
+// on the board is passed over.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
@@ -89,8 +90,8 @@ interface Served {
 }
 
 /**
- * Each supply pin that is placed, with the capacitor that its current comes from: the nearest, whichever the schematic draws
- * beside the pin, and on whichever side. A rail's capacitors may be still to place.
+ * Each supply pin that is placed, with the capacitor that its current comes from: the nearest, whichever the schematic
+ * draws beside the pin, and on whichever side. A rail's capacitors may be still to place.
  */
 export function supplyPins(scene: PlacementFacts): Served[] {
   const { t, gap, pad } = scene;
@@ -113,8 +114,8 @@ export function supplyPins(scene: PlacementFacts): Served[] {
 }
 
 /**
- * What the capacitors serve as they stand. The circuit tells which is meant for which supply pin, while on the board another
- * may be at a pin: then that is the pin's, unless the plan has one for it.
+ * What the capacitors serve as they stand. The circuit tells which is meant for which supply pin, while on the board
+ * another may be at a pin: then that is the pin's, unless the plan has one for it.
  */
 export function asPlaced(placed: PlacementFacts, board: BoardFile | null): PlacementFacts {
   if (!board) return placed;
@@ -156,7 +157,10 @@ export function asPlaced(placed: PlacementFacts, board: BoardFile | null): Place
   return { ...placed, roles: served, decoupling: dealt };
 }
 
-/** The chips on a rail that has capacitors, but none for them: they all stand where the rail is made, or at a converter's input. */
+/**
+ * The chips on a rail that has capacitors, but none for them: they all stand where the rail is
+ * made, or at a converter's input.
+ */
 function leftOut({ t, roles, decoupling }: PlacementFacts) {
   const known = new Set(decoupling.map(({ net }) => net));
   const rails = new Set(
@@ -178,7 +182,9 @@ const capsOn = ({ t }: PlacementFacts, rail: string): string[] =>
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)),
   );
 
-/** Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs. */
+/**
+ * Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs.
+ */
 export function suppliesAt(scene: PlacementFacts, cap: string, isOne: (ref: string) => boolean): boolean {
   const { t, roles, gap, decoupling } = scene;
   if (!partIs(t, cap, isCap) || !netsOf(t, cap).some(t.isGround)) return false;
@@ -226,7 +232,9 @@ export function isAtLoad(scene: PlacementFacts, cap: string): boolean {
   return pin !== undefined && placedApart(scene.t, scene.gap, pin, cap) <= rule("LW-503").params.load;
 }
 
-/** A motor's current comes in bursts, which a long way from the nearest large capacitor turns into dips and overshoots. */
+/**
+ * A motor's current comes in bursts, which a long way from the nearest large capacitor turns into dips and overshoots.
+ */
 function reservoirs(out: Verdicts, scene: Scene) {
   const { t, rows, gap, board, layout } = scene;
   const { load } = rule("LW-503").params;
@@ -266,7 +274,9 @@ function reservoirs(out: Verdicts, scene: Scene) {
   }
 }
 
-/** A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself. */
+/**
+ * A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself.
+ */
 function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
   const { board, t, gap } = scene;
   const { warn } = rule("LW-503").params;
@@ -420,8 +430,8 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
 }
 
 /**
- * Of a part between two pins of a chip, the one that it is farther from; null where that is only as far as these are apart: it
- * stands at one of them then, or between.
+ * Of a part between two pins of a chip, the one that it is farther from; null where that is only as far as these are
+ * apart: it stands at one of them then, or between.
  */
 function fartherPin({ t, pad, gap }: Scene, ref: string, pins: readonly [NetPin, NetPin]) {
   const ways = pins.map((pin) => {

@@ -96,7 +96,8 @@ export function placementFacts(
   );
   const on = onBoard(board);
   const places = schematicPlaces(facts.schematic);
-  // What drawn parts are for must not change as others get their places, so where they wait for theirs counts for nothing.
+  // What drawn parts are for must not change as others get their places, so where they wait
+  // for theirs counts for nothing.
   const isPlaced = ({ ref }: Pin) => !board || !places.has(ref) || stands(board, ref);
   const standing: PinGap = (...pins) => (pins.every(isPlaced) ? on.gap(...pins) : Number.POSITIVE_INFINITY);
   const inferred = servingLoads(t, rows, passiveRoles(t, standing, places), places);

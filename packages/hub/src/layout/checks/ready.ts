@@ -61,7 +61,10 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
 
 const NO_FLAG = "power_pin_not_driven";
 
-/** Such a pin has the cause of a missing power flag: the drawing doesn't say what drives the net. An IC's input may float. */
+/**
+ * Such a pin has the cause of a missing power flag: the drawing doesn't say what drives the
+ * net. An IC's input may float.
+ */
 const isMistyped = (finding: Finding): boolean =>
   finding.type === "pin_not_driven" && /^(?:R|C|L|FB|F|D|LED)\d/.test(findingRef(finding) ?? "");
 
@@ -151,9 +154,9 @@ function slightOf(board: BoardFile | null, finding: Finding): { cause: string; w
 }
 
 /**
- * A part that is missing, or a pad on another net, makes another circuit, though KiCad calls it a warning. How much another
- * footprint or field weighs, or a part without nets that no symbol stands for, is the project's to say; so is a pin without
- * a pad, unless its net does not reach the part at all.
+ * A part that is missing, or a pad on another net, makes another circuit, though KiCad calls it a warning. How much
+ * another footprint or field weighs, or a part without nets that no symbol stands for, is the project's to say; so is a
+ * pin without a pad, unless its net does not reach the part at all.
  */
 function paritySeverity(board: BoardFile | null, finding: Finding): RuleSeverity {
   const { type } = finding;

@@ -96,8 +96,9 @@ function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolea
 }
 
 /**
- * Tells of a part whether copper is still to run to it: a missing connection ends at its pad, or at a track in its courtyard.
- * KiCad's list ends at some length; past that every part of an open net counts. While DRC can't tell, our own reading does.
+ * Tells of a part whether copper is still to run to it: a missing connection ends at its pad, or at a track
+ * in its courtyard. KiCad's list ends at some length; past that every part of an open net counts. While DRC
+ * can't tell, our own reading does.
  */
 export function openParts(facts: LayoutFacts, board: BoardFile): (part: FootprintInfo, yard: Box) => boolean {
   const drc = drcOf(facts);

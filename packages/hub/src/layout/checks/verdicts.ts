@@ -15,8 +15,8 @@ interface HitOptions {
   places?: Point[][];
   regions?: RuleHit["regions"];
   /**
-   * What the hit stands for, which is all that a waiver of it holds for. Where a rule finds one of several faults on a target,
-   * each of them has a name.
+   * What the hit stands for, which is all that a waiver of it holds for. Where a rule finds one of several faults on a
+   * target, each of them has a name.
    */
   names?: string[] | undefined;
   /** Which finding on the target it is, where there may be several at a time: each is waived by itself. */
@@ -98,8 +98,8 @@ export interface Instance {
 }
 
 /**
- * Tells a cause once, whatever number of things have it. What is waived by itself is left out, and what an earlier waiver of
- * the cause named, once there is more.
+ * Tells a cause once, whatever number of things have it. What is waived by itself is left out, and what an earlier
+ * waiver of the cause named, once there is more.
  */
 export function tellOnce<Each extends Instance>(
   out: Verdicts,

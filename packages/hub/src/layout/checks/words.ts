@@ -25,7 +25,10 @@ export const targetText = ({ ohms, tolerance }: Omit<NonNullable<ClassRow["targe
 export const some = (entries: readonly string[], most: number, between = ", ", more = " …"): string =>
   entries.slice(0, most).join(between) + (entries.length > most ? more : "");
 
-/** What misses a fab's figure, given as the fab's words and as the bare figure: while no fab is chosen, nobody refuses it. */
+/**
+ * What misses a fab's figure, given as the fab's words and as the bare figure: while no fab is chosen, nobody refuses
+ * it.
+ */
 export function againstFab(fab: Fab, found: string, words: string, typical: string) {
   return fab.id === GENERIC
     ? { text: `${found}. No particular fab is chosen; typical is ${typical}.`, severity: "warning" as const }

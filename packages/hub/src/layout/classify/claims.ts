@@ -1,7 +1,7 @@
-// Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it. A KiCad class of
-// the design's own keeps its nets, but does not say what they are: a class Power may hold rails and a ground. Some
-// patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
-// RF/GPIO is an RF pin.
+// Tells each net's kind. The passes run in a fixed order and a net belongs to the first that claims it. A KiCad
+// class of the design's own keeps its nets, but does not say what they are: a class Power may hold rails and a
+// ground. Some patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is
+// no supply, while RF/GPIO is an RF pin.
 
 import {
   isGround,
@@ -173,8 +173,8 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
 }
 
 /**
- * Whether a transistor switches a coil at a pin, whose current goes on through a diode or another transistor meanwhile. One that
- * guards against a reversed supply may have both behind it, too, but nothing drives its gate.
+ * Whether a transistor switches a coil at a pin, whose current goes on through a diode or another transistor meanwhile.
+ * One that guards against a reversed supply may have both behind it, too, but nothing drives its gate.
  */
 function isChopper(t: NetTopology, switching: NetPin): boolean {
   const { ref, net } = switching;
@@ -269,8 +269,8 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
 }
 
 /**
- * Whether each line of what is called like a pair goes a way of its own: the wires of a sensor's current loop lead to a supply
- * and to ground, and to no chip together.
+ * Whether each line of what is called like a pair goes a way of its own: the wires of a sensor's current loop lead to a
+ * supply and to ground, and to no chip together.
  */
 function isApart(pair: NetPair, t: NetTopology): boolean {
   // Both of a clock's lines may end at ground.
@@ -297,7 +297,10 @@ function pairClaim(pair: NetPair, known: InterfaceRow | undefined): Claim {
   return { kind: "diff", row, kicad: row.toUpperCase(), confidence: known ? "high" : "medium", why };
 }
 
-/** A pair that leads to an analog input, be it through resistors, is slow, as a load cell's is, and asks for no impedance. */
+/**
+ * A pair that leads to an analog input, be it through resistors, is slow, as a load cell's is, and asks for no
+ * impedance.
+ */
 function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
   const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
   const input = [...pair, ...behind]
@@ -347,8 +350,8 @@ const load = (driver: string, why: string): Claim => ({
 });
 
 /**
- * What a converter or a chopper feeds and no other chip is on: behind its coil, or from the shunt that it measures the current
- * by to a terminal.
+ * What a converter or a chopper feeds and no other chip is on: behind its coil, or from the shunt that it measures
+ * the current by to a terminal.
  */
 function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);

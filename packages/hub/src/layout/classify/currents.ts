@@ -38,7 +38,8 @@ export function briefCurrents(
     const switched = own.flatMap(({ net, pins }) => (pins.some(isSwitch) ? net : []));
     const coupled = switched.length > 0 ? behindCoils(switched, netlist) : [];
     const switching = new Set(switched.flatMap(({ nodes }) => nodes.flatMap((pin) => (isSwitch(pin) ? pin.ref : []))));
-    // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to ground.
+    // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to
+    // ground.
     const isFed = ({ name, nodes }: NetlistNet) =>
       isGround(name) || nodes.some((pin) => switching.has(pin.ref) && fnMatches(pin, CONVERTER_INPUT));
     const behind = coupled.some(isFed) ? [] : coupled;

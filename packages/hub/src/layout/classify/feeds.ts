@@ -1,5 +1,5 @@
-// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, supplies behind
-// a ferrite bead or a fuse, and outputs that a transistor switches to a terminal.
+// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, supplies
+// behind a ferrite bead or a fuse, and outputs that a transistor switches to a terminal.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";

@@ -19,7 +19,10 @@ export const sheetOf = (net: string): string => (net.startsWith("/") ? net.slice
 
 export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(ref));
 
-/** A pin's function, without the pin's number that KiCad 10 appends to it, and in plain letters: FB of FB_3, VIN of V_{IN}. */
+/**
+ * A pin's function, without the pin's number that KiCad 10 appends to it, and in plain
+ * letters: FB of FB_3, VIN of V_{IN}.
+ */
 export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
   const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
   return named.replace(/[_^]\{([^{}]*)\}/g, "$1");
@@ -30,7 +33,10 @@ export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 /** KiCad writes "power_out+no_connect", too. */
 export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
-/** Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a line driver's has three states. */
+/**
+ * Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a
+ * line driver's has three states.
+ */
 export const isDriven = (pin: PinKind): boolean =>
   ["output", "power_out", "open_collector", "open_emitter", "tri_state"].includes(pinType(pin));
 
@@ -38,7 +44,10 @@ export const isDriven = (pin: PinKind): boolean =>
 export const isSwitchOutput = (pin: PinKind): boolean =>
   SWITCH_PIN.test(pinFn(pin)) && !["input", "bidirectional"].includes(pinType(pin));
 
-/** Whether a converter gives its current at a pin, be it to its coil. It may measure its output at an input that is called so. */
+/**
+ * Whether a converter gives its current at a pin, be it to its coil. It may measure its output
+ * at an input that is called so.
+ */
 export const isOutputPin = (pin: PinKind): boolean =>
   pinType(pin) === "power_out" ||
   isSwitchOutput(pin) ||

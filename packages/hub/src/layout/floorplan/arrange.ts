@@ -1,6 +1,7 @@
-// Searches the board's 1 mm grid for the cheapest box of one section, or the cheapest row or column of a sheet's copies.
-// The answer is that of trying every position in order, the first of equal ones winning. It is quick because a line is
-// tested only against the obstacles that reach into it, and the dear tests are left to a box that could still win.
+// Searches the board's 1 mm grid for the cheapest box of one section, or the cheapest row or column of a
+// sheet's copies. The answer is that of trying every position in order, the first of equal ones winning. It
+// is quick because a line is tested only against the obstacles that reach into it, and the dear tests are
+// left to a box that could still win.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
@@ -147,7 +148,9 @@ function* lines({ x1, y1, x2, y2 }: Box, [width, height]: Size, columns: boolean
   if (columns) for (const x of xs) yield ys.map((y) => at(x, y));
 }
 
-/** Copies take their places on a line one after another, those with pinned parts first, if all cost less than the bound. */
+/**
+ * Copies take their places on a line one after another, those with pinned parts first, if all cost less than the bound.
+ */
 function lineUp(
   sites: readonly Site[],
   line: Box[],
@@ -168,7 +171,9 @@ function lineUp(
   return { boxes, cost };
 }
 
-/** What a box lacks, in mm, on which sides, for a radio and its match to stand in it straight in front of the antenna. */
+/**
+ * What a box lacks, in mm, on which sides, for a radio and its match to stand in it straight in front of the antenna.
+ */
 export function lacksFor(box: Box, { at, length, reach }: Feed): { side: EdgeSide | null; mm: number }[] {
   const antenna = boxOf([at]);
   const side = nearestSide(antenna, box);
@@ -181,7 +186,10 @@ export function lacksFor(box: Box, { at, length, reach }: Feed): { side: EdgeSid
   return lacking.filter(({ mm }) => mm > 0);
 }
 
-/** Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a quarter of the search's time. */
+/**
+ * Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a
+ * quarter of the search's time.
+ */
 const between = (a: Point, b: Point): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
 /** The cheapest box of a line, if it costs less than the bound. */

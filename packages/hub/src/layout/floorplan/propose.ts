@@ -1,5 +1,5 @@
-// Places the sections one after another, the most constrained first. When that leaves some without room, it begins again
-// with the largest, and then with less room for each.
+// Places the sections one after another, the most constrained first. When that leaves some without room, it begins
+// again with the largest, and then with less room for each.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
@@ -23,7 +23,10 @@ export interface Floorplan {
 const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
 /** The pull of a pinned part on its block, for each unit of its tie. */
 const PIN = 20;
-/** How far beyond the pins of a connector its parts' region should reach to either side, in mm: each has its place on its pin's side. */
+/**
+ * How far beyond the pins of a connector its parts' region should reach to either side, in mm: each has
+ * its place on its pin's side.
+ */
 const ASIDE = 2;
 
 /** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
@@ -200,8 +203,8 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
 }
 
 /**
- * Where an IC stays, as a module does with its antenna at the edge, the others belong at its pads, on all sides; a part that is
- * too large for that, on one.
+ * Where an IC stays, as a module does with its antenna at the edge, the others belong at its pads, on all sides; a part
+ * that is too large for that, on one.
  */
 function roundKey(
   { pinned, yards, need, comfort, least }: Section,
@@ -258,7 +261,10 @@ function roomsRound(inner: Box, outer: Box, others: readonly Box[]): Box[] {
 const widthBeside = (box: Box, { x1, y1, x2, y2 }: Box): number =>
   Math.max(x1 - box.x1, box.x2 - x2, y1 - box.y1, box.y2 - y2);
 
-/** The section to place next, with its copies. What measures the air comes last: where it is cool, the others' places tell. */
+/**
+ * The section to place next, with its copies. What measures the air comes last: where it is
+ * cool, the others' places tell.
+ */
 function nextGroup(
   left: readonly Section[],
   settled: readonly Section[],

@@ -14,7 +14,10 @@ export interface FloorInput {
   /** The outline with its cut-outs, its gaps closed (`joinLooseEnds`). */
   chords: readonly Edge[];
   keepouts: readonly Box[];
-  /** The board's footprints; `box` is the courtyard, `taken` what a part without one takes up when it is placed, and `pads` where an IC has its pads that stays. */
+  /**
+   * The board's footprints; `box` is the courtyard, `taken` what a part without one takes up when it is placed, and
+   * `pads` where an IC has its pads that stays.
+   */
   parts: ReadonlyMap<string, { at: Point; box: Box | null; taken?: Box; onBoard: boolean; pads?: Box }>;
   /** The edge items that are fixed or have a side. */
   pinned: ReadonlySet<string>;
@@ -31,14 +34,20 @@ export interface FloorInput {
   edge?: number;
 }
 
-/** The line of a radio's chip to its antenna or socket, which runs straight where the region lets the chip stand in front of that. */
+/**
+ * The line of a radio's chip to its antenna or socket, which runs straight where the region lets the
+ * chip stand in front of that.
+ */
 export interface Feed {
   to: string;
   /** The pad there. */
   at: Point;
   /** How long the chip is together with the match in front of it, in mm. */
   length: number;
-  /** How far the chip reaches to the line's left and right, as one looks towards the antenna, with its small parts, in mm. */
+  /**
+   * How far the chip reaches to the line's left and right, as one looks towards the antenna,
+   * with its small parts, in mm.
+   */
   reach: readonly [left: number, right: number];
 }
 
@@ -100,7 +109,10 @@ const POWER = 0.5;
 /** What a link to a block that measures the air counts: its few slow lines may be long. */
 const AIRY = 0.1;
 const STANDING = 0.8;
-/** What a part has on each side of it where there is room, in mm. Small parts take most of theirs for the copper between them. */
+/**
+ * What a part has on each side of it where there is room, in mm. Small parts take most of theirs
+ * for the copper between them.
+ */
 const COMFORT = 1.4;
 const BORDER = 0.75;
 const PLAY = 1.25;

@@ -1,5 +1,5 @@
-// layout.json, format 1. Fields stand here in the file's order, which is also the order in which faults are found. Fields
-// that the format does not know are dropped.
+// layout.json, format 1. Fields stand here in the file's order, which is also the order in which faults are found.
+// Fields that the format does not know are dropped.
 
 import type { ReadError } from "@gavrovesk/protocol/brief";
 import { isLayoutSlug, PHASES } from "@gavrovesk/protocol/layout";

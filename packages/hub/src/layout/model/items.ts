@@ -146,10 +146,15 @@ export function withStateOf(item: LayoutItem, from: LayoutItem): LayoutItem {
   return isTold(item) && isTold(from) ? { ...item, ...pick(from as LayoutItems["step"], "state") } : item;
 }
 
-/** LW-602 tells apart what a line's pads do to its planes, which only LW-704 told before: waivers of that still hold. */
+/**
+ * LW-602 tells apart what a line's pads do to its planes, which only LW-704 told before: waivers of that still hold.
+ */
 const TOLD_BEFORE: ReadonlyMap<string, string> = new Map([["LW-602", "LW-704"]]);
 
-/** Finds the waiver of what a rule found; of several for the same thing the latest. Together they hold for what they name. */
+/**
+ * Finds the waiver of what a rule found; of several for the same thing the latest. Together
+ * they hold for what they name.
+ */
 export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
   const waivers = groupBy(
     decisions.filter(

@@ -1,5 +1,5 @@
-// The shapes of the plan's operations, as agents and as the person send them. Unlike the file's, they refuse a field that
-// they do not know: its sender meant something by it.
+// The shapes of the plan's operations, as agents and as the person send them. Unlike the file's, they refuse a field
+// that they do not know: its sender meant something by it.
 
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { z } from "zod";

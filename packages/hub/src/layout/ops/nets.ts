@@ -204,8 +204,8 @@ export function tellGaps({ layout, context, notes }: Draft, ops: readonly Layout
 }
 
 /**
- * Tells of pairs whose gap can't be had: KiCad takes it for the clearance between their nets, if their names tell it that
- * they are a pair, but never less than the board's own.
+ * Tells of pairs whose gap can't be had: KiCad takes it for the clearance between their nets, if their names tell it
+ * that they are a pair, but never less than the board's own.
  */
 export function tellPairs({ layout, context: { clearances }, notes }: Draft, ops: readonly LayoutOp[]): void {
   if (!clearances) return;
@@ -229,7 +229,9 @@ export function tellPairs({ layout, context: { clearances }, notes }: Draft, ops
   }
 }
 
-/** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */
+/**
+ * The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so.
+ */
 export function sharedNets(before: LayoutRecord, after: LayoutRecord): string[] {
   const had = new Map(before.classes.map(({ id, nets }) => [id, JSON.stringify(nets)]));
   const changed = new Set(after.classes.filter(({ id, nets }) => had.get(id) !== JSON.stringify(nets)));

@@ -1,4 +1,5 @@
-// The operations on routing steps, decisions and waivers, whose numbers are never handed out twice; and removing any item.
+// The operations on routing steps, decisions and waivers, whose numbers are never handed out
+// twice; and removing any item.
 
 import { isLayoutId, isPhaseId, PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";

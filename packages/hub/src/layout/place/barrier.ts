@@ -1,5 +1,5 @@
-// Keeps the barrier between two grounds that nothing joins, as round a bus transceiver with a supply of its own: what crosses
-// it straddles one line, each pad towards its own ground, and every other part stands on its ground's side.
+// Keeps the barrier between two grounds that nothing joins, as round a bus transceiver with a supply of its own: what
+// crosses it straddles one line, each pad towards its own ground, and every other part stands on its ground's side.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
@@ -23,7 +23,9 @@ interface Barrier {
   sides: readonly string[];
 }
 
-/** A ground's side for each net that it is joined to, other than through a chip or the like; empty where all have one. */
+/**
+ * A ground's side for each net that it is joined to, other than through a chip or the like; empty where all have one.
+ */
 function groundSides(t: NetTopology): ReadonlyMap<string, string> {
   const grounds = unique([...t.parts.keys()].flatMap((ref) => netsOf(t, ref))).filter(t.isGround);
   const sides = new Map<string, string>();
@@ -86,8 +88,8 @@ interface Site {
 }
 
 /**
- * The barrier runs where its widest isolator stands, or would come to stand on the board that `tried` answers; the others line
- * up with that. Null for a block without any.
+ * The barrier runs where its widest isolator stands, or would come to stand on the board that `tried` answers; the
+ * others line up with that. Null for a block without any.
  */
 export function isolationOf(site: Site, tried: () => BoardFile): Isolation | null {
   const { t, staying, region, offCopper } = site;

@@ -1,6 +1,6 @@
-// Places a region's blocks in the order in which a designer does: the cores of its converters, the key part, then what must
-// be nearest to its pins.
-// The operations run one after another, so a part is found by a later one where an earlier one put it.
+// Places a region's blocks in the order in which a designer does: the cores of its converters, the key part,
+// then what must be nearest to its pins. The operations run one after another, so a part is found by a later one
+// where an earlier one put it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
@@ -113,25 +113,36 @@ import { unfittedOps } from "./unfitted.js";
 import { SupplyWay } from "./wayin.js";
 
 const LATER = ["esd", "series", "filter", "pull", "led"] as const;
-/** What other parts keep free round them as far as their region has room, in mm: for tracks, vias and their references. */
+/**
+ * What other parts keep free round them as far as their region has room, in mm: for tracks, vias and their references.
+ */
 const AIR = 1;
-/** What a capacitor between two pins of a chip, which lies across the next ones, leaves in front of them for a via, in mm. */
+/**
+ * What a capacitor between two pins of a chip, which lies across the next ones, leaves in
+ * front of them for a via, in mm.
+ */
 const FOR_VIA = 0.65;
 /** What must stand at its pin, whatever room there is. */
 const HURRIED: readonly PassiveRole["role"][] = ["hot-loop", "bootstrap", "decoupling", "crystal-load", "feedback"];
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
-/** How far a match may end from its antenna, in mm, and where it is the only one: it stands near both ends of the line then. */
+/**
+ * How far a match may end from its antenna, in mm, and where it is the only one: it stands
+ * near both ends of the line then.
+ */
 const FEED = 4;
 const FEED_ALONE = 8;
 /**
- * By how much nearer a match has to end to its antenna, in mm, to be worth another form, and by how much less aside of it to be
- * worth the room beside the chip.
+ * By how much nearer a match has to end to its antenna, in mm, to be worth another form, and by how much less aside of
+ * it to be worth the room beside the chip.
  */
 const NEARER = 1;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
-/** How hard the rest of its line pulls a pull-up against its chip's 1: it may stand anywhere between, but rather near the chip. */
+/**
+ * How hard the rest of its line pulls a pull-up against its chip's 1: it may stand anywhere
+ * between, but rather near the chip.
+ */
 const ALONG = 0.9;
 /** A chip with so many parts at its pins needs room for them round it. */
 const FEW = 3;
@@ -141,7 +152,9 @@ const GRID_PLAY = 0.25;
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
   antennas?: readonly string[];
-  /** Parts that the same call placed for a reason or beside a pin, and those that are to be placed anew all the same. */
+  /**
+   * Parts that the same call placed for a reason or beside a pin, and those that are to be placed anew all the same.
+   */
   reasoned?: readonly string[];
   atPins?: readonly PartAtPin[];
   also?: readonly string[];
@@ -196,8 +209,8 @@ export function blockOps(
 }
 
 /**
- * Whether a capacitor would be lost where it stands: at another chip's supply pin, while no pin of these parts counts on it, or
- * as a large one at the output that its supply comes from.
+ * Whether a capacitor would be lost where it stands: at another chip's supply pin, while no pin of these parts counts
+ * on it, or as a large one at the output that its supply comes from.
  */
 function isLent(
   board: BoardFile,
@@ -325,7 +338,9 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     ...{ refs: moving, block: refs, meant: given.meant },
     ...{ facts: known, hotLoops, region: fromBox(region.box) },
   };
-  /** What stands well stays: its neighbours and tracks have changed what the search finds, and it would lose its tracks. */
+  /**
+   * What stands well stays: its neighbours and tracks have changed what the search finds, and it would lose its tracks.
+   */
   const unlessStanding = (made: Placed): Expanded => {
     const anew = answer(made);
     const isSet = recorded.every(({ ref, at, rotation, side }) =>
@@ -360,8 +375,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     type Plan = ReturnType<typeof plan>;
     const boardOf = ({ ops, board: tried }: Placed) => tried ?? tryOut(board, ops, box, { avoid, offCopper }).board;
     /**
-     * Where there was no row for what the supply passes on its way in, its parts and their chip may have one together: the chip
-     * else leaves the last of them no room but behind it.
+     * Where there was no row for what the supply passes on its way in, its parts and their chip may have one together:
+     * the chip else leaves the last of them no room but behind it.
      */
     const withWayIn = (made: Plan): Plan => {
       const { way } = first;
@@ -378,8 +393,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       return made;
     };
     /**
-     * Pulls and lamps else take the room before a header's pins, which leaves it some on the chip's far side. Where it costs the
-     * others anything, it comes last.
+     * Pulls and lamps else take the room before a header's pins, which leaves it some on the chip's far side. Where it
+     * costs the others anything, it comes last.
      */
     const withHeaders = (made: Plan): Plan => {
       const headers = first.headers();
@@ -421,9 +436,9 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
 }
 
 /**
- * The parts on the board that somebody put where they are for a reason, and those of them that are `called` away: one that
- * serves a part which is placed anew goes along with it, unless it stands at another that stays, and a block's key part goes
- * into the region that was made for it.
+ * The parts on the board that somebody put where they are for a reason, and those of them that are `called` away: one
+ * that serves a part which is placed anew goes along with it, unless it stands at another that stays, and a block's key
+ * part goes into the region that was made for it.
  */
 function leftInPlace(
   { facts, layout, proposal, board, region, meant }: Omit<Site, "offCopper">,
@@ -454,8 +469,8 @@ function leftInPlace(
 }
 
 /**
- * The parts that would lose their tracks to others which wait for their places, though the call says nothing of tracks: a block
- * that is routed gets a new part without being placed anew.
+ * The parts that would lose their tracks to others which wait for their places, though the call says nothing of tracks:
+ * a block that is routed gets a new part without being placed anew.
  */
 function keepingTracks(
   { board, also, tracks }: Omit<Site, "offCopper">,
@@ -572,8 +587,8 @@ type Spots = ReadonlyMap<string, Spot>;
 const NOWHERE: Spots = new Map();
 
 /**
- * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. A roomy region
- * is tried out only with `triesAll`. `spilt` is the area of the parts that found no room, in mm².
+ * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. A roomy
+ * region is tried out only with `triesAll`. `spilt` is the area of the parts that found no room, in mm².
  */
 function fitted(
   board: BoardFile,
@@ -727,10 +742,10 @@ class Placing {
   }
 
   /**
-   * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
-   * room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the resistors that set
-   * something, then the small parts at the other pins, then the capacitors that only smooth. `withEntry` puts what the supply
-   * passes on its way in before them: it would else find room only behind.
+   * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there
+   * is no room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the
+   * resistors that set something, then the small parts at the other pins, then the capacitors that only smooth.
+   * `withEntry` puts what the supply passes on its way in before them: it would else find room only behind.
    */
   cores(loops: readonly HotLoop[], { pack = false, withEntry = false } = {}): Spots {
     const entry = withEntry ? this.#entry(loops) : NOWHERE;
@@ -750,13 +765,18 @@ class Placing {
     return new Map([...entry, ...cores]);
   }
 
-  /** Where parts go that have their order at a connector: the equal ones at its pins, else those in the supply's way. */
+  /**
+   * Where parts go that have their order at a connector: the equal ones at its pins, else those in the supply's way.
+   */
   inLine(): Spots {
     const row = this.#row();
     return row.size > 0 ? row : this.#entry([]);
   }
 
-  /** Where equal parts go that carry heavy lines of a connector beside the region; none where there is no room for them so. */
+  /**
+   * Where equal parts go that carry heavy lines of a connector beside the region; none where
+   * there is no room for them so.
+   */
   #row(): Spots {
     const parts = [...this.#toPlace].flatMap((ref) => {
       const part = this.#footprints.get(ref)!;
@@ -772,7 +792,10 @@ class Placing {
     return spots && [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
   }
 
-  /** Where what a supply passes on its way in goes, to a heavy load as far as that; none where there is no room for it so. */
+  /**
+   * Where what a supply passes on its way in goes, to a heavy load as far as that; none where there is no room for it
+   * so.
+   */
   #entry(loops: readonly HotLoop[]): Spots {
     const { t } = this.shared;
     const entry = this.#wayIn(loops);
@@ -797,8 +820,8 @@ class Placing {
   }
 
   /**
-   * Where it goes together with the chip that it leads to: with the room that this needs for its small parts, in the order of
-   * preference, or with what a converter has beside it.
+   * Where it goes together with the chip that it leads to: with the room that this needs for its small parts, in the
+   * order of preference, or with what a converter has beside it.
    */
   *wayWithChip(loops: readonly HotLoop[]): Generator<Spots> {
     const { t } = this.shared;
@@ -841,8 +864,8 @@ class Placing {
   }
 
   /**
-   * Where a supply goes on to behind the last part on its way in: to heavy loads, some of them past `switches` in the same row, and
-   * with the rest to the next part in its way.
+   * Where a supply goes on to behind the last part on its way in: to heavy loads, some of them past `switches` in the
+   * same row, and with the rest to the next part in its way.
    */
   #fedBy({ last, fed }: { last: string; fed: string }, switches: readonly string[]): Fed[] {
     const { t } = this.shared;
@@ -865,9 +888,9 @@ class Placing {
   }
 
   /**
-   * The parts that a supply passes between one that stands and the first chip or converter. None before a chip of the region
-   * that stays: its own parts come first then, and these find their places on the way to it. In a region without that chip, one
-   * alone finds its place by its pin.
+   * The parts that a supply passes between one that stands and the first chip or converter. None before a chip of the
+   * region that stays: its own parts come first then, and these find their places on the way to it. In a region without
+   * that chip, one alone finds its place by its pin.
    */
   #wayIn(loops: readonly HotLoop[] = []) {
     const chain = this.way.chain;
@@ -1046,8 +1069,8 @@ class Placing {
   }
 
   /**
-   * Whether it is the region's key part that somebody put inside for the others to follow. Where most of them lie inside too,
-   * the block was placed before, and is placed anew.
+   * Whether it is the region's key part that somebody put inside for the others to follow. Where most of them lie
+   * inside too, the block was placed before, and is placed anew.
    */
   #keepsPlace(ref: string): boolean {
     const isInside = (each: string) => boxHolds(this.#box, this.#footprints.get(each)!.at);
@@ -1145,7 +1168,9 @@ class Placing {
     this.#put(ref, spot);
   }
 
-  /** A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel. */
+  /**
+   * A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel.
+   */
   #spotForKey(
     ref: string,
     pulls: readonly Pull[],
@@ -1164,8 +1189,8 @@ class Placing {
       const tight =
         (row && spotFor(board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
         spotFor(board, ref, box, pulls, { ignore, ...more });
-      // Its lines turn it as they would without its small parts, unless there is less room for those then. An antenna's feed
-      // turns it even so.
+      // Its lines turn it as they would without its small parts, unless there is less room for those then. An
+      // antenna's feed turns it even so.
       if (!tight) return null;
       // Where it can't run straight anyway, the small parts count.
       const aside = feed ? this.#asideOf(feed, ref, tight) : 0;
@@ -1303,8 +1328,8 @@ class Placing {
   }
 
   /**
-   * The key part with room for its small parts: on all sides, else only where they must be close to their pins; first with
-   * a second row of them there, then without.
+   * The key part with room for its small parts: on all sides, else only where they must be close to their pins; first
+   * with a second row of them there, then without.
    */
   #roomBeside(ref: string): Box[][] {
     const { t, roles, decoupling } = this.shared;
@@ -1404,7 +1429,8 @@ class Placing {
       [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
     const isAtChip = ({ anchor }: PassiveRole) => anchor !== null && isIc(anchor.ref);
     place([...inMatch("series"), ...inMatch("filter").filter(isAtChip)]);
-    // A coil that feeds the line from a supply of its chip hangs on it there, before that supply's capacitors take the place.
+    // A coil that feeds the line from a supply of its chip hangs on it there, before that
+    // supply's capacitors take the place.
     const isOnFeed = ({ ref }: PassiveRole) => netsOf(t, ref).some((net) => this.#isFeed(net));
     place(serving("series").filter((each) => partIs(t, each.ref, isCoil) && isOnFeed(each)));
     // A crystal's lines must be short and go past nothing. What stands in them comes before it.
@@ -1510,7 +1536,10 @@ class Placing {
     for (const ref of refs) this.#emit(ref);
   }
 
-  /** Places a part a way off its pin where that is one of many at a fine pitch, which need their ways out; tells whether it is. */
+  /**
+   * Places a part a way off its pin where that is one of many at a fine pitch, which need their
+   * ways out; tells whether it is.
+   */
   #placeOff({ ref, role, anchor: served }: PassiveRole): boolean {
     // A button's capacitor serves no pin of its own.
     const anchor = served ?? this.#partner(ref, false);
@@ -1594,7 +1623,10 @@ class Placing {
     else this.#add({ op: "place_in", ref, gap: AIR, pulls: this.pullsFor(ref) });
   }
 
-  /** What a part keeps from others where there is room; one that must be as near to its pin as it goes has the usual gap. */
+  /**
+   * What a part keeps from others where there is room; one that must be as near to its pin as it goes has the usual
+   * gap.
+   */
   #gapOf(ref: string): { gap?: number } {
     if (isCrystal(ref)) return { gap: ROUND_CRYSTAL };
     if (pumpedPin(this.shared.t, ref)) return { gap: FOR_VIA };
@@ -1614,8 +1646,8 @@ class Placing {
   }
 
   /**
-   * Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block; where it goes on, as
-   * long as what feeds the block has no place.
+   * Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block; where it goes
+   * on, as long as what feeds the block has no place.
    */
   #feedingPin(ref: string): NetPin | undefined {
     const feeder = isIc(ref) ? undefined : this.way.feederOf(ref);

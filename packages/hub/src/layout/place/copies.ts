@@ -224,8 +224,8 @@ const stays = ({ board, layout }: Copying, [like, part]: Pair, by: Point, region
   part.locked || plannedPins(layout).has(part.reference) || leavesEdge(board, part, like, by, region);
 
 /**
- * Whether somebody has put a part at an edge of its region at which it would not stand where another's place is repeated.
- * Elsewhere it still waits for its place.
+ * Whether somebody has put a part at an edge of its region at which it would not stand where another's place is
+ * repeated. Elsewhere it still waits for its place.
  */
 function leavesEdge(board: BoardFile, part: FootprintInfo, like: FootprintInfo, by: Point, region?: Box): boolean {
   const { candidates, outline } = edgesOf(board);
@@ -285,8 +285,8 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
 }
 
 /**
- * How far a copy's parts lie from those that they repeat. Those that `replicate` leaves where they are may lie elsewhere;
- * `unlike` is one that it would move.
+ * How far a copy's parts lie from those that they repeat. Those that `replicate` leaves where they are may lie
+ * elsewhere; `unlike` is one that it would move.
  */
 function offsetOf(copying: Copying, id: string, pairs: readonly Pair[]) {
   const region = regionOf(copying, id);

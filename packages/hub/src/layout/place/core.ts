@@ -1,6 +1,6 @@
-// Lays out the core of a converter: the parts round which its switched current runs, then the small ones that its other pins
-// need beside them. They find their places round the IC together, before anything else takes room there, and are then put
-// into their region as one piece.
+// Lays out the core of a converter: the parts round which its switched current runs, then the small ones that its other
+// pins need beside them. They find their places round the IC together, before anything else takes room there, and are
+// then put into their region as one piece.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -40,11 +40,14 @@ export interface Small {
 }
 
 /**
- * What a mm from the switch pin to a diode counts, beside one of the rest of the hot loop or one to the coil: that carries a
- * steady current, so it can stand behind the diode.
+ * What a mm from the switch pin to a diode counts, beside one of the rest of the hot loop or one to the coil: that
+ * carries a steady current, so it can stand behind the diode.
  */
 const AT_NODE = 1.5;
-/** What one to a small part's pin, to a further capacitor or between the IC's ground and a loop that passes it by counts. */
+/**
+ * What one to a small part's pin, to a further capacitor or between the IC's ground and a loop that passes it by
+ * counts.
+ */
 const BESIDE = 0.5;
 /** What one between their pads on ground counts, or to another pin than a small part's own: it turns the part. */
 const ASIDE = 0.1;
@@ -130,8 +133,8 @@ export function coreOf(
 }
 
 /**
- * Draws a small part to its pin, and its other pads a little to where their nets are; one on a switch node more, and past no
- * pad, or its track would find its way between the IC's pins, beside its feedback.
+ * Draws a small part to its pin, and its other pads a little to where their nets are; one on a switch node more, and
+ * past no pad, or its track would find its way between the IC's pins, beside its feedback.
  */
 function tiesOf(
   { ref, pin }: Small,

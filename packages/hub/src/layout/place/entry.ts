@@ -1,6 +1,6 @@
-// Lays out what a supply passes on its way in, the fuse, what guards against a reversed one and what clamps it, and what switches
-// a heavy load: one behind the other between the terminal and what it feeds. Placed one by one, the last would find no room but
-// behind the first.
+// Lays out what a supply passes on its way in, the fuse, what guards against a reversed one and what clamps it, and
+// what switches a heavy load: one behind the other between the terminal and what it feeds. Placed one by one, the last
+// would find no room but behind the first.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { type Box, grow } from "@gavrovesk/protocol/box";

@@ -1,5 +1,5 @@
-// Tells of parts that found no room where they belong in their region, and of places where the board has some: of headers with
-// long lines round their chip, and of what guards a supply but stands behind the chip.
+// Tells of parts that found no room where they belong in their region, and of places where the board has some: of
+// headers with long lines round their chip, and of what guards a supply but stands behind the chip.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
@@ -29,7 +29,9 @@ import { SupplyWay } from "./wayin.js";
 const REACH = 25;
 /** To the parts beside such a place, in mm. */
 const AIR = 1;
-/** A header's other place is worth telling where its lines are so many mm shorter there, and this share of them at most. */
+/**
+ * A header's other place is worth telling where its lines are so many mm shorter there, and this share of them at most.
+ */
 const SHORTER = 10;
 const SHARE = 0.7;
 

@@ -1,5 +1,5 @@
-// Places what protects a connector's lines: in front of it, on their way to the chip that they lead to. The connector's own region
-// may lie beside that way; what stands there hangs on a branch, which a discharge passes by.
+// Places what protects a connector's lines: in front of it, on their way to the chip that they lead to. The connector's
+// own region may lie beside that way; what stands there hangs on a branch, which a discharge passes by.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
@@ -52,9 +52,9 @@ interface Site {
 }
 
 /**
- * At a connector that stands, what protects its lines comes first; the others then find their places behind it. So does what
- * waits to protect the lines of a chip that is placed here, though another region has it: `along` names those. `waiting` has
- * the parts that are to be placed here.
+ * At a connector that stands, what protects its lines comes first; the others then find their places behind it. So does
+ * what waits to protect the lines of a chip that is placed here, though another region has it: `along` names those.
+ * `waiting` has the parts that are to be placed here.
  */
 export function guardOps(
   { board: start, layout, region, regionOf, offCopper }: Site,
@@ -160,8 +160,9 @@ function spotInLine(board: BoardFile, part: FootprintInfo, { connector, to, with
 }
 
 /**
- * The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist.
- * Where that has them by turns, as a jack that is plugged in either way round, they face it: there is no twist then.
+ * The angle at which a part has two lines side by side as another one has them, so that a pair runs
+ * through without a twist. Where that has them by turns, as a jack that is plugged in either way round,
+ * they face it: there is no twist then.
  */
 function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefined {
   const middle = (at: readonly Point[]): Point => [

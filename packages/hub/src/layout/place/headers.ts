@@ -1,4 +1,5 @@
-// How far the lines of a header run to its chip. One that stands on the far side from its pins has them led round the chip.
+// How far the lines of a header run to its chip. One that stands on the far side from its pins
+// has them led round the chip.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";

@@ -1,6 +1,6 @@
-// Finds places for parts round one that stands, all at once: it keeps the best few layouts and puts the next part into each
-// of them, so that a place that is good for one part and bad for a later one loses. A part goes where it touches others or
-// lines its pads up with theirs, since the best places are among those.
+// Finds places for parts round one that stands, all at once: it keeps the best few layouts and puts the next part into
+// each of them, so that a place that is good for one part and bad for a later one loses. A part goes where it touches
+// others or lines its pads up with theirs, since the best places are among those.
 
 import { expandLayers, type FootprintInfo, isCopper } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -14,7 +14,9 @@ import type { Spot } from "./trial.js";
 
 /** Between the courtyards that are laid out: the least that a place beside a pin may have. */
 export const CORE_GAP = 0.2;
-/** The room beside a chip's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
+/**
+ * The room beside a chip's pins for a row of small parts, a crystal among them, and for another row behind it, in mm.
+ */
 export const BESIDE = 3;
 export const BEHIND = 2;
 

@@ -1,5 +1,5 @@
-// Lays out what stands in a radio's line: in a row straight out of its chip, a balun or the parts of a match one behind the
-// other, so that the line runs through all of them to the antenna without a bend.
+// Lays out what stands in a radio's line: in a row straight out of its chip, a balun or the parts of a match one behind
+// the other, so that the line runs through all of them to the antenna without a bend.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -43,7 +43,10 @@ interface Hemmed {
 
 /** What stands beside the row keeps only so far off it, in mm: every tenth counts for the lines of the next pins. */
 const CLOSE = 0.05;
-/** From the middle of a line straight out of its pin to a courtyard beside it, in mm: that keeps some room round its pads. */
+/**
+ * From the middle of a line straight out of its pin to a courtyard beside it, in mm: that
+ * keeps some room round its pads.
+ */
 const PASSING = 0.15;
 /** What a crystal's two lines need in front of its chip to turn aside there, beyond what is free anyway, in mm. */
 const TURNING = 0.4;
@@ -64,8 +67,8 @@ export interface RowForm {
 export const ROW_FORMS: readonly RowForm[] = [{}, { other: true }, { short: true }, { other: true, short: true }];
 
 /**
- * The row of the parts that may be `placed`, in front of the chip as it lies; null for a chip without any. Those that lead to
- * ground stand on the side that fewer of the chip's lines need, unless its form says otherwise.
+ * The row of the parts that may be `placed`, in front of the chip as it lies; null for a chip without any. Those that
+ * lead to ground stand on the side that fewer of the chip's lines need, unless its form says otherwise.
  */
 export function lineRow(
   board: BoardFile,
@@ -90,9 +93,10 @@ export function lineRow(
 }
 
 /**
- * Of a row with two matches, the chip's and the antenna's, the parts of the latter, each with the net that leads to the antenna.
- * Between them the line has its own impedance and may be of any length: there, each match has a part in the line and one to
- * ground. A link matches no chip: it keeps the place for what the antenna will need, also where it stands alone in the line.
+ * Of a row with two matches, the chip's and the antenna's, the parts of the latter, each with the net that leads to
+ * the antenna. Between them the line has its own impedance and may be of any length: there, each match has a part in
+ * the line and one to ground. A link matches no chip: it keeps the place for what the antenna will need, also where
+ * it stands alone in the line.
  */
 export function antennasMatch(t: NetTopology, { parts, end }: LineRow): Map<string, string> {
   const left = [...parts.keys()].reverse();
@@ -219,8 +223,8 @@ class Row {
   }
 
   /**
-   * What leads from the line to ground, each beside the pad in the line that it hangs on; where that is taken, across the line
-   * from there, unless it would shut in the pins that have no way round.
+   * What leads from the line to ground, each beside the pad in the line that it hangs on; where that is taken, across
+   * the line from there, unless it would shut in the pins that have no way round.
    */
   #standAside(net: string, free: number): void {
     const lead = [...this.parts.values()].find(({ pads }) => pads.some((pad) => pad.net === net));

@@ -1,5 +1,5 @@
-// Stands equal parts in a row at the connector whose heavy lines they carry, as relays stand behind their terminal: in the
-// order of its pins, each where its nearest line runs straight, and with room for the tracks in between.
+// Stands equal parts in a row at the connector whose heavy lines they carry, as relays stand behind their terminal: in
+// the order of its pins, each where its nearest line runs straight, and with room for the tracks in between.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -31,8 +31,8 @@ const GAP = 0.3;
 const LEVEL = 0.5;
 
 /**
- * The places of a row in a region, behind a connector that takes up a box: with the heavy pads at the front if they fit side
- * by side so, else turned. Null where they don't fit at all.
+ * The places of a row in a region, behind a connector that takes up a box: with the heavy pads at the front if they fit
+ * side by side so, else turned. Null where they don't fit at all.
  */
 export function rowBehind(parts: readonly RowPart[], connector: Box, region: Box): Map<string, Spot> | null {
   const axes = axesOf(parts, connector, region);

@@ -1,5 +1,5 @@
-// Tells which parts of a block stand farther from the pins that they serve than the layout rules ask for: a region may have
-// no room for all of them at their pins.
+// Tells which parts of a block stand farther from the pins that they serve than the layout rules ask for: a region may
+// have no room for all of them at their pins.
 
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
@@ -18,7 +18,10 @@ import { freewheelPin } from "../roles/hanging.js";
 import { freerPlaces } from "./freer.js";
 import { hasPlaces } from "./standing.js";
 
-/** Of capacitors at supply pins, what belongs to converters, and crystals. How long a converter's loop is, is told besides. */
+/**
+ * Of capacitors at supply pins, what belongs to converters, and crystals. How long a
+ * converter's loop is, is told besides.
+ */
 const RULES: ReadonlySet<string> = new Set(["LW-503", "LW-506", "LW-507", "LW-509"]);
 
 /** How far a diode may stand from the transistor or relay whose load it lies across, in mm. */

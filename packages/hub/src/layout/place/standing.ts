@@ -1,5 +1,5 @@
-// Whether a block that has its places would stand better if it were placed anew. What is beside it by now, tracks among it,
-// would move its parts each time, and they would lose their own tracks for nothing.
+// Whether a block that has its places would stand better if it were placed anew. What is beside it by now, tracks among
+// it, would move its parts each time, and they would lose their own tracks for nothing.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
@@ -22,7 +22,10 @@ import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slo
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
 
-/** So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a part and the pin that it serves. */
+/**
+ * So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a
+ * part and the pin that it serves.
+ */
 const COUNTS = 5;
 /** A block is placed anew for figures that are smaller by a tenth. */
 const BETTER = 0.9;

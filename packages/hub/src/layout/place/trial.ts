@@ -1,5 +1,5 @@
-// Tries a block's placement on a copy of the board. A proposed region is not much larger than its parts, so the key part
-// in its middle can leave no room for a large part that comes last; and a part that then lands in the next region
+// Tries a block's placement on a copy of the board. A proposed region is not much larger than its parts, so the key
+// part in its middle can leave no room for a large part that comes last; and a part that then lands in the next region
 // starts the same trouble there.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
@@ -114,8 +114,8 @@ export interface Packing {
 }
 
 /**
- * Places for the large ones of some parts, the largest first, as close to one end of the region as they go, but not right
- * before the pins of a chip that stands. The parts that are `waiting` for their places are in nobody's way.
+ * Places for the large ones of some parts, the largest first, as close to one end of the region as they go, but not
+ * right before the pins of a chip that stands. The parts that are `waiting` for their places are in nobody's way.
  */
 export function packBulky(
   start: BoardFile,

@@ -9,7 +9,9 @@ import type { LayoutRecord } from "../model.js";
 import { allFitted, isSupply, pinsOfPart } from "../roles/topology.js";
 import type { SpotOp } from "./trial.js";
 
-/** Puts each beside the pin that it would serve, else beside one that it is joined to, where that is one of some parts. */
+/**
+ * Puts each beside the pin that it would serve, else beside one that it is joined to, where that is one of some parts.
+ */
 export function unfittedOps(
   facts: LayoutFacts,
   layout: LayoutRecord,

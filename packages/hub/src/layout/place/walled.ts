@@ -1,4 +1,5 @@
-// The pins that parts which were placed together leave no way out: else only the router would tell, when these have tracks.
+// The pins that parts which were placed together leave no way out: else only the router would
+// tell, when these have tracks.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -24,7 +25,9 @@ export interface Drawn {
   settings: CopperSettings;
 }
 
-/** How far a part moves to open another's pin, and in what steps, in mm; and by how much its lines may be longer for it. */
+/**
+ * How far a part moves to open another's pin, and in what steps, in mm; and by how much its lines may be longer for it.
+ */
 const MOVES = 1.5;
 const STEP = 0.25;
 const LONGER = 4;
@@ -54,8 +57,8 @@ export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: 
   );
 
 /**
- * What turns small parts round, or moves them a little, where that gives the pins beside them their ways out. One whose place
- * the plan records stays there, and so does one that has tracks.
+ * What turns small parts round, or moves them a little, where that gives the pins beside them their ways out. One whose
+ * place the plan records stays there, and so does one that has tracks.
  * @param until when to try no more places, as `Date.now` tells it
  */
 export function openingOps(
@@ -122,8 +125,8 @@ function openSpot(
 }
 
 /**
- * Finds the places round a part's own where it has room between the other parts, and keeps off some tracks: for each place,
- * the nearest first, those of its turns that do.
+ * Finds the places round a part's own where it has room between the other parts, and keeps off some tracks: for each
+ * place, the nearest first, those of its turns that do.
  */
 export function placesNear(
   board: BoardFile,

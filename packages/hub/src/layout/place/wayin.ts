@@ -1,5 +1,5 @@
-// What a supply passes on its way in and what clamps it there, in the order in which the current comes by: from the terminal
-// on, before the chip that it feeds.
+// What a supply passes on its way in and what clamps it there, in the order in which the current comes by: from the
+// terminal on, before the chip that it feeds.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
@@ -9,7 +9,9 @@ import { powerChain } from "../powerchain.js";
 import { isLed } from "../roles/parts.js";
 import { netsOf, pinsOfPart } from "../roles/topology.js";
 
-/** By how much farther than the chip a part has to be to stand behind it, in mm: two diodes side by side are 4 mm apart. */
+/**
+ * By how much farther than the chip a part has to be to stand behind it, in mm: two diodes side by side are 4 mm apart.
+ */
 const BEHIND = 2;
 
 /** A part behind the chip that it should stand before. */

@@ -77,8 +77,8 @@ export function assignDecoupling(
 
 /**
  * A bank of capacitors is often drawn nearer to a small IC than to the large one that it is for. Pins that share a
- * capacitor or have none take those that no pin was given, the nearest on the board first, or on the sheet while they have
- * no places. `away` is null for a capacitor on another sheet.
+ * capacitor or have none take those that no pin was given, the nearest on the board first, or on the sheet while they
+ * have no places. `away` is null for a capacitor on another sheet.
  */
 function withSpares(
   assigned: DecouplingAssignment[],

@@ -15,7 +15,9 @@ export interface SchematicPlace {
   pins: ReadonlyMap<string, Point>;
 }
 
-/** By reference, one for each symbol that carries it: an amplifier's supply pins are often drawn apart from the rest. */
+/**
+ * By reference, one for each symbol that carries it: an amplifier's supply pins are often drawn apart from the rest.
+ */
 export type SchematicPlaces = ReadonlyMap<string, readonly SchematicPlace[]>;
 
 export function schematicPlaces(project: SchematicProject | null): Map<string, SchematicPlace[]> {

@@ -1,5 +1,5 @@
-// Small groups that hang on a chip by one signal and serve people, not the chip: a lamp with its resistor, a button with its
-// pull-up, a buzzer with its driver. They belong together, and need not be near the pin.
+// Small groups that hang on a chip by one signal and serve people, not the chip: a lamp with its resistor, a button
+// with its pull-up, a buzzer with its driver. They belong together, and need not be near the pin.
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
@@ -28,8 +28,8 @@ export interface Hanging {
 }
 
 /**
- * A part's lines, those among them that a transistor switches for its load alone: the plan may call such a net power, for the
- * width of its tracks.
+ * A part's lines, those among them that a transistor switches for its load alone: the plan may call such a net power,
+ * for the width of its tracks.
  */
 export const leadsOf = (t: NetTopology, ref: string): string[] =>
   netsOf(t, ref).filter((net) => !t.isGround(net) && (!isSupply(t, net) || isSwitched(t, net)));
@@ -52,8 +52,8 @@ export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
 }
 
 /**
- * Where a diode belongs through which a load's current goes on when its transistor switches it off: at the relay's coil, else at
- * the transistor, as the load is beyond a terminal.
+ * Where a diode belongs through which a load's current goes on when its transistor switches it off: at the relay's
+ * coil, else at the transistor, as the load is beyond a terminal.
  */
 export function freewheelPin(t: NetTopology, ref: string): NetPin | undefined {
   const nets = prefixOf(ref) === "D" && !partIs(t, ref, isLed) ? netsOf(t, ref) : [];
@@ -65,7 +65,10 @@ export function freewheelPin(t: NetTopology, ref: string): NetPin | undefined {
 /** The least time constant, in seconds, of a line that a longer track does no harm to. */
 const SLOW = 1e-5;
 
-/** Whether a resistor to ground sets what a chip does by the voltage or current at an analog pin, as a charger's current is set. */
+/**
+ * Whether a resistor to ground sets what a chip does by the voltage or current at an analog pin,
+ * as a charger's current is set.
+ */
 function isSetBy(t: NetTopology, { ref, pin }: PinRef, resistor: string): boolean {
   const at = t.pinsOf.get(ref)?.get(pin);
   return (

@@ -1,5 +1,5 @@
-// The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip, or the balun
-// before it. All their nets are one line, and they stand in a row from the chip on.
+// The matching networks of RF lines: coils, capacitors and 0 Ω links between an antenna or a socket and the chip, or
+// the balun before it. All their nets are one line, and they stand in a row from the chip on.
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -50,8 +50,8 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
 }
 
 /**
- * A netlist's topology. The places of a matching network that stay empty until somebody has measured are among its parts:
- * they stand in the line, too.
+ * A netlist's topology. The places of a matching network that stay empty until somebody has measured are among its
+ * parts: they stand in the line, too.
  */
 export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>, power: Set<string>]): NetTopology {
   const t = topology(netlist, ...named);
@@ -92,12 +92,15 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
 
 /** Symbols of chips that measure or amplify slowly. */
 const SLOW_CHIP = /^(?:Amplifier_|Comparator|Analog_|Sensor)/;
-/** The least that ends a cable, in Ω, the most to ground, and the most in series: 100 Ω there only part an amplifier from its load. */
+/**
+ * The least that ends a cable, in Ω, the most to ground, and the most in series: 100 Ω there only
+ * part an amplifier from its load.
+ */
 const TERMINATION = { least: 45, shunt: 110, series: 80 };
 
 /**
- * The pin of an amplifier or a converter that a coaxial socket's line leads to, as that of an electrode does: such a line is no
- * RF line. None where the line is terminated at either end, or where anything else may want its 50 Ω.
+ * The pin of an amplifier or a converter that a coaxial socket's line leads to, as that of an electrode does: such a
+ * line is no RF line. None where the line is terminated at either end, or where anything else may want its 50 Ω.
  */
 export function probePin(t: NetTopology, net: string): NetPin | undefined {
   if (t.isGround(net) || !t.on(net).some(({ ref }) => isCoaxial(t.parts.get(ref)!.footprint))) return undefined;

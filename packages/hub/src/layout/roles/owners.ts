@@ -1,5 +1,6 @@
-// Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a capacitor belongs to what it
-// is drawn beside. Where a sheet has its small parts in rows of their own, that is another part of the same chip.
+// Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a
+// capacitor belongs to what it is drawn beside. Where a sheet has its small parts in rows of their own, that
+// is another part of the same chip.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -12,7 +13,10 @@ import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.j
 import { farads, isCap, isTvs } from "./parts.js";
 import { isInputPin, isNamedInput, isSupply, type NetPin, type NetTopology, netsOf } from "./topology.js";
 
-/** What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or diode that the rail comes out of. */
+/**
+ * What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or
+ * diode that the rail comes out of.
+ */
 export interface Owner {
   ref: string;
   pins: readonly NetPin[];
@@ -127,8 +131,8 @@ function ownersOn(
 }
 
 /**
- * From an owner to a capacitor: to its symbol, as near as it seems by its chip's other parts, and as near as its whole row seems;
- * infinite between sheets.
+ * From an owner to a capacitor: to its symbol, as near as it seems by its chip's other parts, and as near as its whole
+ * row seems; infinite between sheets.
  */
 type Distances = (owner: Owner, cap: string) => { symbol: number; seeming: number; together: number };
 
@@ -198,7 +202,10 @@ function distances(
   };
 }
 
-/** How near a row comes to its chip's other parts, where all that stands next to it is one chip's; empty between two chips. */
+/**
+ * How near a row comes to its chip's other parts, where all that stands next to it is one
+ * chip's; empty between two chips.
+ */
 function endsOf(
   row: readonly string[],
   gaps: ReadonlyMap<Owner, ReadonlyMap<string, { own: number; others: number }>>,
@@ -273,8 +280,8 @@ function dealtOut(
 }
 
 /**
- * Equal large capacitors in a row are the bank at a supply's output as soon as one of them stands there, though the others are
- * drawn nearer to chips that have small ones.
+ * Equal large capacitors in a row are the bank at a supply's output as soon as one of them stands there, though the
+ * others are drawn nearer to chips that have small ones.
  */
 function followBanks(t: NetTopology, dealt: Map<string, Owner>, away: Distances, places: SchematicPlaces): void {
   const isAlone = (cap: string, { chip }: Owner) =>

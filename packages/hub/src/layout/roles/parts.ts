@@ -40,8 +40,8 @@ export const isFerrite = (part: Told): boolean =>
   prefixOf(part.ref) === "FB" || /Ferrite_?Bead|\bBLM\d|\bBead\b/i.test(described(part));
 
 /**
- * What measures the air, by KiCad's library and by its makers' names: humidity, its pressure or its gases, all of them with the
- * temperature, which they need to tell these.
+ * What measures the air, by KiCad's library and by its makers' names: humidity, its pressure or its gases, all of them
+ * with the temperature, which they need to tell these.
  */
 export const isAirSensor = (part: Told): boolean =>
   /\bSensor_Humidity:|(?<![A-Z\d])(?:SHT[1-9C]|HDC[1-3]\d{3}|HTU[23]\d|HTS221|SI70[0-5]\d|AHT[1-3]\d|[CD]HT[12]\d|AM23\d\d|HIH\d|HYT\d|ENS2\d\d|BM[EP][1-7]\d\d|LPS[23]\d|MS56\d\d|MPL3?115|DPS[34]\d|SCD[34]\d)/i.test(

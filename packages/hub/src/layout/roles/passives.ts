@@ -68,7 +68,10 @@ const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-
 const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
-/** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
+/**
+ * In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a
+ * converter's, and which one's.
+ */
 export function passiveRoles(
   t: NetTopology,
   gap: PinGap = nowhere,
@@ -233,9 +236,9 @@ function onlyIcPin(t: NetTopology, net: string): NetPin | undefined {
 const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.slice(0, 2).some(t.isGround);
 
 /**
- * The input pin of the converter that a capacitor on its rail is for: the one that it is drawn beside, if that is nearer than
- * where another converter makes the rail. Undrawn, it is a
- * converter's whatever else is on the rail: of one on its sheet, then of the nearest on the board.
+ * The input pin of the converter that a capacitor on its rail is for: the one that it is drawn beside, if that is
+ * nearer than where another converter makes the rail. Undrawn, it is a converter's whatever else is on the rail: of one
+ * on its sheet, then of the nearest on the board.
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
   const { t, gap, places, ics, isSwitchNet, ownersOn } = circuit;
@@ -325,7 +328,10 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }
 
-/** The end of a shunt that a chip measures through a resistor, where one like it leads from the other end to the same chip. */
+/**
+ * The end of a shunt that a chip measures through a resistor, where one like it leads from the other end to the same
+ * chip.
+ */
 function measuredShunt({ t, ics, shunts }: Circuit, part: NetlistPart, nets: readonly string[]): NetPin | undefined {
   const chipsOn = (net: string) => (isSupply(t, net) ? [] : ics(net).map(({ ref }) => ref));
   const chips = nets.flatMap(chipsOn);

@@ -116,8 +116,9 @@ export const linesOf = (t: NetTopology, ref: string): string[] =>
   netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
 
 /**
- * Two pins of one chip whose lines a capacitor or a resistor joins, as a difference's filter and a pair's terminator do: it
- * belongs where both ways are short. Of several chips, that which takes the lines in; none that only drives them.
+ * Two pins of one chip whose lines a capacitor or a resistor joins, as a difference's filter and a
+ * pair's terminator do: it belongs where both ways are short. Of several chips, that which takes the
+ * lines in; none that only drives them.
  */
 export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | undefined {
   const nets = unique(netsOf(t, ref));
@@ -131,14 +132,19 @@ export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | unde
   return greatest(taken, (pair) => pair.filter(({ node }) => node.type === "input").length);
 }
 
-/** Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a radio has one for its oscillator. */
+/**
+ * Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a
+ * radio has one for its oscillator.
+ */
 function isNamedSwitch(t: Pick<NetTopology, "pinsOf">, { ref, fn }: PinRef): boolean {
   if (SWITCH_PIN.test(fn)) return true;
   const own = COIL_PIN.test(fn) ? [...t.pinsOf.get(ref)!.values()] : [];
   return [CONVERTER_INPUT, CONVERTER_OUTPUT].every((name) => own.some((pin) => name.test(pin.fn)));
 }
 
-/** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
+/**
+ * Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output.
+ */
 export function isSwitchPin(t: NetTopology, pin: NetPin): boolean {
   const { ref, fn, net } = pin;
   if (!isIc(ref)) return false;
@@ -155,8 +161,8 @@ export function isSwitchPin(t: NetTopology, pin: NetPin): boolean {
 }
 
 /**
- * Whether a pin is called as a converter's input is. So are the logic inputs of a motor's or a gate's driver, and those of an
- * amplifier, but another pin feeds these.
+ * Whether a pin is called as a converter's input is. So are the logic inputs of a motor's or a gate's driver, and those
+ * of an amplifier, but another pin feeds these.
  */
 export function isNamedInput(t: Pick<NetTopology, "pinsOf" | "isGround">, { ref, fn, node }: NetPin): boolean {
   if (!CONVERTER_INPUT.test(fn)) return false;
@@ -170,7 +176,9 @@ export function isInputPin(t: NetTopology, pin: NetPin): boolean {
   return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
 }
 
-/** Where a converter that switches both ends of its coil, to step up and down, has the second one; none of any other. */
+/**
+ * Where a converter that switches both ends of its coil, to step up and down, has the second one; none of any other.
+ */
 export function secondSwitchPin(t: NetTopology, ic: string): NetPin | undefined {
   const [first, ...others] = pinsOfPart(t, ic).filter((pin) => isSwitchPin(t, pin));
   const coils = first ? t.on(first.net).filter(({ ref }) => partIs(t, ref, isCoil)) : [];
@@ -178,7 +186,9 @@ export function secondSwitchPin(t: NetTopology, ic: string): NetPin | undefined 
   return others.find(({ net }) => net !== first!.net && behind.includes(net));
 }
 
-/** The output of a boost converter that needs no diode: its coil hangs at its only input, or is switched at both ends. */
+/**
+ * The output of a boost converter that needs no diode: its coil hangs at its only input, or is switched at both ends.
+ */
 export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
   const pins = pinsOfPart(t, ic).filter(({ net }) => !t.isGround(net));
   const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
@@ -204,7 +214,10 @@ export const drawnDownAt = (t: NetTopology, net: string): NetPin | undefined =>
         pinsOfPart(t, pin.ref).some((other) => !isControl(other) && t.isGround(other.net) && isSameOfTwo(pin, other)),
     );
 
-/** Whether pins belong to the same transistor where a part holds two: a half bridge has its supply at one, its ground at the other. */
+/**
+ * Whether pins belong to the same transistor where a part holds two: a half bridge has its supply at
+ * one, its ground at the other.
+ */
 function isSameOfTwo(...pins: [PinRef, PinRef]): boolean {
   const [own, others] = pins.map(({ fn }) =>
     fn.split("/").flatMap((name) => /^[CDES]([12NP])$/i.exec(name)?.[1] ?? []),

@@ -15,7 +15,10 @@ import { isAntenna } from "../classify/names.js";
 import { DETUNES, printedRoom } from "./printed.js";
 import { clearPlaces } from "./taken.js";
 
-/** Where other parts would stand in the field of an antenna that keeps none off itself: round it, up to the line of its ground. */
+/**
+ * Where other parts would stand in the field of an antenna that keeps none off itself: round it,
+ * up to the line of its ground.
+ */
 export const antennaSpaces = once((board: BoardFile): { ref: string; box: Box }[] => {
   const printed = board.footprints().filter(({ libId }) => isAntenna({ footprint: libId }));
   if (printed.length === 0) return [];
@@ -59,7 +62,8 @@ const POINT = boxOf([[0, 0]]);
 
 /**
  * Where other parts would stand in the field of an arm in tracks, in boxes, each with its arm's net. It ends where the
- * ground begins: the match stands there. `arms` has the net of each track; without ground none is told from its feed line yet.
+ * ground begins: the match stands there. `arms` has the net of each track; without ground none is
+ * told from its feed line yet.
  */
 function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): ArmField[] {
   if (arms.size === 0) return [];

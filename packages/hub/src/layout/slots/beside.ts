@@ -70,8 +70,8 @@ const TURNED = 2;
 const IN_FRONT = 3;
 
 /**
- * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there with
- * the wished gap only where that leaves it near.
+ * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there
+ * with the wished gap only where that leaves it near.
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
   if (!options.within) return besideVias(board, ref, anchor, options);
@@ -229,7 +229,9 @@ interface Turn {
   isFree(at: Point): boolean;
 }
 
-/** The best place; one across a feed only where that is nearer than the way round, which then counts for its distance. */
+/**
+ * The best place; one across a feed only where that is nearer than the way round, which then counts for its distance.
+ */
 function sameSide(turns: readonly Turn[], givesWay: number | undefined): PartSpot | undefined {
   const slot = bestSlot(turns, givesWay);
   if (!slot || !turns.some(({ rotation, cost }) => rotation === slot.rotation && cost.isAcross(slot.at))) return slot;
@@ -318,8 +320,8 @@ export function offsets(): readonly [i: number, j: number][] {
 }
 
 /**
- * The places round one, the nearest first, where a part's box lies in a room and clear of the blockers. `reach` tells how far
- * out it is still worth looking.
+ * The places round one, the nearest first, where a part's box lies in a room and clear of the blockers. `reach` tells
+ * how far out it is still worth looking.
  */
 function* placesRound(
   [startX, startY]: Point,

@@ -1,5 +1,5 @@
-// The lines that no other may cross: an antenna's feed stays on its layer, and so does the ground beneath it. What stands on
-// its other side has its own lines led round the whole chip.
+// The lines that no other may cross: an antenna's feed stays on its layer, and so does the ground beneath it. What
+// stands on its other side has its own lines led round the whole chip.
 
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
@@ -21,7 +21,9 @@ interface Feeds {
   pads: readonly Box[];
 }
 
-/** What a part's own lines may not cross; null where there are no feeds on its side, and for a part that stands in them. */
+/**
+ * What a part's own lines may not cross; null where there are no feeds on its side, and for a part that stands in them.
+ */
 export function feedsBeside(
   parts: Pick<Parts, "footprints">,
   part: FootprintInfo,
@@ -39,8 +41,8 @@ const isOn =
     net !== undefined && feeds.includes(net);
 
 /**
- * The straight lines of feeds between the parts that have their places, and through these. In a chip each begins at the middle:
- * a line from the next pin to a place beside the chip would have to cross it farther out.
+ * The straight lines of feeds between the parts that have their places, and through these. In a chip each begins at the
+ * middle: a line from the next pin to a place beside the chip would have to cross it farther out.
  */
 export function feedLines(
   { footprints }: Pick<Parts, "footprints">,

@@ -121,7 +121,8 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     };
     return { rotation, box: boxOf(boxCorners(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
   });
-  // Large boards have millions of places, so they are kept as columns of numbers and put in order only as far as needed.
+  // Large boards have millions of places, so they are kept as columns of numbers and put in
+  // order only as far as needed.
   const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
   for (const [t, { box, pads }] of turns.entries()) {
     const targets = pads.map(({ net, at, box }) => ({ at, box, others: (net !== null && netPads.get(net)) || [] }));
@@ -147,7 +148,10 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   );
 
   const fed = feedsBeside({ footprints }, part, feeds, ({ at }) => isWithin(outline, at), side);
-  /** Told by the way to the named pin, else by those to the nearest pads of small nets: a rail comes from wherever it is. */
+  /**
+   * Told by the way to the named pin, else by those to the nearest pads of small nets: a rail comes from wherever it
+   * is.
+   */
   const isBarred = (i: number): boolean => {
     if (!fed) return false;
     const [x, y] = [xs[i]!, ys[i]!];
@@ -256,8 +260,8 @@ export function fitPads(
 }
 
 /**
- * Whether a pad's copper keeps clear of what stands and isn't its part's own, and of the board's edge, with the part at some
- * place. Drilled pads keep out of the `others` too.
+ * Whether a pad's copper keeps clear of what stands and isn't its part's own, and of the board's edge, with the part at
+ * some place. Drilled pads keep out of the `others` too.
  */
 export function padTest(
   board: BoardFile,

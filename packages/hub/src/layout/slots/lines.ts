@@ -32,7 +32,10 @@ const MOST_ROUND = 6;
 const TWISTED = 5;
 /** A crystal's lines count so often: they can't go round, nor to the other side. */
 const CLOCK = 2;
-/** So often counts a pad in front of a pin whose neighbours are at most `FINE` away, in mm: between theirs, its line can't swerve. */
+/**
+ * So often counts a pad in front of a pin whose neighbours are at most `FINE` away, in mm: between
+ * theirs, its line can't swerve.
+ */
 const HEMMED = 1.5;
 const FINE = 0.65;
 /** What a chip's turn may add to a pitch, in mm. */
@@ -67,8 +70,8 @@ interface Tie {
 export type Stands = (other: FootprintInfo, at?: Point) => boolean;
 
 /**
- * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, in a block, what they bar
- * and cross among others.
+ * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, in a block, what
+ * they bar and cross among others.
  */
 export function lineCosts(
   parts: Parts,
@@ -158,8 +161,8 @@ function padsRound(
 const leadsOver = (line: Link, pad: Box): boolean => !isWithin(pad, line.b) && cuts(line, pad);
 
 /**
- * By how much a track is longer than a line, in mm, since it keeps off its part's other pads: it passes between them where there
- * is room, else round them.
+ * By how much a track is longer than a line, in mm, since it keeps off its part's other pads: it passes between them
+ * where there is room, else round them.
  */
 function wayRound({ a, b }: Link, pads: readonly Box[]): number {
   const barred = pads.flatMap((pad) => (isWithin(pad, b) ? [] : grow(pad, TRACK)));
@@ -223,8 +226,8 @@ export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (oth
 /** So many a bus has, or a chip's own filtered supply; a rail for the whole board has more. */
 const WAY_PADS = 8;
 /**
- * How far a line needs the board in front of its chip, from the pin's middle, in mm. A capacitor that stands behind that is
- * still as near to its pin as the layout rules ask.
+ * How far a line needs the board in front of its chip, from the pin's middle, in mm. A capacitor that stands behind
+ * that is still as near to its pin as the layout rules ask.
  */
 const WAY_OUT = 2.4;
 /** How far out of a chip lines at a fine pitch have spread, with room for others' vias among them, in mm. */
@@ -233,8 +236,8 @@ const SPREAD = 8;
 const FEW_PADS = 4;
 
 /**
- * The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets; and those out of
- * the other chips that have their places.
+ * The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets; and those out
+ * of the other chips that have their places.
  */
 function waysOutOf(
   { footprints }: Parts,
@@ -281,19 +284,24 @@ function outOf(chip: FootprintInfo, pad: PadInfo, reach = WAY_OUT): Point {
 }
 
 /**
- * The lines straight out of the chips with pins at a fine pitch, as far as they need to spread: what need not be near any pin
- * keeps out of them.
+ * The lines straight out of the chips with pins at a fine pitch, as far as they need to spread: what need not be
+ * near any pin keeps out of them.
  */
 export const spreadingLines = (parts: Parts, part: FootprintInfo, stands: (chip: FootprintInfo) => boolean): Link[] =>
   waysOutOf(parts, part, null, (chip) => stands(chip) && isFine(chip), 1, SPREAD);
 
-/** In front of the pins of the chips that have their places: their lines lead out there, and their small parts stand there. */
+/**
+ * In front of the pins of the chips that have their places: their lines lead out there, and
+ * their small parts stand there.
+ */
 export const roomAtPins = ({ footprints }: Parts, stands: (chip: FootprintInfo) => boolean): Box[] =>
   footprints
     .filter((chip) => isIc(chip.reference) && chip.pads.length > FEW_PADS && stands(chip))
     .flatMap((chip) => chip.pads.map((pad) => boxOf([...boxCorners(padExtent(pad)), outOf(chip, pad)])));
 
-/** The first half of a line that begins at a chip and runs to one end of a part with two, as a crystal's through a coil. */
+/**
+ * The first half of a line that begins at a chip and runs to one end of a part with two, as a crystal's through a coil.
+ */
 function leadingTo({ footprints }: Parts, chip: FootprintInfo, end: Point): Link[] {
   const through = footprints.find(({ pads }) => pads.length === 2 && pads.some(({ at }) => at === end));
   const other = through?.pads.find(({ at }) => at !== end);
@@ -326,8 +334,8 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
 }
 
 /**
- * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in no
- * hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
+ * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in
+ * no hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
  */
 function returnsOf(
   { footprints }: Parts,
@@ -345,7 +353,10 @@ function returnsOf(
   return to ? [{ from: other.at, to, weight: RETURN_WEIGHT, net: other.net }] : [];
 }
 
-/** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
+/**
+ * A part with two pads that nothing else turns, such as a diode in a supply, faces with its other
+ * pad where that rail goes on.
+ */
 function railTieOf(
   { footprints }: Parts,
   part: FootprintInfo,

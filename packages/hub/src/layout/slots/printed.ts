@@ -9,8 +9,8 @@ import { EDGE_SIDES, type EdgeSide, insetsOf, overlaps, SIDES } from "../floorpl
 import { padExtent } from "./taken.js";
 
 /**
- * How far from an antenna's copper other parts and other copper still detune it, in mm: about as far as the outer edge of one
- * for 2.4 GHz stands from its own ground.
+ * How far from an antenna's copper other parts and other copper still detune it, in mm: about as far as the outer edge
+ * of one for 2.4 GHz stands from its own ground.
  */
 export const DETUNES = 5;
 /** From here on, nothing is said of it. */
@@ -20,7 +20,10 @@ const AT_RIM = 0.05;
 /** In mm: a pad is as broad as the copper that it feeds, or a little broader. */
 const STANDS_OUT = 0.5;
 
-/** Round an antenna that its footprint draws in copper, and the sides of that at which all its pads lie; null for any other part. */
+/**
+ * Round an antenna that its footprint draws in copper, and the sides of that at which all its pads
+ * lie; null for any other part.
+ */
 export function printedCopper(board: BoardFile, part: FootprintInfo): { copper: Box; fed: EdgeSide[] } | null {
   const layers = new Set(copperLayers(board.layers.copper));
   const drawn = footprintChords(part, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
@@ -44,15 +47,18 @@ export interface Printed {
   /** Where its copper is. */
   room: Box;
   /**
-   * What all else keeps out of, on every layer: it ends where the antenna's ground begins. Where it isn't known at which side
-   * that is, only what the footprint itself takes.
+   * What all else keeps out of, on every layer: it ends where the antenna's ground begins. Where it isn't known at
+   * which side that is, only what the footprint itself takes.
    */
   free: Box;
   /** The sides at which all its pads lie. */
   fed: readonly EdgeSide[];
 }
 
-/** Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where the board's copper meets it. */
+/**
+ * Null for an antenna that draws no copper. Ground may begin at its pads' inner ends, where
+ * the board's copper meets it.
+ */
 export function printedRoom(board: BoardFile, part: FootprintInfo, reach = DETUNES): Printed | null {
   const printed = printedCopper(board, part);
   if (!printed) return null;
@@ -72,7 +78,10 @@ export function printedRoom(board: BoardFile, part: FootprintInfo, reach = DETUN
   return { room: roomIn(copper), free: roomIn(boxOf(taken)), fed };
 }
 
-/** Where no other copper may lie: the free room as far as that matters, or the antenna's own where its ground isn't known. */
+/**
+ * Where no other copper may lie: the free room as far as that matters, or the antenna's own
+ * where its ground isn't known.
+ */
 export const printedField = (board: BoardFile, part: FootprintInfo): Box | null =>
   printedKeepout(board, part, ENOUGH) ?? printedRoom(board, part)?.room ?? null;
 
@@ -83,8 +92,8 @@ export function printedKeepout(board: BoardFile, part: FootprintInfo, reach: num
 }
 
 /**
- * The rule area to draw round an antenna that draws copper. Where it would leave but a finger of ground between itself and the
- * board's edge, it takes that too, unless a part there needs it.
+ * The rule area to draw round an antenna that draws copper. Where it would leave but a finger of ground between itself
+ * and the board's edge, it takes that too, unless a part there needs it.
  */
 export function drawnKeepout(board: BoardFile, { free, room, fed }: Printed): Box {
   let box = keepoutIn(board, free, room);
@@ -108,8 +117,8 @@ const joinedPads = (board: BoardFile): Box[] =>
   board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net).map(padExtent));
 
 /**
- * What a rule area may take of the room that an antenna needs free: up to the board's edge, and to parts that stand there
- * all the same, whose pads need their pours and vias. `least` is what the antenna takes itself.
+ * What a rule area may take of the room that an antenna needs free: up to the board's edge, and to parts that stand
+ * there all the same, whose pads need their pours and vias. `least` is what the antenna takes itself.
  */
 export function keepoutIn(board: BoardFile, free: Box, least: Box): Box {
   const outline = boardOutline(board).box;

@@ -57,7 +57,10 @@ export interface SpotOptions extends Around {
   company?: Box | undefined;
   /** The only angle that will do. */
   rotation?: number | undefined;
-  /** Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that is farthest from this point. */
+  /**
+   * Takes the spot that leaves most of the region's length free, whatever pulls: from the corner that
+   * is farthest from this point.
+   */
   pack?: Point | undefined;
 }
 
@@ -146,7 +149,9 @@ export function bestSpot(
   return null;
 }
 
-/** How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper. */
+/**
+ * How far a box reaches along a region's longer side; of equal ones, the one that reaches less far across is cheaper.
+ */
 function packingCost(box: Box, { x1, y1, x2, y2 }: Box, [x, y]: Point): number {
   const along = x - x1 >= x2 - x ? box.x2 - x1 : x2 - box.x1;
   const down = y - y1 >= y2 - y ? box.y2 - y1 : y2 - box.y1;

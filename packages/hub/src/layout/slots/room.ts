@@ -39,7 +39,10 @@ function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], without: Rea
     .map(({ box }) => box);
 }
 
-/** The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they join. */
+/**
+ * The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they
+ * join.
+ */
 function strayCopper(board: BoardFile, { side, pads }: FootprintInfo): Box[] {
   const own = sideLayer(side);
   const isThrough = pads.some(isDrilled);

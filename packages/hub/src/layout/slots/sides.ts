@@ -16,7 +16,10 @@ export function isBehind(board: BoardFile, ref: string, anchor: string): boolean
   return pin !== undefined && own !== undefined && !OUTER.some((layer) => reaches(pin, layer) && reaches(own, layer));
 }
 
-/** Whether a part has to go to the back for its pin. Only a new one does, which waits beside the board on the front: any other's side was chosen. */
+/**
+ * Whether a part has to go to the back for its pin. Only a new one does, which waits beside the board on the front:
+ * any other's side was chosen.
+ */
 export function belongsOnBack(board: BoardFile, ref: string, anchor: string): boolean {
   const part = board.footprint(ref);
   const outline = boardOutline(board).box;

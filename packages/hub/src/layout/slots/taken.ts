@@ -26,7 +26,10 @@ export interface Around {
 
 export const ROTATIONS = [0, 90, 180, 270];
 export const SLACK = 1e-9;
-/** What turning a part may add to its box, in mm: without it, a place that just fits would depend on how the part lay before. */
+/**
+ * What turning a part may add to its box, in mm: without it, a place that just fits would
+ * depend on how the part lay before.
+ */
 const ROUNDING = 1e-6;
 
 /** The box round some of a part's points once they are turned. */
@@ -96,8 +99,8 @@ export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
   pads.length === 0 ? boxOf([at]) : boxOf(pads.map(padExtent).flatMap(boxCorners));
 
 /**
- * The side of its part that a pad is on, and its line leads out of. Where the first and the last pad of two rows lie at the
- * corners, as a module's do, they are on two sides, and lead out lengthwise.
+ * The side of its part that a pad is on, and its line leads out of. Where the first and the last pad of two rows lie at
+ * the corners, as a module's do, they are on two sides, and lead out lengthwise.
  */
 export function sideOfPad(part: Pick<FootprintInfo, "pads" | "at">, pad: PadInfo): EdgeSide {
   const [box, outer] = [padExtent(pad), padBox(part)];

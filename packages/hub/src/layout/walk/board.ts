@@ -1,5 +1,5 @@
-// A board file as it was read once. A large one takes most of a second to decode and parse, so what every caller needs of
-// it is read in a thread, and the board itself only when somebody asks for it.
+// A board file as it was read once. A large one takes most of a second to decode and parse, so what every caller needs
+// of it is read in a thread, and the board itself only when somebody asks for it.
 
 import { createHash } from "node:crypto";
 import { join } from "node:path";

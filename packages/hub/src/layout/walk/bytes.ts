@@ -1,4 +1,5 @@
-// A design's files as the walk keeps them: in memory that threads share, since copying 70 MB to one holds the hub's loop.
+// A design's files as the walk keeps them: in memory that threads share, since copying 70 MB
+// to one holds the hub's loop.
 
 import { createHash } from "node:crypto";
 import { setImmediate as nextTurn } from "node:timers/promises";

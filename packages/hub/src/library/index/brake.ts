@@ -1,5 +1,5 @@
-// Stops the thread that writes the index. Ending a thread while it is inside the SQLite binding aborts the whole process,
-// so the hub first waits until the thread is outside, and the thread never goes in again.
+// Stops the thread that writes the index. Ending a thread while it is inside the SQLite binding aborts the whole
+// process, so the hub first waits until the thread is outside, and the thread never goes in again.
 
 import { STOPPED } from "../../threads/thread.js";
 

@@ -1,5 +1,5 @@
-// "12 V to 3.3 V converter": which voltage a part is to make of which. Few descriptions name both, and one that has all the
-// words may still be that of a step-up converter, which 12 V would destroy.
+// "12 V to 3.3 V converter": which voltage a part is to make of which. Few descriptions name both, and one that has all
+// the words may still be that of a step-up converter, which 12 V would destroy.
 
 export interface Conversion {
   from: number;

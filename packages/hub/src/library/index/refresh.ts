@@ -1,5 +1,5 @@
-// Brings the index up to date with the files. Runs in a worker thread, on a connection of its own. Only files whose time
-// or size changed are read, and a file's old and new rows change in one transaction.
+// Brings the index up to date with the files. Runs in a worker thread, on a connection of its own. Only files whose
+// time or size changed are read, and a file's old and new rows change in one transaction.
 
 import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";

@@ -1,4 +1,5 @@
-// The index's database file. It holds nothing that can't be read again, so one of another schema is emptied, not migrated.
+// The index's database file. It holds nothing that can't be read again, so one of another
+// schema is emptied, not migrated.
 
 import { rmSync } from "node:fs";
 import Database from "better-sqlite3";

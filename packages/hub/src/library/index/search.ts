@@ -52,7 +52,9 @@ const TABLES = {
   },
 };
 
-/** Whether a library that the index has under a nickname is the one that is asked for. `path` is that of the hit's file. */
+/**
+ * Whether a library that the index has under a nickname is the one that is asked for. `path` is that of the hit's file.
+ */
 export type IsWanted = (kind: LibraryKind, lib: string, path: string) => boolean;
 
 /** Of which the fitting ones are chosen. KiCad has some 2000. */

@@ -123,8 +123,8 @@ export function partsByNumber(db: Db, terms: readonly string[], lcsc: string | n
 const LEAST_SHARED = 4;
 
 /**
- * Those of some schematics that are copies of the ones below `own`, or the other way round, as a new revision's are: most of
- * their parts stand there under the same references.
+ * Those of some schematics that are copies of the ones below `own`, or the other way round, as a new revision's are:
+ * most of their parts stand there under the same references.
  */
 export function copiesOf(db: Db, own: string, paths: readonly string[]): Set<string> {
   const read = (condition: string, value: string) =>

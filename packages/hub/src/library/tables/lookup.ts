@@ -1,5 +1,6 @@
-// Finds a library symbol or footprint as KiCad does for a design: a nickname that the design's own tables name is looked
-// up there and only there, any other in the installed libraries. `folder` is always that of the design's .kicad_pro.
+// Finds a library symbol or footprint as KiCad does for a design: a nickname that the design's own
+// tables name is looked up there and only there, any other in the installed libraries. `folder` is
+// always that of the design's .kicad_pro.
 
 import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -17,7 +18,9 @@ import { type LibTableEntry, readLibTables } from "./read.js";
 /** A symbol's text as its library has it, and those of the symbols it derives from, nearest first. */
 export type SymbolText = Required<Omit<LibrarySymbolText, "libId">>;
 
-/** The index, as a short cut to a symbol of a file. It holds other projects' libraries too, so it never says which file. */
+/**
+ * The index, as a short cut to a symbol of a file. It holds other projects' libraries too, so it never says which file.
+ */
 export interface IndexedSymbols {
   /** Undefined when it does not hold the file as that is now. */
   cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined>;

@@ -1,5 +1,5 @@
-// The rows of one library table as they are written. KiCad's own two have 370 rows, and every check of a design reads them
-// several times, so the last tables are kept by their texts.
+// The rows of one library table as they are written. KiCad's own two have 370 rows, and every check of a design reads
+// them several times, so the last tables are kept by their texts.
 
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";

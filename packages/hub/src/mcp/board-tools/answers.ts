@@ -1,5 +1,5 @@
-// What agents are told of a board. Every function here runs in the board's thread; its answer is Markdown, and what can't
-// be answered is thrown as a sentence for the agent.
+// What agents are told of a board. Every function here runs in the board's thread; its answer is Markdown, and what
+// can't be answered is thrown as a sentence for the agent.
 
 import {
   type BoardFile,
@@ -195,7 +195,9 @@ function sizeOf({ size: [width, height], angle }: PadInfo): string {
 
 const copperOf = ({ layers }: PadInfo) => layers.filter((layer) => layer.endsWith(".Cu")).join(" ");
 
-/** For each pad of a part, what ends on its copper: a pad that went to another net may still have the old one's tracks. */
+/**
+ * For each pad of a part, what ends on its copper: a pad that went to another net may still have the old one's tracks.
+ */
 function attachedTo(board: BoardFile, part: FootprintInfo): string[] {
   const lists = childrenOf(glance(part.node), "pad");
   const copper = copperLayers(board.layers.copper);

@@ -1,4 +1,5 @@
-// The nets that an agent names to a tool that works on the board as it is saved, which knows them by their full names only.
+// The nets that an agent names to a tool that works on the board as it is saved, which knows
+// them by their full names only.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardThread } from "../../threads/boardthread.js";
@@ -6,7 +7,10 @@ import { kicadsName, netsMeant, projectOf, severalNets } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import { netsOf } from "./answers.js";
 
-/** In the same order. A net that the board lacks stays as it is written: a kept result may be of one that has gone since. */
+/**
+ * In the same order. A net that the board lacks stays as it is written: a kept result may be of one that has gone
+ * since.
+ */
 export async function boardNets(chat: ToolContext, written: readonly string[]): Promise<string[]> {
   const { projectId, liveRoot } = projectOf(chat);
   const design = written.length > 0 ? await chat.hub.designOrNull(projectId) : null;

@@ -10,7 +10,9 @@ export async function briefLine(chat: ToolContext): Promise<string> {
   return `${await service.line(projectOf(chat).projectId)} Read it with brief_get.`;
 }
 
-/** Names the candidates that a datasheet, asked for by this part number or link, belongs to; empty when there are none. */
+/**
+ * Names the candidates that a datasheet, asked for by this part number or link, belongs to; empty when there are none.
+ */
 export async function briefMatches(chat: ToolContext, mpn = "", source = ""): Promise<string> {
   const { brief } = await (await chat.hub.brief()).peek(projectOf(chat).projectId);
   const matches = brief.candidates

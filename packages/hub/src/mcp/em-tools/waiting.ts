@@ -1,5 +1,5 @@
-// A solve takes minutes, and an agent gives up on a call after one. So a tool waits a while, then lets the work go on in
-// the hub; the same call again joins it, or finds its result kept.
+// A solve takes minutes, and an agent gives up on a call after one. So a tool waits a while, then lets the work go on
+// in the hub; the same call again joins it, or finds its result kept.
 
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import { lowerFirst } from "@gavrovesk/protocol/text";

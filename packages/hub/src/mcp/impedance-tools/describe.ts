@@ -172,8 +172,8 @@ const lineRow = (
 ];
 
 /**
- * With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. Those by its pads always
- * do, as none of them is judged by itself.
+ * With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. Those by its pads
+ * always do, as none of them is judged by itself.
  */
 const MOST_ROWS = 24;
 

@@ -1,4 +1,5 @@
-// Where the board's parts are and belong, as an agent reads it: at its edges, in the floorplan, and by the pins they serve.
+// Where the board's parts are and belong, as an agent reads it: at its edges, in the
+// floorplan, and by the pins they serve.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { joined, labelled, listed, plural } from "@gavrovesk/protocol/text";

@@ -1,6 +1,7 @@
-// Which nets of a bench no current can leave to its ground: those of an isolated supply, or around a part without a model.
-// Only the 1 TΩ of each node holds them, and that is lost beside a capacitor's conductance over a short step, so ngspice
-// finds a singular matrix or gives them any voltage. One resistor to the ground ends that, and takes no current.
+// Which nets of a bench no current can leave to its ground: those of an isolated supply, or around a part
+// without a model. Only the 1 TΩ of each node holds them, and that is lost beside a capacitor's conductance
+// over a short step, so ngspice finds a singular matrix or gives them any voltage. One resistor to the ground
+// ends that, and takes no current.
 
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type BenchCircuit, type DeckElement, inBench, inductorsOf, type LooseElement } from "./resolve.js";
@@ -12,8 +13,8 @@ export interface Island {
   net: string;
   node: string;
   /**
-   * Of the resistor that sees to it. Where capacitors lead to the ground it must leave their current alone, and still carry
-   * that of all nodes' 1 TΩ.
+   * Of the resistor that sees to it. Where capacitors lead to the ground it must leave their current alone, and still
+   * carry that of all nodes' 1 TΩ.
    */
   ohms: string;
   /** Whether something in it makes voltages. */

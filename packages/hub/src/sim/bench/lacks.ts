@@ -187,7 +187,9 @@ function modelFaults(elements: readonly DeckElement[]): string[] {
   });
 }
 
-/** `taken` are the names of the design's own elements, and `inDeck` those of all that are in the deck, in lower case. */
+/**
+ * `taken` are the names of the design's own elements, and `inDeck` those of all that are in the deck, in lower case.
+ */
 function elementFault(
   element: DeckElement,
   elements: readonly DeckElement[],
@@ -424,8 +426,8 @@ function unconnected(circuit: BenchCircuit): string[] {
 const MANY_PERIODS = 20;
 
 /**
- * What to do about steps that are longer than the edges of a pulse that goes on and on, where a ripple is measured: a coil and
- * a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV.
+ * What to do about steps that are longer than the edges of a pulse that goes on and on, where a ripple is measured: a
+ * coil and a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV.
  */
 export function coarseSteps({ bench: { analysis, measures }, elements, loose }: BenchCircuit): string[] {
   const ripples = measures.filter(({ fn }) => fn === "pp").map(({ id }) => id);

@@ -7,8 +7,9 @@ import { labelled } from "@gavrovesk/protocol/text";
 import type { Reason } from "./values.js";
 
 /**
- * Begins the name of a node that only the bench's elements have, such as that between a coil's inductance and its resistance.
- * Any other name has to be one of the design's: a slip, or a net that has gone, would else part a load from its supply.
+ * Begins the name of a node that only the bench's elements have, such as that between a coil's inductance and
+ * its resistance. Any other name has to be one of the design's: a slip, or a net that has gone, would else
+ * part a load from its supply.
  */
 const OWN_NODE = "bench:";
 

@@ -66,8 +66,8 @@ export interface BenchCircuit {
   /** What the schematic has besides its parts. Without `nodes`, an element is kept as KiCad wrote it. */
   loose: LooseElement[];
   /**
-   * The design's model files. One that nothing in the deck needs is left out: the run would else be one of another circuit
-   * whenever somebody adds a model for a part that the bench hasn't got.
+   * The design's model files. One that nothing in the deck needs is left out: the run would else be one of another
+   * circuit whenever somebody adds a model for a part that the bench hasn't got.
    */
   files: (ModelFile & { out: boolean })[];
   /** Parts that the bench takes in or leaves out by name, and that the design does not have. */

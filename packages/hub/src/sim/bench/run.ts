@@ -80,9 +80,9 @@ interface OwnValue {
 }
 
 /**
- * Undefined where a sweep tries nothing: the design has to stand all values of a source, of a load, of the temperature, or of a
- * thermistor, also where the person has put one of these in place of the part that was swept. A part that can't be swept has its
- * own value too, so that a slip in its name is no failure of the design.
+ * Undefined where a sweep tries nothing: the design has to stand all values of a source, of a load, of the temperature,
+ * or of a thermistor, also where the person has put one of these in place of the part that was swept. A part that can't
+ * be swept has its own value too, so that a slip in its name is no failure of the design.
  */
 function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench["sweep"]>): OwnValue | undefined {
   if (target === "temp" || bench.elements.some(({ id }) => id.toLowerCase() === target.toLowerCase())) return undefined;
@@ -97,7 +97,9 @@ function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench[
   return at < 0 ? { values: [...values, shown], at: values.length } : { values, at };
 }
 
-/** A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed. */
+/**
+ * A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed.
+ */
 export async function benchReads(rig: Rig, bench: Bench): Promise<string> {
   const { circuit, doubts, notes, ...made } = await prepare(rig, bench, {});
   const run = made.job ? runId(made.job, wantedOf(rig, circuit)) : made.error;

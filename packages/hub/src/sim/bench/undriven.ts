@@ -1,6 +1,6 @@
-// Which of a bench's nets nothing in it drives: ngspice gives them 0 V, or what an amplifier's bias makes there, which is no
-// result. It is one where a resistor alone holds the net at the ground, and where a model may set its own input, as a timer
-// does its control voltage, unless a part that the bench leaves out could drive them.
+// Which of a bench's nets nothing in it drives: ngspice gives them 0 V, or what an amplifier's bias makes there, which
+// is no result. It is one where a resistor alone holds the net at the ground, and where a model may set its own input,
+// as a timer does its control voltage, unless a part that the bench leaves out could drive them.
 
 import type { Netlist, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { NOT_POPULATED } from "@gavrovesk/protocol/sim";

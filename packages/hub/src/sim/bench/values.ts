@@ -101,8 +101,8 @@ const UNITS: Readonly<Record<string, RegExp>> = {
 };
 
 /**
- * What a resistor, capacitor or inductor has on its card, where KiCad kept what was typed: "10 uF 16V" begins with 10uF,
- * "10u25V" with 10u, and a shunt's "R005" is 0.005.
+ * What a resistor, capacitor or inductor has on its card, where KiCad kept what was typed: "10 uF 16V" begins with
+ * 10uF, "10u25V" with 10u, and a shunt's "R005" is 0.005.
  */
 export function valueWords(ref: string, letter: string, [value = "", ...rest]: readonly string[]): string[] {
   const [unit = "", ...others] = rest;

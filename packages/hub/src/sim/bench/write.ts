@@ -36,8 +36,8 @@ export function writeDeck(circuit: BenchCircuit): string {
 }
 
 /**
- * ngspice makes 0 Ω 1 pΩ, beside which it loses all that is above some 10 kΩ: in 1 kΩ, 0 Ω and 1 kΩ in series, the middle
- * of 5 V is at 2.56 V. Models may have such resistors too.
+ * ngspice makes 0 Ω 1 pΩ, beside which it loses all that is above some 10 kΩ: in 1 kΩ, 0 Ω and 1 kΩ in series, the
+ * middle of 5 V is at 2.56 V. Models may have such resistors too.
  */
 export const withLinks = (deck: string): string =>
   deck.replace(RESISTOR, (card, before, value) => (parseSpiceNumber(value) === 0 ? before + LINK : card));

@@ -119,7 +119,9 @@ function* pieces(columns: readonly Column[], length: number): Generator<Uint8Arr
     }
 }
 
-/** In volts: where a load draws from a net that nothing supplies, ngspice goes on to what its least conductance gives. */
+/**
+ * In volts: where a load draws from a net that nothing supplies, ngspice goes on to what its least conductance gives.
+ */
 const FLOATING = 5e5;
 
 /** The vectors that would be such voltages. */

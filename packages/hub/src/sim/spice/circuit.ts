@@ -71,7 +71,8 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
     else if (card.name === "subckt" || KEEP.has(card.name))
       circuit.keep.push([card, ...block].map(({ text }) => text).join("\n"));
   }
-  // KiCad's own order changes with parts that a bench has nothing to do with, and its run would seem to be of another circuit.
+  // KiCad's own order changes with parts that a bench has nothing to do with, and its run would
+  // seem to be of another circuit.
   circuit.parts.sort((a, b) => naturalOrder(a.ref, b.ref));
   circuit.missing.sort(naturalOrder);
   circuit.loose.sort((a, b) => naturalOrder(a.name, b.name));
@@ -93,7 +94,9 @@ export function strayNodes({ parts, nets }: KicadCircuit): string[] {
 
 export const isSemiconductor = ({ letter }: CircuitPart): boolean => "DQJMZ".includes(letter);
 
-/** Whether one of KiCad's built-in models, such as "__D1", sets nothing. A level or a channel's kind is no parameter. */
+/**
+ * Whether one of KiCad's built-in models, such as "__D1", sets nothing. A level or a channel's kind is no parameter.
+ */
 export const isBareModel = ({ models }: KicadCircuit, name: string): boolean =>
   models
     .filter(({ tokens }) => tokens[1]?.toLowerCase() === name.toLowerCase())

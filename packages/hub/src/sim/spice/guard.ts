@@ -1,6 +1,6 @@
-// The last reading of a deck before ngspice gets it. Model files come from strangers, and ngspice has many ways in which
-// a deck runs a program or writes a file. It tests prefixes (".controls" is ".control") and has its own ideas of a
-// comment, so this looks at raw lines and errs on the wide side. All of it was seen in ngspice 44 and 47.
+// The last reading of a deck before ngspice gets it. Model files come from strangers, and ngspice has many ways in
+// which a deck runs a program or writes a file. It tests prefixes (".controls" is ".control") and has its own ideas of
+// a comment, so this looks at raw lines and errs on the wide side. All of it was seen in ngspice 44 and 47.
 
 const DROPPED = [
   // "*# command". A line that begins with "$", ";" and the like is made one that begins with "*" first.
@@ -59,7 +59,9 @@ export function guardDeck(deck: string): { text: string; refusals: string[] } {
   return { text: lines.join("\n"), refusals: [...new Set(refusals)] };
 }
 
-/** A model for KiCad's own simulator, which has no guard: its commands are made plain comments, and the rest is kept. */
+/**
+ * A model for KiCad's own simulator, which has no guard: its commands are made plain comments, and the rest is kept.
+ */
 export const defused = (model: string): string =>
   model.replace(/[^\r\n]+/g, (line) => (isCommand(line) && !/^\*[ \t]/.test(line) ? `* ${line}` : line));
 

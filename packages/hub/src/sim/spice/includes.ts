@@ -1,5 +1,6 @@
-// Replaces a deck's .include and .lib cards by the text of their files, so that ngspice gets one text and opens no model
-// itself. Here it is decided which files a simulation may read. Every deck that holds a stranger's text passes here.
+// Replaces a deck's .include and .lib cards by the text of their files, so that ngspice gets one text and
+// opens no model itself. Here it is decided which files a simulation may read. Every deck that holds a
+// stranger's text passes here.
 
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
@@ -31,7 +32,9 @@ export interface ModelPlaces {
   allowed: readonly string[];
   /** What the deck's own paths are relative to. */
   base: string;
-  /** A chat's draft of the project at `of`. It holds only the models that were added in it; the rest is the project's. */
+  /**
+   * A chat's draft of the project at `of`. It holds only the models that were added in it; the rest is the project's.
+   */
   draft?: { root: string; of: string };
 }
 

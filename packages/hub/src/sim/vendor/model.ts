@@ -1,5 +1,5 @@
-// Reads a maker's model, chooses what of it the parts are to use, and writes the deck that tries it alone. What can't be
-// used is refused with a sentence.
+// Reads a maker's model, chooses what of it the parts are to use, and writes the deck that tries it alone. What can't
+// be used is refused with a sentence.
 
 import { basename, isAbsolute } from "node:path";
 import { readFile, statOrNull } from "../../files.js";

@@ -102,7 +102,9 @@ interface CheckResult<Response> extends OfBoard {
   ohms: number;
   sweep: FrequencySpan;
   status: RfStatus;
-  /** At the solved frequencies, along the curve fitted through them, and the coarser mesh's, fitted where it could be. */
+  /**
+   * At the solved frequencies, along the curve fitted through them, and the coarser mesh's, fitted where it could be.
+   */
   points: Response;
   curve: Response | null;
   coarse: Response | null;
@@ -171,7 +173,9 @@ export interface FeedPlan extends CheckPlan {
 
 export interface FeedResult extends CheckResult<FeedResponse> {
   net: string;
-  /** What was asked, and the hash of what the check took from the board; absent where that is much, and of older ones. */
+  /**
+   * What was asked, and the hash of what the check took from the board; absent where that is much, and of older ones.
+   */
   solved?: { request: FeedRequest; cut: string };
   /** Port 1's pad first. */
   ends: [string, string];
@@ -299,11 +303,13 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   solved?: { request: AntennaRequest; copper: string };
   feed: string;
   band: BandResult;
-  /** With the parts that the board holds now; `status` is then of this, and all other figures are of the antenna alone. */
+  /**
+   * With the parts that the board holds now; `status` is then of this, and all other figures are of the antenna alone.
+   */
   matched?: MatchedAntenna;
   /**
-   * The parts that the board holds before the antenna, which no figure counts: it wasn't solved at their pad, or their values
-   * can't be read. Empty where only places are.
+   * The parts that the board holds before the antenna, which no figure counts: it wasn't solved at their pad, or their
+   * values can't be read. Empty where only places are.
    */
   uncounted?: string[];
   resonance: Resonance;
@@ -311,7 +317,10 @@ export interface AntennaResult extends CheckResult<EmResponse> {
   /** At the band's centre. */
   zin: ImpedanceAt;
   zinResonance: ImpedanceAt;
-  /** `shift` is how far the resonance moves between the meshes; null without one. `s11` is how far S11 differs in the band. */
+  /**
+   * `shift` is how far the resonance moves between the meshes; null without one. `s11` is how
+   * far S11 differs in the band.
+   */
   convergence: { shift: number | null; s11: number; converged: boolean; tolerance: number } | null;
   farfield: FarField | null;
   /** Set when the model's arm was not the board's. */

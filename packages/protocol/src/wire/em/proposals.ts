@@ -56,7 +56,9 @@ export interface TuneResult extends OfBoard {
   arm: { net: string; end: Point; length: number; width: number; reach: ArmReach; along: Point };
   status: "proposed" | "unchanged" | "not-met" | "unreachable";
   proposal: TuneProposal | null;
-  /** What is not `solved` was carried along the slope. `beyond`: only the sweep's end was read, and it lies past that. */
+  /**
+   * What is not `solved` was carried along the slope. `beyond`: only the sweep's end was read, and it lies past that.
+   */
   reach: Record<"shortest" | "longest", { value: number; solved: boolean; beyond?: true }>;
   /** Hz for each mm. */
   slope: number | null;
@@ -107,9 +109,13 @@ export interface MatchJudgement {
   worst: number;
   /** The same where the parts are as far off as they are sold; see `PART_SPREAD`. Older kept results lack it. */
   spread?: number;
-  /** The least power in the band that reaches the antenna, in dB of what the source offers. Older kept results lack it. */
+  /**
+   * The least power in the band that reaches the antenna, in dB of what the source offers. Older kept results lack it.
+   */
   delivered?: number;
-  /** The same where the parts are as far off as they are sold, by which networks are ranked. Older kept results lack it. */
+  /**
+   * The same where the parts are as far off as they are sold, by which networks are ranked. Older kept results lack it.
+   */
   assured?: number;
   /** Where S11 stays at or under −10 dB. */
   bandwidth: FrequencySpan | null;
@@ -173,8 +179,8 @@ export interface MatchResult extends OfBoard {
   /** The id of the antenna analysis that it stands on. */
   solve: string;
   /**
-   * What was asked, and the hash of the copper that was solved: null for a solve that had begun before the board changed.
-   * Older kept results lack it.
+   * What was asked, and the hash of the copper that was solved: null for a solve that had begun before the board
+   * changed. Older kept results lack it.
    */
   solved?: { request: MatchRequest; copper: string | null };
   zant: ImpedanceAt;

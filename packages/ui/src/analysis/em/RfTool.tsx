@@ -1,5 +1,5 @@
-// The RF tab beside the board: it follows the antenna that the person is looking at, shows its latest analysis, and draws
-// and applies what is proposed for it.
+// The RF tab beside the board: it follows the antenna that the person is looking at, shows its latest analysis, and
+// draws and applies what is proposed for it.
 
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";

@@ -3,7 +3,9 @@ import { useAsk } from "../../client.js";
 
 const POLL_MS = 1500;
 
-/** The solver and the project's EM results. Nothing is pushed of them, so it polls while `busy` or while the hub works. */
+/**
+ * The solver and the project's EM results. Nothing is pushed of them, so it polls while `busy` or while the hub works.
+ */
 export function useEmStatus(projectId: string, version: string, busy = false) {
   const [working, setWorking] = useState(false);
   const status = useAsk("em.status", { projectId }, { version, everyMs: busy || working ? POLL_MS : undefined });

@@ -1,4 +1,5 @@
-// The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
+// The Impedance tab beside the board: its controlled lines as they are routed, and a calculator
+// that follows the picked one.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";

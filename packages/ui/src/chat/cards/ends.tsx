@@ -154,7 +154,9 @@ interface WayBackProps {
 
 const NOTHING: Beside = { documents: false, files: [] };
 
-/** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
+/**
+ * Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time.
+ */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
   const { redoes, way, rest, over, apart } = wayBack(project, change, undone);
   const busy = { "aria-disabled": actions.restoring, "data-disabled": actions.restoring || undefined };

@@ -1,5 +1,5 @@
-// Finds the names of parts, nets and Brief items in running text, and marks them as inline code: so they become chips by
-// the same rule as what the author put in backticks.
+// Finds the names of parts, nets and Brief items in running text, and marks them as inline code: so they become chips
+// by the same rule as what the author put in backticks.
 
 import { isBriefId } from "@gavrovesk/protocol/brief";
 import type { BriefMap, DesignIndex } from "../../lib/design-index.js";

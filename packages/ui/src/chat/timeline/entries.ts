@@ -27,7 +27,9 @@ export function groupTimeline(items: readonly ThreadItem[]): Entry[] {
 
 export const isUserMessage = (item: ThreadItem): boolean => item.kind === "message" && item.role === "user";
 
-/** Agents are told to put what goes beyond a few sentences after a line of "---". One in a code block is not that line. */
+/**
+ * Agents are told to put what goes beyond a few sentences after a line of "---". One in a code block is not that line.
+ */
 export function splitDetails(text: string): { shown: string; details: string } {
   const lines = text.split("\n");
   let fenced = false;

@@ -38,8 +38,8 @@ export const lineBox = ({ sections }: LineReport): Box | undefined =>
   unionBox(sections.flatMap(({ from, to }) => [from, to]).map(([x, y]) => ({ x1: x, y1: y, x2: x, y2: y })));
 
 /**
- * The longest measured one of the line's own kind. A line without any lies wholly by its pads: it has the longest of its
- * track, and else the longest that there is.
+ * The longest measured one of the line's own kind. A line without any lies wholly by its pads: it has the longest of
+ * its track, and else the longest that there is.
  */
 export function mainSection({ line, sections }: LineReport): SectionReport | undefined {
   const shaped = sections.filter(({ structure }) => structure !== "none").sort((a, b) => b.length - a.length);
@@ -112,8 +112,8 @@ export function lineSeed(
 }
 
 /**
- * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's check:
- * it takes the same gap on both sides, and the stackup's own solder mask.
+ * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's
+ * check: it takes the same gap on both sides, and the stackup's own solder mask.
  */
 export function calcNote(
   report: LineReport,
@@ -200,7 +200,9 @@ export function openStatus({ status, line }: LineReport, findings: readonly Impe
   return (["error", "warning"] as const).find((level) => open.some(({ severity }) => severity === level)) ?? "measured";
 }
 
-/** The line's faults by their kind: errors and warnings where it has a target, and without a tone those that are waived. */
+/**
+ * The line's faults by their kind: errors and warnings where it has a target, and without a tone those that are waived.
+ */
 export function lineFindingBadges(
   findings: readonly ImpedanceFinding[],
   line: ControlledLine,

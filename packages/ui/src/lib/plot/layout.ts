@@ -59,7 +59,9 @@ function risesOf(points: readonly (Point | null)[]): number {
   return sum;
 }
 
-/** In pixels. A ripple on a supply has labels such as "3.300015", which would read as other numbers if they were cut. */
+/**
+ * In pixels. A ripple on a supply has labels such as "3.300015", which would read as other numbers if they were cut.
+ */
 const labelRoom = (ticks: readonly Tick[]) =>
   Math.ceil(7 + 6.5 * Math.max(0, ...ticks.map(({ label }) => label.length)));
 

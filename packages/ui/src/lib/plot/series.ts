@@ -28,9 +28,9 @@ export function* seriesXs(series: readonly Series[]): Generator<number> {
 }
 
 /**
- * The y values that one side's curves show in an x window: their samples in it, and where their lines cross its two edges.
- * Without those a window between two samples would show nothing. Lines are straight on the screen, so `log` must say
- * which axes are logarithmic.
+ * The y values that one side's curves show in an x window: their samples in it, and where their lines cross its two
+ * edges. Without those a window between two samples would show nothing. Lines are straight on the screen, so `log` must
+ * say which axes are logarithmic.
  */
 export function* seriesValues(
   series: readonly Series[],

@@ -77,7 +77,10 @@ export function niceStep(span: number, count = 6): number {
   return power * (times < 1.5 ? 1 : times < 3.5 ? 2 : times < 7.5 ? 5 : 10);
 }
 
-/** The exponent of an axis' prefix. One that only just reaches a prefix takes the one below: 0.5 to 1.5 GHz reads in MHz. */
+/**
+ * The exponent of an axis' prefix. One that only just reaches a prefix takes the one below:
+ * 0.5 to 1.5 GHz reads in MHz.
+ */
 export function axisExponent(a: number, b: number): number {
   const high = Math.max(Math.abs(a), Math.abs(b));
   const exponent = siExponent(high);

@@ -1,4 +1,5 @@
-// Which antenna or feed a view is about, and how an RF setup stands in its form. Frequencies are Hz unless they say MHz.
+// Which antenna or feed a view is about, and how an RF setup stands in its form. Frequencies are Hz unless they say
+// MHz.
 
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { naturalOrder } from "@gavrovesk/protocol/order";

@@ -1,5 +1,5 @@
-// One edit of a bench, in its form or in its JSON text, and the smallest patch that it comes to. What the person has not
-// touched is never sent, even where the form would write it another way than the agent did.
+// One edit of a bench, in its form or in its JSON text, and the smallest patch that it comes to. What the person has
+// not touched is never sent, even where the form would write it another way than the agent did.
 
 import { isRecord, isText } from "@gavrovesk/protocol/json";
 import type { Bench, BenchFields } from "@gavrovesk/protocol/sim/document";
@@ -48,8 +48,8 @@ export function benchEdit({ base, mode, form, text }: BenchEditState): Patched {
 }
 
 /**
- * What Save sends for the bench as it is `now`, or how the editor goes on when it can't. Where others have changed the very
- * same thing since the edit began, it goes on with all their changes, for the person to look at and save again.
+ * What Save sends for the bench as it is `now`, or how the editor goes on when it can't. Where others have changed the
+ * very same thing since the edit began, it goes on with all their changes, for the person to look at and save again.
  */
 export function editFor(state: BenchEditState, now: Bench): { patch: Patch } | { refused: BenchEditState } {
   const made = benchEdit(state);

@@ -1,4 +1,5 @@
-// The model and effort with which new chats of each mode start. Without a default they start in the program chosen last.
+// The model and effort with which new chats of each mode start. Without a default they start in the program chosen
+// last.
 
 import { type ChatStart, defaultStart, type Mode, startKey } from "@gavrovesk/protocol/agents";
 import { useSnapshot } from "../../client.js";

@@ -112,7 +112,8 @@ interface ConfirmProps {
 
 function Confirm({ button, waits, onAct, onClose }: ConfirmProps) {
   const client = useClient();
-  // What blocks it, a running KiCad, ends without the hub telling. An answer that is remembered would undo what it has told.
+  // What blocks it, a running KiCad, ends without the hub telling. An answer that is remembered
+  // would undo what it has told.
   useOnChange(null, () => {
     const look = () =>
       client.request("system.status", {}).then(

@@ -1,4 +1,5 @@
-// The page without a credential. On the hub's own computer it asks for the printed link; on another, for a pairing code.
+// The page without a credential. On the hub's own computer it asks for the printed link; on
+// another, for a pairing code.
 
 import { type ReactNode, useEffect, useState } from "react";
 import { useClient } from "../../client.js";

@@ -63,7 +63,8 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
   const { id } = note;
   const { brief } = useBrief();
   const removed = !brief.notes.some((note) => note.id === id);
-  // Null while nothing is typed: passing through the field must not send the old title over one that was changed elsewhere.
+  // Null while nothing is typed: passing through the field must not send the old title over
+  // one that was changed elsewhere.
   const title = useTyped<string | null>(`note title ${id}`, null);
   const close = () => {
     if (removed) title.done();

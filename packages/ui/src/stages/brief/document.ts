@@ -1,5 +1,5 @@
-// The page's copy of one project's Brief, and the way its edits take to the hub. It is bound to its project and works on
-// when the stage is gone, so an editor's last save still arrives where it was typed.
+// The page's copy of one project's Brief, and the way its edits take to the hub. It is bound to its project and works
+// on when the stage is gone, so an editor's last save still arrives where it was typed.
 
 import type { BriefItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";

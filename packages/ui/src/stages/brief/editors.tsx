@@ -39,8 +39,8 @@ export interface Form extends Pick<Typed<unknown>, "changed" | "done"> {
 
 /**
  * An editor's values, `field(name)`, which are the properties that tie a control to one of them, and the form for its
- * `ItemEditor`. What is typed stays until that has saved or given it up; the other values follow `start`, since Save leaves
- * them as they are by then.
+ * `ItemEditor`. What is typed stays until that has saved or given it up; the other values follow `start`, since Save
+ * leaves them as they are by then.
  */
 export function useFields<Fields extends object>(subject: string, start: Fields, item?: EditedItem) {
   const { value, changed, set, done } = useTyped<{ typed: Partial<Fields>; seen: EditedItem | undefined } | null>(

@@ -1,5 +1,5 @@
-// Which of a section's items are being edited. An editor stays where it was opened, with its texts, when an agent answers,
-// moves or removes the item meanwhile, and when the person looks at something else.
+// Which of a section's items are being edited. An editor stays where it was opened, with its texts, when an agent
+// answers, moves or removes the item meanwhile, and when the person looks at something else.
 
 import type { ItemMeta } from "@gavrovesk/protocol/wire/documents";
 import { useKept } from "../../desk.js";

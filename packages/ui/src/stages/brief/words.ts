@@ -66,7 +66,8 @@ export function changedIn(op: BriefOp, item: object): BriefOp {
   const isKept = ([name, value]: [string, unknown]) => isSame(value, was.get(name));
   const { op: kind, ...fields } = op;
   const changed = Object.entries(fields).filter((field) => !isKept(field));
-  // Without a status, a new answer answers the question. With one, any other edit would open again what was answered meanwhile.
+  // Without a status, a new answer answers the question. With one, any other edit would open again
+  // what was answered meanwhile.
   const status = changed.some(([name]) => name === "answer") && "status" in op && { status: op.status };
   return { op: kind, ...status, ...Object.fromEntries(changed) } as BriefOp;
 }
@@ -95,8 +96,8 @@ const FIELD_LABELS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * What somebody else made of an item, of which the person changed some fields meanwhile: the fields that they changed since
- * the person saw it, or else those that the two have apart.
+ * What somebody else made of an item, of which the person changed some fields meanwhile: the fields that they changed
+ * since the person saw it, or else those that the two have apart.
  */
 export function theirsIn(current: object, was: object | undefined, op: BriefOp | undefined): string {
   const known = new Map(Object.entries(was ?? op ?? {}));

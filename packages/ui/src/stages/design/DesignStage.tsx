@@ -257,8 +257,8 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
 }
 
 /**
- * The page that has most of the parts and of the nets' pins. None when the shown one has any, and for what is drawn outside
- * the project's folder alone.
+ * The page that has most of the parts and of the nets' pins. None when the shown one has any, and for what is drawn
+ * outside the project's folder alone.
  */
 function pageOf(
   refs: readonly string[],

@@ -35,8 +35,8 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
   const waiting = useWaiting("camera");
   const [asked, moved] = [useRef(0), useRef(0)];
   const missing = useRef<CameraTarget>(null);
-  // Dimmed, with all that stands out elsewhere, a picture reads as if there were none. What was asked for goes first, unless
-  // this file lacks it.
+  // Dimmed, with all that stands out elsewhere, a picture reads as if there were none. What was asked for goes
+  // first, unless this file lacks it.
   const seekMarked = () => {
     if (!waiting || waiting.kind === "marked" || waiting === missing.current) request("camera", { kind: "marked" });
   };

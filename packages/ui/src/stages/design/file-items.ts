@@ -37,14 +37,16 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
   return open;
 }
 
-/** The worker's script does not come while the hub is away. The file is loaded anew when it is back, with a new worker. */
+/**
+ * The worker's script does not come while the hub is away. The file is loaded anew when it is back, with a new worker.
+ */
 export const unlessFailed = (thread: OpenFile["thread"]) => (error: unknown) => {
   if (!thread.failed) throw error;
 };
 
 /**
- * Asks again for each load and each new `key`. The last answer stays until the next one comes, unless it is about another
- * file; null without a key. The second value tells whether it is the answer to what is asked now.
+ * Asks again for each load and each new `key`. The last answer stays until the next one comes, unless it is about
+ * another file; null without a key. The second value tells whether it is the answer to what is asked now.
  */
 export function useAnswer<Answer>(
   open: OpenFile | null,

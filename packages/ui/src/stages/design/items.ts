@@ -96,7 +96,9 @@ export class FileItems {
     return wanted.map((item) => pointsOf(linePath(item))).filter(({ length }) => length > 1);
   }
 
-  /** Where on a track a finding's trouble is; undefined where that is all of the track, or the finding isn't about one. */
+  /**
+   * Where on a track a finding's trouble is; undefined where that is all of the track, or the finding isn't about one.
+   */
   troubleOn(about: Pick<Finding, "type" | "items">): Point | undefined {
     if (this.kind !== "pcb") return undefined;
     this.board ??= new BoardFile("", this.text);
@@ -123,7 +125,9 @@ export class FileItems {
     return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
   }
 
-  /** What to frame of the lit nets and the picked items; absent when the view shows any of it, or this file has none. */
+  /**
+   * What to frame of the lit nets and the picked items; absent when the view shows any of it, or this file has none.
+   */
   outOfSight(nets: readonly NetPins[], picked: readonly Picked[], view: Box): Box | undefined {
     const boxes = [...this.netBoxes(nets), ...this.boxesOf(picked)];
     const copper = this.items.filter((item) => nets.some(({ name }) => name === item.net));
@@ -167,8 +171,8 @@ function asUsed(item: CompareItem, uuidPath: string): CompareItem {
 type Comparing = (from: string | null, to: string | null) => ItemChange[] | undefined;
 
 /**
- * What has changed between two versions, and what of it others did. Of an item that both changed, each has his own change: the
- * whole one would tell a value that others set as the chat's.
+ * What has changed between two versions, and what of it others did. Of an item that both changed, each has his own
+ * change: the whole one would tell a value that others set as the chat's.
  */
 function apart(
   compare: Comparing,
@@ -206,8 +210,9 @@ function withoutPauses(versions: Versions<string | null>): Versions<string | nul
 }
 
 /**
- * KiCad makes a teardrop anew with its track or pad, and gives each symbol of a sheet a reference for each use of that: they
- * have one row, and no place of their own. A zone is filled anew round every change, and its frame may hold the whole board.
+ * KiCad makes a teardrop anew with its track or pad, and gives each symbol of a sheet a reference for each use
+ * of that: they have one row, and no place of their own. A zone is filled anew round every change, and its
+ * frame may hold the whole board.
  */
 function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   const changes = withoutRedrawn(all);
@@ -238,7 +243,10 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   return [...rows, ...common("Uses of the sheet", references), ...common("Teardrops", counts)];
 }
 
-/** Of a part that stands as it stood, its texts may have changed alone: a reference makes room for a part beside its own. */
+/**
+ * Of a part that stands as it stood, its texts may have changed alone: a reference makes room for a part beside its
+ * own.
+ */
 function detailOf({ before, after, detail }: ItemChange & { type: "changed" }): string {
   if (detail !== EDITED) return detail;
   const [was, is] = [before, after].map(({ form }) => textsOf(unread(form))) as [PartTexts, PartTexts];

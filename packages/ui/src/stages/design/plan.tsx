@@ -1,4 +1,5 @@
-// The layout plan beside the board: what goes where, and how far the routing has come. Its regions lie on the board meanwhile.
+// The layout plan beside the board: what goes where, and how far the routing has come. Its
+// regions lie on the board meanwhile.
 
 import { type LayoutKind, type LayoutRecord, regionName } from "@gavrovesk/protocol/layout/document";
 import type { ProjectState } from "@gavrovesk/protocol/state";

@@ -65,8 +65,8 @@ export interface CompareBase {
 type Steps = Pick<ProjectState, "previous"> & Partial<Pick<ProjectState, "tree" | "outside" | "restores">>;
 
 /**
- * The version that the last change of the shown one started from, whoever made it; without `shown`, the last change that the
- * files have of this `kind`: a reply may have edited the schematic and then the board.
+ * The version that the last change of the shown one started from, whoever made it; without `shown`, the last change
+ * that the files have of this `kind`: a reply may have edited the schematic and then the board.
  */
 export function previousStep(
   project: Steps,
@@ -161,8 +161,8 @@ function startOf(shown: DesignVersion | null): DesignViewState["base"] {
 }
 
 /**
- * The base that the person chose while it exists, else the chat's start, else the newest version to go back to, else the
- * first: the list shows that one.
+ * The base that the person chose while it exists, else the chat's start, else the newest version to go back to, else
+ * the first: the list shows that one.
  */
 export function baseInEffect(
   chosen: DesignViewState["base"],

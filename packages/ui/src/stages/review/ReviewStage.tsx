@@ -157,7 +157,9 @@ export function ReviewStage(inputs: ReviewStageProps) {
   );
 }
 
-/** Tells of results that were found in an earlier state of the design. One of a check that could not run tells nothing. */
+/**
+ * Tells of results that were found in an earlier state of the design. One of a check that could not run tells nothing.
+ */
 function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: readonly number[] }) {
   const { checks, now, oldRuns } = props;
   const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);

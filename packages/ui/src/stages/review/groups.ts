@@ -177,8 +177,8 @@ export interface FoldedRow {
 }
 
 /**
- * Findings of KiCad's that read the same are one row: a real board has hundreds about one library. A layout rule's hits are
- * waived one by one, and those of two benches are two matters.
+ * Findings of KiCad's that read the same are one row: a real board has hundreds about one library. A layout rule's hits
+ * are waived one by one, and those of two benches are two matters.
  */
 export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => boolean): FoldedRow[] {
   const passing = rows.filter(shown);
@@ -192,8 +192,8 @@ export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => bo
 }
 
 /**
- * What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. So it is,
- * too, where a part's printed text is what is wrong, and not the part.
+ * What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. So
+ * it is, too, where a part's printed text is what is wrong, and not the part.
  */
 export function placeTexts(places: readonly ReviewRow[]): string[] {
   const alike = groupBy(places, ({ meta }) => meta);
@@ -298,7 +298,9 @@ const REPEATED: ReadonlyMap<string, { check: keyof CheckRuns; source: Finding["s
   ["LW-003", { check: "drc", source: "parity" }],
 ]);
 
-/** A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause. */
+/**
+ * A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause.
+ */
 function waiverRow(
   { id, rule, target, reason }: PlanDecision,
   runs: CheckRuns,
@@ -322,7 +324,10 @@ function waiverRow(
   };
 }
 
-/** Whether a finding may be the one that was waived: of a part ("U3"), of a pad ("U3.1"), or of a cause, which can't be told. */
+/**
+ * Whether a finding may be the one that was waived: of a part ("U3"), of a pad ("U3.1"), or of
+ * a cause, which can't be told.
+ */
 function isOf(target: string, source: Finding["source"]): (finding: Finding) => boolean {
   const part = /^([A-Za-z][\w-]*\d)(?:\.\w+)?$/.exec(target)?.[1];
   const isAbout = ({ items }: Finding) => !part || items.some((item) => partIn(item) === part);
@@ -332,7 +337,10 @@ function isOf(target: string, source: Finding["source"]): (finding: Finding) => 
 /** As many as a hit's text names. */
 const MOST_ITEMS = 8;
 
-/** What a layout rule's hit can show: the planned regions that it is about, its place, else the parts or the nets that it names. A class stands for its nets. */
+/**
+ * What a layout rule's hit can show: the planned regions that it is about, its place, else the parts or the nets that
+ * it names. A class stands for its nets.
+ */
 function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null): ReviewTarget | null {
   const { target, on = target, names = [], at, places, regions } = hit;
   if (regions && board) {
@@ -490,7 +498,10 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   return group;
 }
 
-/** What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm", "Arc on Edge.Cuts". */
+/**
+ * What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm", "Arc on
+ * Edge.Cuts".
+ */
 const LINES = [/^Track\b/, /^(?:Horizontal |Vertical )?(?:Wire|Bus)\b/, /^(?:Segment|Arc) on /];
 
 function findingRow(finding: Finding): ReviewRow | null {

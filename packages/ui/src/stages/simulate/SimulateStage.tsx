@@ -1,6 +1,6 @@
-// Where the project's analyses are set up and run. The stage loads the setups and owns their one edit action; the pane of
-// each tab says what the Run button does. Panes show the document as the hub saved it, never a hopeful copy. Each solve waits
-// for the edits before it, and goes on when the stage is gone.
+// Where the project's analyses are set up and run. The stage loads the setups and owns their one edit action; the pane
+// of each tab says what the Run button does. Panes show the document as the hub saved it, never a hopeful copy. Each
+// solve waits for the edits before it, and goes on when the stage is gone.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { messageOf } from "@gavrovesk/protocol/text";

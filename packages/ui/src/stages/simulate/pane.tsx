@@ -49,8 +49,8 @@ export interface PaneProps {
 }
 
 /**
- * Sends the operations that `make` finds for the document as it is when their turn comes: others may have changed it since
- * it was read. Answers whether it went through; by then `read` is as the hub saved it.
+ * Sends the operations that `make` finds for the document as it is when their turn comes: others may have changed it
+ * since it was read. Answers whether it went through; by then `read` is as the hub saved it.
  * @param work whose edit it is, when it isn't one of `edits`
  */
 export type EditSetups = (
@@ -104,8 +104,9 @@ export function usePaneAction(publish: PaneProps["publish"], action: PaneAction 
 }
 
 /**
- * For panes whose fields save themselves: whether a text is typed that may give Run something to do. The click on Run is also
- * what leaves its field, so the button must be ready before the text is saved. `watch` goes on the element round the fields.
+ * For panes whose fields save themselves: whether a text is typed that may give Run something to do. The click
+ * on Run is also what leaves its field, so the button must be ready before the text is saved. `watch` goes on
+ * the element round the fields.
  */
 export function useUnsaved({ queue }: Work) {
   const [unsaved, setUnsaved] = useState(false);
@@ -147,8 +148,8 @@ export function unlessStopped(failure: unknown): void {
 }
 
 /**
- * A solve that failed is told whichever setup shows, until that setup is changed. What a field refused stands until the field
- * is corrected: the change may be of another one, saved just before.
+ * A solve that failed is told whichever setup shows, until that setup is changed. What a field refused stands until the
+ * field is corrected: the change may be of another one, saved just before.
  */
 export function SolveFailure({ setupId, rev }: { setupId: string; rev: number }) {
   const { desk } = useDesk();

@@ -1,5 +1,5 @@
-// KiCad exports a pad or a hole that reaches over the board's edge whole, as those of a castellated module do. The fab mills
-// them off with the board, which leaves plated half holes.
+// KiCad exports a pad or a hole that reaches over the board's edge whole, as those of a castellated module do. The fab
+// mills them off with the board, which leaves plated half holes.
 
 import { Box3, type Material, Mesh, type Object3D, Plane, Vector3 } from "three";
 

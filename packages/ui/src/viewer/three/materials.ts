@@ -31,7 +31,8 @@ export function tuneMaterials(json: GlbJson, scene: Object3D, indexOf: (material
 function tune(material: MeshStandardMaterial, statesMetalness: boolean): void {
   const { r, g, b } = material.color;
   if (!statesMetalness) material.setValues({ metalness: 0, roughness: 0.55 });
-  // KiCad writes the board's own colours as sRGB where glTF wants linear light (9.0.2 and 10.0.6). The parts' are right.
+  // KiCad writes the board's own colours as sRGB where glTF wants linear light (9.0.2 and
+  // 10.0.6). The parts' are right.
   else material.color.convertSRGBToLinear();
   if (statesMetalness && material.transparent && material.opacity < 0.88 && g > r && g > b) {
     // The solder mask.

@@ -1,4 +1,5 @@
-// Antennas drawn in tracks. Their copper is on the net of the line that feeds them, and no rule on lines is meant for it.
+// Antennas drawn in tracks. Their copper is on the net of the line that feeds them, and no
+// rule on lines is meant for it.
 
 import { type BoardFile, copperLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { openEnds } from "@gavrovesk/kicad/route";

@@ -98,15 +98,18 @@ function coolWidths(routed: Routed, { row }: RoutedNet): WidthOn {
   return (layer) => needed(layer, row!.current!, rise);
 }
 
-/** Tells what flows at most through those of a net's tracks that are narrower than that, and all of its current for others. */
+/**
+ * Tells what flows at most through those of a net's tracks that are narrower than that, and
+ * all of its current for others.
+ */
 export function flowsIn(routed: Routed, net: RoutedNet, least: WidthOn): (seg: Seg) => number {
   const flows = weakFlows(routed, net, waysOf(routed, net), least);
   return ({ a, b, layer }) => flows.get(placeOf(a, b, layer)) ?? net.row!.current!;
 }
 
 /**
- * What flows at most through each of a net's tracks that is narrower than that, and through its vias where these are too few for
- * all of its current. Both may lie on one way.
+ * What flows at most through each of a net's tracks that is narrower than that, and through its vias where these are
+ * too few for all of its current. Both may lie on one way.
  */
 function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays, leastOn: WidthOn) {
   const all = row!.current!;
@@ -243,8 +246,8 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
 }
 
 /**
- * What surely comes back through the vias of a ground, though nobody has recorded a current for it: by those of each piece of its
- * copper all that one part brings there, but for what the piece's other pads may take.
+ * What surely comes back through the vias of a ground, though nobody has recorded a current for it: by those of each
+ * piece of its copper all that one part brings there, but for what the piece's other pads may take.
  */
 function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
   const { board, rows } = routed;

@@ -1,5 +1,5 @@
-// Whether an interface's line runs through the pad of its ESD part or only branches off to it, and whether it changes layer
-// before that part (LW-610).
+// Whether an interface's line runs through the pad of its ESD part or only branches off to it, and whether it changes
+// layer before that part (LW-610).
 
 import { expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";

@@ -1,6 +1,6 @@
-// Tells of chips that hang on their supply by a long way (LW-601): a rail may run on from part to part and come last to one
-// that stands near its regulator, or have to go round a line that it can't cross. The router's answer tells the same of what it
-// drew: it joins first what is nearest.
+// Tells of chips that hang on their supply by a long way (LW-601): a rail may run on from part to part and come last to
+// one that stands near its regulator, or have to go round a line that it can't cross. The router's answer tells the
+// same of what it drew: it joins first what is nearest.
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
@@ -77,7 +77,10 @@ export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf
   });
 }
 
-/** Those of these nets that a coil or a bead filters for a chip beside it, and whose tracks lead far round between the two. */
+/**
+ * Those of these nets that a coil or a bead filters for a chip beside it, and whose tracks
+ * lead far round between the two.
+ */
 export function filteredFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarFed[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   const isSupply = (net: string) => rowOf(net)?.kind === "power";

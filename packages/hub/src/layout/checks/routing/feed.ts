@@ -32,7 +32,10 @@ export function feedOf(routed: Routed, net: string): Map<string, number> | null 
   return new Map(shares.flatMap(({ pads, amps }) => pads.map((pad) => [pad, amps / pads.length] as const)));
 }
 
-/** What flows at most through each pad of a net, as far as that is known: nothing where the router draws a thin track to it. */
+/**
+ * What flows at most through each pad of a net, as far as that is known: nothing where the
+ * router draws a thin track to it.
+ */
 export function limitsOn(routed: Routed, net: string): Map<string, number> {
   const { board, rows } = routed;
   const currents = currentsOf(routed);
@@ -81,7 +84,9 @@ function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonl
 
 const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
 
-/** Whether a supply comes to a net by a part: from outside, or through a fuse, a diode or the like from where one does. */
+/**
+ * Whether a supply comes to a net by a part: from outside, or through a fuse, a diode or the like from where one does.
+ */
 function bringsIn(
   board: BoardFile,
   part: FootprintInfo,

@@ -1,5 +1,5 @@
-// How much can flow through the weak places of a net's copper. Each lies between pieces of strong copper, and no more flows
-// through it than the pads on either side of it take or give.
+// How much can flow through the weak places of a net's copper. Each lies between pieces of strong copper, and no more
+// flows through it than the pads on either side of it take or give.
 
 import {
   islandsOf,
@@ -108,8 +108,8 @@ export function flowsThrough(
 }
 
 /**
- * What flows through the places that couldn't carry it alone, where other weak ways lead round them, and through those ways. The
- * copper between them counts as having no resistance.
+ * What flows through the places that couldn't carry it alone, where other weak ways lead round them, and through those
+ * ways. The copper between them counts as having no resistance.
  */
 function divided(
   part: ReadonlySet<Piece>,
@@ -154,7 +154,10 @@ function piecesBehind(first: Piece, place: Joint): Set<Piece> {
   return side;
 }
 
-/** What comes in at each piece, or else leaves there, below 0, where so much flows between the largest side and the others. */
+/**
+ * What comes in at each piece, or else leaves there, below 0, where so much flows between the
+ * largest side and the others.
+ */
 function inflows(
   sides: readonly ReadonlySet<Piece>[],
   amps: number,
@@ -216,7 +219,10 @@ const crossings = (one: readonly Point[], other: readonly Point[]): Point[] =>
     }),
   );
 
-/** What flows through each place that joins some pieces: all but what the largest part takes that it parts from the others. */
+/**
+ * What flows through each place that joins some pieces: all but what the largest part takes
+ * that it parts from the others.
+ */
 function betweenPieces(part: ReadonlySet<Piece>, shared: readonly Unaccounted[]): Map<WeakPlace, number> {
   const [first] = part;
   const order = [{ piece: first!, from: null as Joint | null }];

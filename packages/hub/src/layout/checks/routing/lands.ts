@@ -1,5 +1,5 @@
-// The pads and vias of a net. What happens on them is no fault of the net's tracks: a corner in a pad is covered by it, and
-// the hole that a plane leaves round a via is there for the net itself.
+// The pads and vias of a net. What happens on them is no fault of the net's tracks: a corner in a pad is covered by it,
+// and the hole that a plane leaves round a via is there for the net itself.
 
 import { type BoardFile, type CopperShape, shapeDistance } from "@gavrovesk/kicad/board";
 import type { NetCopper } from "@gavrovesk/kicad/netpath";
@@ -28,7 +28,10 @@ interface Land {
 
 /** A launch reaches so many times its pad's or via's size from the centre. */
 const LAUNCH = 1.5;
-/** Beyond a pad that is much longer than broad it reaches only so far, in mm: an edge connector's would take half a line. */
+/**
+ * Beyond a pad that is much longer than broad it reaches only so far, in mm: an edge
+ * connector's would take half a line.
+ */
 const PAST_LONG = 1.5;
 
 const isByLand = (place: Point, land: Point, size: number): boolean => distance(place, land) < LAUNCH * size;

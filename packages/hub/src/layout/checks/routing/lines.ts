@@ -142,8 +142,8 @@ export function impedanceOf(board: BoardFile, line: ControlledLine, mask?: MaskC
 }
 
 /**
- * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those, and
- * necks. Jogs are left out.
+ * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those,
+ * and necks. Jogs are left out.
  */
 function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: LineRoutes): Section[] {
   const lands = landsOf(board, ...nets.map(({ name }) => name));
@@ -354,7 +354,9 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
   }
 }
 
-/** How long the signal's way is on both nets of a pair, without what branches off. Null where a net joins no two pads. */
+/**
+ * How long the signal's way is on both nets of a pair, without what branches off. Null where a net joins no two pads.
+ */
 function waysOf(board: BoardFile, pair: readonly [string, string]): [number, number] | null {
   const routes = pairRoutes(board, pair);
   const [p, n] = routes.map(({ path }) => sum(path.map(({ length }) => length))) as [number, number];
@@ -451,8 +453,8 @@ function heights(board: BoardFile, layers: readonly string[]): (a: string, b: st
 }
 
 /**
- * Whether the plane ends `reach` mm to a side. Three points as far as `margin` must all be off it: the hole round another
- * net's via is no edge.
+ * Whether the plane ends `reach` mm to a side. Three points as far as `margin` must all be off it: the hole round
+ * another net's via is no edge.
  */
 function isNearEdge(
   plane: Plane,

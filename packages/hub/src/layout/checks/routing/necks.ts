@@ -1,5 +1,5 @@
-// How narrow a net's pours are where its current flows (LW-601). Most lead round a narrow place, so what flows through one is
-// worked out from how the current divides; and the copper at both ends of a short one keeps it cool.
+// How narrow a net's pours are where its current flows (LW-601). Most lead round a narrow place, so what flows through
+// one is worked out from how the current divides; and the copper at both ends of a short one keeps it cool.
 
 import { shapeDistance } from "@gavrovesk/kicad/board";
 import { isPour, itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";

@@ -18,7 +18,10 @@ interface MainFill {
   net: string;
   /** How much of the board it fills; 0 of a board without an outline. */
   share: number;
-  /** Whether it is an inner layer that ground and supplies fill half of, together. An outer one only fills what its tracks leave. */
+  /**
+   * Whether it is an inner layer that ground and supplies fill half of, together. An outer one only
+   * fills what its tracks leave.
+   */
   isPlane: boolean;
   /** Those that a line may take for its reference there. */
   supplies: ReadonlySet<string>;

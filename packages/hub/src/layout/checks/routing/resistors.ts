@@ -8,8 +8,8 @@ export interface Resistor {
 }
 
 /**
- * Takes the nodes out one by one, those with the fewest neighbours first, and joins each one's neighbours as it had joined
- * them. Answers the nodes' voltages for what comes in at each; what comes in at joined nodes must add up to 0.
+ * Takes the nodes out one by one, those with the fewest neighbours first, and joins each one's neighbours as it had
+ * joined them. Answers the nodes' voltages for what comes in at each; what comes in at joined nodes must add up to 0.
  */
 export function network(count: number, resistors: readonly Resistor[]): (amps: readonly number[]) => number[] {
   const joined = Array.from({ length: count }, () => new Map<number, number>());

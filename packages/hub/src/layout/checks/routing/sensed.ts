@@ -1,5 +1,6 @@
-// Tells of converters that measure their output elsewhere (LW-601): a feedback pin or its divider that hangs on the rail beside
-// a load regulates what the tracks and the load leave there. The router's answer tells the same of what it drew.
+// Tells of converters that measure their output elsewhere (LW-601): a feedback pin or its divider that
+// hangs on the rail beside a load regulates what the tracks and the load leave there. The router's answer
+// tells the same of what it drew.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
@@ -13,7 +14,10 @@ import { padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
 
-/** The way may be so many times as long as they lie apart, and so many mm: it leads round the chip, and off its switch node. */
+/**
+ * The way may be so many times as long as they lie apart, and so many mm: it leads round the
+ * chip, and off its switch node.
+ */
 const ROUND = 2;
 const ASIDE = 5;
 

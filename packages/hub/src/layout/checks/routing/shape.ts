@@ -66,8 +66,8 @@ export function corners(out: Verdicts, { board, layout, nets }: Routed) {
 }
 
 /**
- * Where just two segments meet, with the angle between them: 180° for a straight run. Left out are those that the copper
- * covers: of segments as short as they are wide no corner can be seen.
+ * Where just two segments meet, with the angle between them: 180° for a straight run. Left out are those that the
+ * copper covers: of segments as short as they are wide no corner can be seen.
  */
 function cornersOf(segs: readonly Seg[]): { at: Point; layer: string; angle: number }[] {
   const ends = segs.flatMap(({ a, b, ...seg }) => [

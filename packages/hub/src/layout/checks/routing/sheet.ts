@@ -1,5 +1,5 @@
-// The copper of one net as a net of resistors: square cells, which are lumped into blocks where the copper is wide, joined by vias
-// and pads in holes. It tells how a current divides between narrow ways. Lengths are mm.
+// The copper of one net as a net of resistors: square cells, which are lumped into blocks where the copper is wide,
+// joined by vias and pads in holes. It tells how a current divides between narrow ways. Lengths are mm.
 
 import type { NetItem, PadItem, ViaItem } from "@gavrovesk/kicad/connectivity";
 import { padRings } from "@gavrovesk/kicad/em";
@@ -9,7 +9,10 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, coverage, gridOver, type Polygon, windowOf } from "@gavrovesk/thermal/grid";
 
-/** The narrowest pours have one of these across them, and the slit that a track of another net makes has one without copper. */
+/**
+ * The narrowest pours have one of these across them, and the slit that a track of another net
+ * makes has one without copper.
+ */
 export const CELL = 0.2;
 /** More cells in all layers take too long. */
 const MOST = 1.5e6;
@@ -41,7 +44,10 @@ export interface Sheets {
   holes: ReadonlySet<number>;
 }
 
-/** `width` is how wide copper is to be to count as wide; that round the `ends` does in any case. Null where there are too many cells. */
+/**
+ * `width` is how wide copper is to be to count as wide; that round the `ends` does in any case. Null
+ * where there are too many cells.
+ */
 export function sheetsOf(
   items: readonly NetItem[],
   layers: readonly Layer[],
@@ -82,7 +88,10 @@ export const isHole = (item: NetItem): item is PadItem | ViaItem =>
 export const ringsOf = (item: NetItem): Polygon[] =>
   item.kind === "fill" ? [[item.poly]] : padRings(item.shape).map((ring) => [ring]);
 
-/** How far each cell is from the nearest one of some, in cells, to 8%; `edge` is how far the outermost are from one outside. */
+/**
+ * How far each cell is from the nearest one of some, in cells, to 8%; `edge` is how far the
+ * outermost are from one outside.
+ */
 function distances(
   { nx, ny }: ThermalGrid,
   values: ArrayLike<number>,
@@ -162,8 +171,8 @@ export type Flow = (layer: number, cell: number) => Point;
 const WIRE = 1;
 
 /**
- * `ends` are the nodes by which each part is joined to the copper, and what comes in there, in A; all add up to 0. Between its
- * nodes a part, or the cable that is plugged into it, leads on. Null where no copper joins these.
+ * `ends` are the nodes by which each part is joined to the copper, and what comes in there, in A; all add up to 0.
+ * Between its nodes a part, or the cable that is plugged into it, leads on. Null where no copper joins these.
  */
 export function spread(sheets: Sheets, ends: readonly { nodes: readonly number[]; amps: number }[]): Flow | null {
   const { grid, layers, nodes, count } = sheets;

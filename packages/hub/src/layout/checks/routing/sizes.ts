@@ -1,4 +1,5 @@
-// How thick a board and its copper are, how well that conducts, and how wide its tracks are to be for what they carry. Lengths are mm.
+// How thick a board and its copper are, how well that conducts, and how wide its tracks are to be for
+// what they carry. Lengths are mm.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { USUAL_THICKNESS } from "../../../fab/stackups.js";

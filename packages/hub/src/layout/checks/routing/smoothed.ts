@@ -1,5 +1,5 @@
-// Tells of capacitors that stand beside a regulator's output or a converter's input and are led far round to it (LW-601). The
-// router's answer tells the same of what it drew: an earlier line may run between the two.
+// Tells of capacitors that stand beside a regulator's output or a converter's input and are led far round to it
+// (LW-601). The router's answer tells the same of what it drew: an earlier line may run between the two.
 
 import { type BoardFile, sideLayer } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
@@ -31,7 +31,10 @@ interface Smoothed extends Advice {
   at: Point;
 }
 
-/** The capacitors of these nets that are of no use to the regulator or converter beside them. A pour joins them by itself. */
+/**
+ * The capacitors of these nets that are of no use to the regulator or converter beside them. A pour joins them by
+ * itself.
+ */
 export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): Smoothed[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   const isConverter = ({ part }: BoardPad) => part.pads.some(({ net }) => rowOf(net ?? "")?.kind === "switching");

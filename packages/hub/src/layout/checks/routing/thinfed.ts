@@ -1,5 +1,5 @@
-// Tells of supplies that lose much of their voltage on tracks narrower than their class's (LW-601): these may keep cool, as one
-// does that was drawn for a pull-up and now feeds a processor.
+// Tells of supplies that lose much of their voltage on tracks narrower than their class's (LW-601): these may keep
+// cool, as one does that was drawn for a pull-up and now feeds a processor.
 
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { round2 } from "@gavrovesk/protocol/rounding";

@@ -54,8 +54,8 @@ function plannedBudget({ name, row }: RoutedNet, { steps }: LayoutRecord): numbe
 }
 
 /**
- * The nets whose vias the check holds against the plan, though a step that the plan lacks allowed them, with what of the plan
- * could allow them, too.
+ * The nets whose vias the check holds against the plan, though a step that the plan lacks allowed them, with what of
+ * the plan could allow them, too.
  */
 export function beyondPlan(input: Omit<RoutingInput, "nets">, step: RoutingStep): { net: string; allowing: string }[] {
   const { steps, classes } = input.layout;

@@ -1,4 +1,5 @@
-// How far it is by a net's copper on one layer: what stands beside a pad may be parted from it by a track of another net.
+// How far it is by a net's copper on one layer: what stands beside a pad may be parted from it by a track of another
+// net.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { islandsByNet, itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
@@ -18,8 +19,8 @@ const SOLID = 0.5;
 const LINES = 4;
 
 /**
- * The ways from the pad of a net that stands at a place, on its own layer, to the middles of other pads and vias, the nearest
- * first, in mm to about a twelfth.
+ * The ways from the pad of a net that stands at a place, on its own layer, to the middles of other pads and vias, the
+ * nearest first, in mm to about a twelfth.
  */
 export type CopperWays = (from: Point, within: number, isEnd?: (item: NetItem) => boolean) => Iterable<number>;
 

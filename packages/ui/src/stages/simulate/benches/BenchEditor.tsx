@@ -94,7 +94,9 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
   );
 }
 
-/** The form is long, and Run, which saves it too, is above it. Each refusal makes a new state, also for the same reason. */
+/**
+ * The form is long, and Run, which saves it too, is above it. Each refusal makes a new state, also for the same reason.
+ */
 function Refusal({ state }: { state: BenchEditState }) {
   const notice = useRef<HTMLDivElement>(null);
   useOnChange(state, () => notice.current?.scrollIntoView({ block: "nearest" }));

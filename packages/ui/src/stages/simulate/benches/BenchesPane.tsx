@@ -1,5 +1,5 @@
-// The Circuit tab: the benches, the picked one with its editor and its results, and how every part is simulated. There is
-// one edit for the whole pane, so it outlives a look at another bench.
+// The Circuit tab: the benches, the picked one with its editor and its results, and how every part is simulated. There
+// is one edit for the whole pane, so it outlives a look at another bench.
 
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { benchCanRun, hasSource } from "@gavrovesk/protocol/sim";

@@ -1,4 +1,5 @@
-// The RF tab: the setups, the picked one's model on the board, in 3D or as its field, and its form and results in the drawer.
+// The RF tab: the setups, the picked one's model on the board, in 3D or as its field, and its
+// form and results in the drawer.
 
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";

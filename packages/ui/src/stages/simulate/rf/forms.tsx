@@ -23,7 +23,9 @@ import {
   withCurrent,
 } from "../../../lib/rf/setups.js";
 
-/** What a field changes in the setup as it is by then: some of the setup's fields hold those of several on the screen. */
+/**
+ * What a field changes in the setup as it is by then: some of the setup's fields hold those of several on the screen.
+ */
 export type RfChange = (now: RfSetup) => Partial<RfFields>;
 
 interface FormProps {
