@@ -3,6 +3,7 @@
 
 import { randomUUID } from "node:crypto";
 import type { Method } from "@gavrovesk/protocol/access";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
@@ -15,7 +16,6 @@ const LONG_MS = 1000;
 
 type Words = string | ((params: Record<string, unknown>) => string | null);
 
-/** Analyses tell by themselves how far they are (`sim/runs.ts`). */
 const TASKS: ReadonlyMap<string, Words> = new Map<Method, Words>([
   ["part.swap", ({ apply, request }) => (apply ? `Replacing ${replaced(recordOf(request))}` : null)],
   ["part.save", "Saving a part"],
@@ -29,6 +29,12 @@ const TASKS: ReadonlyMap<string, Words> = new Map<Method, Words>([
   ["panel.build", "Building the panel"],
   ["panel.save", "Saving the panel"],
   ["fab.outputs", "Writing order files"],
+]);
+
+/** They tell every page by themselves how far they are (`sim/runs.ts`), but not why they failed. */
+const ANALYSES: ReadonlyMap<string, Words> = new Map<Method, Words>([
+  ["sim.runSetup", ({ setupId }) => `Solving ${setupId}`],
+  ["thermal.run", ({ caseId }) => `Solving ${caseId}`],
 ]);
 
 const replaced = ({ ref, alike }: Record<string, unknown>): string => {
@@ -47,7 +53,7 @@ export async function attendedTask<Result>(
   asker: { own: Set<string>; isThere(): boolean },
   answer: () => Promise<Result>,
 ): Promise<Result> {
-  const words = TASKS.get(method);
+  const words = TASKS.get(method) ?? ANALYSES.get(method);
   const given = recordOf(params);
   const what = typeof words === "function" ? words(given) : words;
   const projectId = given.projectId ?? entryOf(hub.state.threads, String(given.threadId))?.projectId;
@@ -56,10 +62,11 @@ export async function attendedTask<Result>(
   const id = randomUUID();
   const task: Task = { projectId, what };
   asker.own.add(id);
-  const telling = setTimeout(() => {
+  const tell = () => {
     hub.tasks.set(id, task);
     push(hub, { kind: "task", id, task });
-  }, LONG_MS).unref();
+  };
+  const telling = ANALYSES.has(method) ? undefined : setTimeout(tell, LONG_MS).unref();
   const end = (error: string | null) => {
     clearTimeout(telling);
     const isUntold = error !== null && !asker.isThere();
@@ -71,7 +78,7 @@ export async function attendedTask<Result>(
     end(refusalIn(result));
     return result;
   } catch (error) {
-    end(messageOf(error));
+    end(failureCode(error) === "stopped" ? null : messageOf(error));
     throw error;
   }
 }
@@ -81,5 +88,5 @@ function refusalIn(result: unknown): string | null {
   if (!isRecord(result) || result.ok !== false) return null;
   const { error, conflict, again, unsaved, openInKicad } = result;
   const reason = [error, conflict, again, unsaved].find(isText);
-  return reason ?? `Open in KiCad: ${listOf(openInKicad).join(", ")}`;
+  return reason ?? (Array.isArray(openInKicad) ? `Open in KiCad: ${openInKicad.join(", ")}` : null);
 }
