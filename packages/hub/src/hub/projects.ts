@@ -218,8 +218,9 @@ async function recordOpened(hub: Hub, projectId: string): Promise<void> {
 }
 
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
-  const { root, name } = requireProject(hub, projectId);
-  await keepFirst(root, name).catch(logFailure(`Keeping which design of ${name} comes first`));
+  const { root, name, version } = requireProject(hub, projectId);
+  const nameBefore = async (pro: string) => (version ? nameThen(hub, projectId, version, pro) : pro);
+  await keepFirst(root, name, nameBefore).catch(logFailure(`Keeping which design of ${name} comes first`));
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
@@ -237,8 +238,8 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
 }
 
 /**
- * A project file's bytes, from disk or as a version recorded it, under whichever name. `confined` is for another device, which must not read
- * this computer's other files through a link in the project.
+ * A project file's bytes, from disk or as a version recorded it, under whichever name. `confined` is for another device,
+ * which must not read this computer's other files through a link in the project.
  */
 export async function readFile(
   hub: Hub,

@@ -113,13 +113,20 @@ async function holdsDocuments(root: string): Promise<boolean> {
 /**
  * Keeps the design first that the open project is named after, else the one that comes first now: a copy saved beside
  * it may come before it by its name, and would be taken for the design. Where the chosen one is missing, it may be back
- * soon, as after another branch was checked out: no other takes its place for good.
+ * soon, as after another branch was checked out: none takes its place for good but itself under another name.
+ * @param nameBefore what a project file was called until the design was last changed
  */
-export async function keepFirst(root: string, name: string): Promise<void> {
+export async function keepFirst(
+  root: string,
+  name: string,
+  nameBefore: (pro: string) => Promise<string>,
+): Promise<void> {
   if ((await chosenProject(root)) !== null) return;
   const designs = await discoverDesigns(root);
-  const isChosen = isFile(choiceIn(root));
-  const first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name) ?? (isChosen ? undefined : designs[0]);
+  let first = designs.find(({ pro }) => basename(pro, ".kicad_pro") === name);
+  if (!first && !isFile(choiceIn(root))) first = designs[0];
+  const missing = first ? null : await choiceNamed(root);
+  for (const design of designs) if (!first && (await nameBefore(design.pro)) === missing) first = design;
   if (first) await choose(root, first.pro, !(await holdsDocuments(root)));
 }
 
@@ -147,15 +154,24 @@ export async function showChoice(root: string): Promise<void> {
  * the project's folder is not taken.
  */
 async function chosenProject(root: string): Promise<string | null> {
-  const text = await readTextOrNull(choiceIn(root));
+  const project = await choiceNamed(root);
+  if (project === null) return null;
   try {
-    const { project } = JSON.parse(text ?? "{}");
-    if (typeof project !== "string" || !project.endsWith(".kicad_pro")) return null;
     const file = resolve(root, project);
     const inside = relativeIn(resolve(root), file) !== null && relativeIn(canonical(root), canonical(file)) !== null;
     return inside && (await stat(file)).isFile() ? file : null;
   } catch {
     return null;
+  }
+}
+
+async function choiceNamed(root: string): Promise<string | null> {
+  const text = await readTextOrNull(choiceIn(root));
+  try {
+    const { project } = JSON.parse(text ?? "{}");
+    return typeof project === "string" && project.endsWith(".kicad_pro") ? project : null;
+  } catch {
+    return null; // edited by hand
   }
 }
 

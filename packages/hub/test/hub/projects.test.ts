@@ -70,7 +70,7 @@ describe("a project", () => {
     expect(await first()).toBe("amp.kicad_pro");
     // as on a branch without it
     renameSync(join(root, "amp.kicad_pro"), join(root, "away"));
-    await keepFirst(root, "amp");
+    await keepFirst(root, "amp", async (pro) => pro);
     renameSync(join(root, "away"), join(root, "amp.kicad_pro"));
     expect(await first()).toBe("amp.kicad_pro");
     // as a project has it that was copied with another one's choice
@@ -90,6 +90,17 @@ describe("a project", () => {
     // What is committed with documents must open beside them again.
     writeFileSync(join(repository, ".gavrovesk/brief.json"), "{}");
     await eventually(() => expect(git("status", "--short", "-uall")).toContain(".gavrovesk/project.json"));
+  });
+
+  it("stays that design under another name", async () => {
+    const { hub, root, projectId } = await stage();
+    await eventually(() => expect(hub.state.projects[projectId]!.tree).not.toBeNull());
+    writeFileSync(join(root, "amp.kicad_sch"), '(kicad_sch (uuid "11111111-0000-4000-8000-000000000000"))');
+    await eventually(() => expect(hub.state.projects[projectId]!.outside).toHaveLength(1));
+    for (const kind of ["pro", "sch"]) renameSync(join(root, `amp.kicad_${kind}`), join(root, `radio.kicad_${kind}`));
+    await eventually(() => expect(readFileSync(join(root, ".gavrovesk/project.json"), "utf8")).toContain("radio"));
+    writeFileSync(join(root, "radio-old.kicad_pro"), "{}");
+    expect((await hub.design(projectId)).design.pro).toBe("radio.kicad_pro");
   });
 
   it("is kept as it was opened, so that its first change can be undone", async () => {
