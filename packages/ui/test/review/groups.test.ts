@@ -231,7 +231,7 @@ test("a waiver of a void under a line, or of cuts by its pads, holds for that al
   ]);
 });
 
-test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
+test("KiCad's findings that read the same, but for what was measured, are one row, and layout rules stay single", () => {
   const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
   const erc = run([library("error"), finding({}), library("warning"), library("error")]);
   const folded = (id: string, sources: Partial<ReviewSources>) =>
@@ -241,6 +241,18 @@ test("KiCad's findings that read the same are one row, and layout rules stay sin
     ["error", "Wrong", undefined],
     ["warning", "Library missing", undefined],
   ]);
+  const near = (mm: string, ref: string) =>
+    finding(
+      { source: "drc", description: `Too near (clearance 0.2 mm; actual ${mm} mm)` },
+      `Pad 1 [A] of ${ref} on F.Cu`,
+    );
+  const drc = run([near("0.1", "R1"), finding({ source: "drc" }), near("0.15", "R2")]);
+  expect(folded("drc", { checks: { erc: null, drc } })).toEqual([
+    ["error", "Too near (clearance 0.2 mm)", 2],
+    ["error", "Wrong", undefined],
+  ]);
+  const [{ places } = {}] = foldRows(group("drc", { checks: { erc: null, drc } }), () => true);
+  expect(placeTexts(places!)).toEqual(["actual 0.1 mm · R1", "actual 0.15 mm · R2"]);
   const hits = ["U1", "U2"].map((target) => ({ rule: "LW-1", target, text: "Far", severity: "error" }));
   expect(folded("layout", { layout: { placement: { hits } } })).toHaveLength(2);
 });

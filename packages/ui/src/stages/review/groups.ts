@@ -176,20 +176,29 @@ export interface FoldedRow {
   places: readonly ReviewRow[] | null;
 }
 
+/** What KiCad measured, at the end of a finding: "Clearance violation (clearance 0.2 mm; actual 0.1 mm)". */
+const MEASURED = /; (actual [^;()]+)\)$/;
+
 /**
- * Findings of KiCad's that read the same are one row: a real board has hundreds about one library. A layout rule's hits
- * are waived one by one, and those of two benches are two matters.
+ * Findings of KiCad's that read the same, but for what was measured, are one row: a real board has hundreds about one
+ * library or one clearance. A layout rule's hits are waived one by one, and those of two benches are two matters.
  */
 export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => boolean): FoldedRow[] {
   const passing = rows.filter(shown);
   if (id !== "erc" && id !== "drc") return passing.map((row) => ({ row, places: null }));
   const alike = new Map<string, ReviewRow[]>();
   for (const row of passing) {
-    const key = `${row.severity} ${row.excluded} ${row.text}`;
+    const key = `${row.severity} ${row.excluded} ${row.text.replace(MEASURED, ")")}`;
     if (!alike.get(key)?.push(row)) alike.set(key, [row]);
   }
-  return [...alike.values()].map((places) => ({ row: places[0]!, places: places.length > 1 ? places : null }));
+  return [...alike.values()].map((places) => {
+    const [row] = places as [ReviewRow];
+    const text = readDifferently(places) ? row.text.replace(MEASURED, ")") : row.text;
+    return { row: { ...row, text }, places: places.length > 1 ? places : null };
+  });
 }
+
+const readDifferently = (places: readonly ReviewRow[]) => places.some(({ text }) => text !== places[0]!.text);
 
 /**
  * What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. So
@@ -198,9 +207,11 @@ export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => bo
 export function placeTexts(places: readonly ReviewRow[]): string[] {
   const alike = groupBy(places, ({ meta }) => meta);
   const isTold = ({ meta, title }: ReviewRow) => alike.get(meta)!.length === 1 && !/ field of /.test(title ?? "");
+  const differ = readDifferently(places);
   return places.map((place) => {
     const { meta, title, text } = place;
-    return meta && isTold(place) ? meta : title?.replaceAll("\n", " · ") || meta || text;
+    const told = meta && isTold(place) ? meta : title?.replaceAll("\n", " · ") || meta || text;
+    return joined([differ && MEASURED.exec(text)?.[1], told], " · ");
   });
 }
 
