@@ -323,7 +323,7 @@ describe("the profile", () => {
     expect(said("economic", JLC)).toEqual([
       [
         "error",
-        "JLCPCB assembles parts by their LCSC number: 2 parts without one would be left off (R1, R2).",
+        "JLCPCB assembles parts by their LCSC number: 2 parts without one on the board would be left off (R1, R2).",
         "No LCSC: R1, R2",
       ],
     ]);

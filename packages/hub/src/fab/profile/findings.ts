@@ -142,7 +142,7 @@ function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, 
 export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] {
   if (refs.length === 0) return [];
   const what = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
-  const text = `${what}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`;
+  const text = `${what}: ${plural(refs.length, "part")} without one on the board would be left off (${firstOf(refs, 8)}).`;
   return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
