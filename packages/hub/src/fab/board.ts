@@ -50,15 +50,19 @@ export function boardFab(board: BoardFile): BoardFab {
 }
 
 /** What the board's setup asks of the fab beside the layers. */
-function asked(board: BoardFile): Pick<BoardFab, "mask" | "platedEdge" | "bevel"> {
+function asked(board: BoardFile): Pick<BoardFab, "mask" | "silkscreen" | "platedEdge" | "bevel"> {
   const setup = child(board.root, "setup");
   const stackup = setup && child(setup, "stackup");
   if (!stackup) return {};
-  const masks = childrenOf(stackup, "layer").filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
-  const colours = masks.flatMap((layer) => firstOf(layer, "color") || []);
-  const [top, bottom = top] = colours;
+  const colourOf = (type: RegExp) => {
+    const layers = childrenOf(stackup, "layer").filter((layer) => type.test(firstOf(layer, "type") ?? ""));
+    const [top, bottom = top] = layers.flatMap((layer) => firstOf(layer, "color") || []);
+    return top === bottom ? top : `${top} on the top, ${bottom} on the bottom`;
+  };
+  const [mask, silkscreen] = [colourOf(/solder mask/i), colourOf(/silk ?screen/i)];
   return {
-    ...(top && { mask: top === bottom ? top : `${top} on the top, ${bottom} on the bottom` }),
+    ...(mask && { mask }),
+    ...(silkscreen && { silkscreen }),
     ...(firstOf(stackup, "edge_plating") === "yes" && { platedEdge: true }),
     ...(firstOf(stackup, "edge_connector") === "bevelled" && { bevel: true }),
   };

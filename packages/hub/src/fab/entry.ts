@@ -48,6 +48,7 @@ const ORDER_FIELDS = [
   "innerCopper",
   "finish",
   "mask",
+  "silkscreen",
   "castellated",
   "edgePlating",
   "assembly",

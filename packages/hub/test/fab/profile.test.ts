@@ -264,23 +264,23 @@ describe("the profile", () => {
     ]);
   });
 
-  it("knows the mask's colours and the plated edge that the board's setup names, and half holes on its edge", () => {
+  it("knows the colours and the plated edge that the board's setup names, and half holes on its edge", () => {
     const asked = (x: number, top = "", bottom = top) => {
       const masks = [top, bottom].map((colour) => `(layer "Mask" (type "Solder Mask") ${colour})`);
-      if (top !== bottom) masks.push("(edge_plating yes)");
+      if (top !== bottom) masks.push('(layer "F.SilkS" (type "Top Silk Screen") (color "Black")) (edge_plating yes)');
       const pad = `(pad "1" thru_hole circle (at 0 0) (size 1 1) (drill 0.6) (layers "*.Cu"))`;
       const text = `(kicad_pcb (layers (0 "F.Cu" signal) (25 "Edge.Cuts" user)) (setup (stackup ${masks.join(" ")}))
         (gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts"))
         (footprint "L:J" (layer "F.Cu") (at ${x} 20) (property "Reference" "J1") ${pad}))`;
-      const { mask, castellated, platedEdge } = boardFab(new BoardFile("a.kicad_pcb", text));
-      return [mask, castellated, platedEdge];
+      const { mask, silkscreen, castellated, platedEdge } = boardFab(new BoardFile("a.kicad_pcb", text));
+      return [mask, castellated, platedEdge, ...(silkscreen ? [silkscreen] : [])];
     };
     const [blue, red] = ['(color "Blue")', '(color "Red")'];
     expect([asked(40, blue), asked(39.9), asked(39), asked(39, red, blue)]).toEqual([
       ["Blue", true, undefined],
       [undefined, true, undefined],
       [undefined, undefined, undefined],
-      ["Red on the top, Blue on the bottom", undefined, true],
+      ["Red on the top, Blue on the bottom", undefined, true, "Black"],
     ]);
   });
 

@@ -72,8 +72,9 @@ export interface BoardFab {
   empty?: true;
   /** The references of those whose contacts on the board's edge go into a socket. */
   fingers: string[];
-  /** The solder mask's colour, in KiCad's words, where the board's setup names one. */
+  /** The colours of the solder mask and the silkscreen, in KiCad's words, where the board's setup names any. */
   mask?: string;
+  silkscreen?: string;
   /** The board's setup asks for an edge plated all round. */
   platedEdge?: true;
   /** The board's setup asks for a bevelled edge connector. */

@@ -126,8 +126,9 @@ function layerBuild(form: Form, input: NotesInput): void {
   }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
-  const { mask, castellated, platedEdge, vias, unprinted } = board ?? {};
+  const { mask, silkscreen, castellated, platedEdge, vias, unprinted } = board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
+  if (silkscreen) answer(form, "silkscreen", silkscreen, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (platedEdge) answer(form, "edgePlating", "Yes", "board setup");
   if (vias) form.lines.push({ label: "Vias", value: vias.join(", "), source: "board" });
