@@ -3,7 +3,7 @@
 import { once } from "@gavrovesk/kicad/util";
 import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
-import { netsNamed } from "@gavrovesk/protocol/kicad/nets";
+import { netsNamed, severalNets } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
@@ -124,9 +124,6 @@ export function netsMeant<Net extends { name: string }>(nets: readonly Net[], na
   const names = finderOf(nets)(name);
   return nets.filter((net) => names.includes(net.name));
 }
-
-export const severalNets = (name: string, found: readonly { name: string }[]): string =>
-  `“${name}” names ${found.length} nets: ${found.map((net) => net.name).join(", ")}. Use the full name.`;
 
 /** A netlist is kept as long as its design stays, and so are its names. */
 const finderOf = once(netsNamed);

@@ -150,6 +150,9 @@ export function netsNamed(nets: readonly { name: string }[]): (written: string) 
   };
 }
 
+export const severalNets = (written: string, found: readonly { name: string }[]): string =>
+  `“${written}” names ${found.length} nets: ${found.map(({ name }) => name).join(", ")}. Use the full name.`;
+
 /** How a design writes the net that somebody means. A name that can mean several nets, or none, stays as it is. */
 export function netSpelling(names: Iterable<string>): (written: string) => string {
   const known = new Set(names);

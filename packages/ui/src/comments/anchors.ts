@@ -1,7 +1,7 @@
 // What a comment is attached to.
 
 import type { CommentAnchor } from "@gavrovesk/protocol/events";
-import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { severalNets, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type DesignIndex, netByAlias, partPin } from "../lib/design-index.js";
 
 /** The net that an anchor stands on now. KiCad renames a net that it named after a pin; the comment follows its pin. */
@@ -21,6 +21,8 @@ export function typedAnchor(index: DesignIndex | null, text: string): CommentAnc
   if (!index) return null;
   const net = netByAlias(index, text);
   const found = partPin(index, text) ?? (net === null ? null : { net });
+  const several = index.aliases.get(text.trim())?.map((name) => ({ name }));
+  if (!found && several) throw new Error(severalNets(text.trim(), several));
   const upper = text.toUpperCase();
   return found ?? (upper === text ? null : typedAnchor(index, upper));
 }

@@ -13,7 +13,7 @@ export interface DesignIndex {
   parts: ReadonlyMap<string, Netlist["parts"][number]>;
   /** By full name, with the sheet's path. */
   nets: ReadonlyMap<string, Net>;
-  /** Every spelling of a net, with the full names that it can stand for, the preferred one first. */
+  /** Every spelling of a net, with the full names that it can stand for. */
   aliases: ReadonlyMap<string, readonly string[]>;
   /** By full name: what the net's chip shows. */
   display: ReadonlyMap<string, string>;
@@ -50,10 +50,15 @@ export function designIndex({ parts, nets }: Netlist): DesignIndex {
   };
 }
 
-/** A net's full name means that net, also where a sheet has one of its own whose name ends so. */
+/**
+ * A net's full name means that net, also where a sheet has one of its own whose name ends so. Null for a name that several
+ * have: a sheet drawn twice has two of each, and either may be the wrong one.
+ */
 export function netByAlias(index: DesignIndex, text: string): string | null {
   const name = text.trim();
-  return index.nets.has(name) ? name : (index.aliases.get(name)?.[0] ?? null);
+  if (index.nets.has(name)) return name;
+  const [net = null, ...others] = index.aliases.get(name) ?? [];
+  return others.length === 0 ? net : null;
 }
 
 /** Reads "U1", "U1.3", "U1:3" or "U1 pin 3". The part must exist; the pin is not looked up. */

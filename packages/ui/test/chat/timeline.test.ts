@@ -33,29 +33,31 @@ test("calls are summed up and named by what they did", () => {
 });
 
 test("running text gives chips only for references, upper-case nets and known Brief ids", () => {
-  const nets = ["/power/VBUS", "reset", "A", "LED"].map((name) => ({ name, nodes: [] }));
+  const nets = ["/power/VBUS", "reset", "A", "LED", "/left/OUT+", "/right/OUT+"].map((name) => ({ name, nodes: [] }));
   const index = designIndex({ parts: [{ ref: "R5" }], nets } as never);
   const brief = new Map([["Q-3", { id: "Q-3", kind: "question" as const, label: "Q-3", status: "open" }]]);
   const tree: MarkdownNode = {
     type: "paragraph",
     children: [
-      { type: "text", value: "A LED reset of /power/VBUS, R5.1, Q-3, Q-4 and R5." },
+      { type: "text", value: "A LED reset of /power/VBUS, R5.1, Q-3, Q-4, OUT+ and R5." },
       { type: "link", children: [{ type: "text", value: "R5" }] },
     ],
   };
   chipLinker(index, brief)(tree);
   const written = tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value ?? type}>`));
-  expect(written.join("")).toBe("A LED reset of /power/<VBUS>, R5.1, <Q-3>, Q-4 and <R5>.<link>");
+  expect(written.join("")).toBe("A LED reset of /power/<VBUS>, R5.1, <Q-3>, Q-4, OUT+ and <R5>.<link>");
 });
 
-test("a net's full name means that net, though a sheet has one of its own whose name ends so", () => {
-  const nets = ["/Power/GND", "GND", "/Power/EN"].map((name) => ({ name, nodes: [] }));
+test("a net's full name means that net, though a sheet has one of its own whose name ends so, and a name of several none", () => {
+  const nets = ["/Power/GND", "GND", "/Power/EN", "/left/OUT", "/right/OUT"].map((name) => ({ name, nodes: [] }));
   const index = designIndex({ parts: [], nets } as never);
-  expect(["GND", "Power/GND", "EN", "SW"].map((name) => netByAlias(index, name))).toEqual([
+  expect(["GND", "Power/GND", "EN", "SW", "OUT", "left/OUT"].map((name) => netByAlias(index, name))).toEqual([
     "GND",
     "/Power/GND",
     "/Power/EN",
     null,
+    null,
+    "/left/OUT",
   ]);
 });
 

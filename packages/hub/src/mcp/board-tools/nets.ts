@@ -2,8 +2,9 @@
 // them by their full names only.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { severalNets } from "@gavrovesk/protocol/kicad/nets";
 import { boardThread } from "../../threads/boardthread.js";
-import { kicadsName, netsMeant, projectOf, severalNets } from "../design.js";
+import { kicadsName, netsMeant, projectOf } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import { netsOf } from "./answers.js";
 

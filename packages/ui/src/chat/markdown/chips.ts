@@ -2,7 +2,7 @@
 // by the same rule as what the author put in backticks.
 
 import { isBriefId } from "@gavrovesk/protocol/brief";
-import type { BriefMap, DesignIndex } from "../../lib/design-index.js";
+import { type BriefMap, type DesignIndex, netByAlias } from "../../lib/design-index.js";
 
 export interface MarkdownNode {
   type: string;
@@ -26,7 +26,8 @@ export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (
     word === word.toUpperCase() &&
     /[A-Z0-9_]/.test(word) &&
     !KINDS.has(word) &&
-    index?.aliases.has(word);
+    index !== null &&
+    netByAlias(index, word) !== null;
   const linkable = (word: string) => index?.parts.has(word) || isNet(word) || (isBriefId(word) && brief?.has(word));
 
   const split = (text: string): MarkdownNode[] => {

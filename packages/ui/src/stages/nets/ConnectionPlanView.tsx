@@ -208,7 +208,7 @@ function PlannedNetName({ name, note }: { name: string; note?: string }) {
   const known = index && netByAlias(index, name);
   if (known) return <NetChip name={known} note={note} />;
   return (
-    <span className="mono new" title={note}>
+    <span className={classes("mono", !index?.aliases.has(name) && "new")} title={note}>
       {name}
     </span>
   );
