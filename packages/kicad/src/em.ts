@@ -44,6 +44,7 @@ export {
   type CopperSource,
   coveredCells,
   drawingRings,
+  drawnCopper,
   GRAPHIC,
   inShape,
   padRings,

@@ -3,6 +3,7 @@
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { lineDist } from "@gavrovesk/kicad/connectivity";
+import { drawnCopper } from "@gavrovesk/kicad/em";
 import { boxOf, holes, tracks } from "@gavrovesk/kicad/geometry";
 import { padsOf } from "@gavrovesk/kicad/route";
 import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -26,7 +27,7 @@ export function checkBites(panel: BoardFile, report: DrcReport | null): FabFindi
   return [veskFinding(BITTEN, "drc", "error", text, `Mouse bites in copper: ${fewOf(what)}`)];
 }
 
-/** The parts whose pads they hit, or that it is a track or a via. */
+/** The parts whose copper they hit, or that it is a track, a via or a drawing. */
 function drilledCopper(panel: BoardFile): string[] {
   const found = holes(panel.footprints().filter(isBite));
   if (found.length === 0) return [];
@@ -45,5 +46,12 @@ function drilledCopper(panel: BoardFile): string[] {
   const lines = tracks(panel).filter(({ points, width }) =>
     isDrilled(grow(boxOf(points), width / 2), (at) => lineDist(at, points) - width / 2),
   );
-  return [...pads.map(({ ref }) => ref), ...lines.map(({ kind }) => (kind === "via" ? "via" : "track"))];
+  const drawings = [undefined, ...panel.footprints()].flatMap((part) =>
+    drawnCopper(panel, part).some(({ ring: pts }) =>
+      isDrilled(boxOf(pts), (at) => shapeDistance({ parts: [{ pts, radius: 0 }] }, at)),
+    )
+      ? (part?.reference ?? "drawing")
+      : [],
+  );
+  return [...drawings, ...pads.map(({ ref }) => ref), ...lines.map(({ kind }) => (kind === "via" ? "via" : "track"))];
 }

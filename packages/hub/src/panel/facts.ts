@@ -3,6 +3,7 @@
 
 import { type BoardFile, type CopperShape, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { drawnCopper } from "@gavrovesk/kicad/em";
 import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
@@ -273,6 +274,17 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     fitted: true,
     shape: () => lineShape(arcPoints(points), width / 2),
   }));
+  for (const part of [undefined, ...footprints])
+    for (const { ring, layer } of drawnCopper(board, part))
+      things.push({
+        kind: "copper",
+        ref: part?.reference ?? null,
+        what: `copper ${part ? `of ${part.reference}` : `on ${layer}`}`,
+        box: boxOf(ring),
+        free: null,
+        fitted: true,
+        shape: () => ({ parts: [{ pts: ring, radius: 0 }] }),
+      });
   const rooms = new Map<string, Box>();
   const spaces = new Map<string, Box>();
   const bodies = new Map<string, Box>();

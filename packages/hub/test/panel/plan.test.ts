@@ -41,6 +41,12 @@ const across = (ref: string, at: string, wide: number) =>
     /\)$/,
     `(fp_rect (start ${-wide / 2} -2) (end ${wide / 2} 2) (layer "F.CrtYd")))`,
   );
+/** A printed antenna, whose copper is no pad. */
+const antenna = (at: string, length: number) =>
+  part("AE1", at, ["A", "0 4"]).replace(
+    /\)$/,
+    `(fp_line (start 0 0) (end ${length} 0) (stroke (width 0.5) (type solid)) (layer "F.Cu")))`,
+  );
 const bought = (item: string, attr = "smd") => item.replace("(pad", `(attr ${attr}) (pad`);
 
 it.each<[PanelPatch, string[]]>([
@@ -82,6 +88,9 @@ it("sizes a turned panel, and keeps the tabs of facing edges off what lies near 
     "top 0",
     "top 14.15",
   ]);
+  const { placed, blocked } = planPanel(facts(antenna("25 0.75", 14)), settings({ layout: { cols: 1 } }), JLC).tabs!;
+  expect(placed.filter(({ edge, at }) => edge === "top" && at > 2)).toEqual([]);
+  expect(blocked.map(({ why }) => why)).toEqual(["copper of AE1"]);
 });
 
 it("tells which boards would not hold, or hang on one side", () => {
@@ -592,9 +601,9 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
       (pad "" np_thru_hole circle (at 0 0) (size 0.5 0.5) (drill 0.5) (layers "*.Cu" "*.Mask")))`;
   const track = '(segment (start 20 0) (end 20 4.7) (width 0.2) (layer "B.Cu") (net 0))';
   const pads = [part("R5", "5.3 5", ["", "0 0"]), part("R6", "9 5", ["", "0 0"])];
-  const panel = boardOf(OUTLINE, bite(5), bite(20), ...pads, track);
+  const panel = boardOf(OUTLINE, bite(5), bite(20), bite(30), antenna("28 5.3", 4), ...pads, track);
   expect(checkBites(panel, { violations }).map(({ severity, text }) => `${severity} ${text}`)).toEqual([
-    "error Mouse bites are drilled into copper, or too near to it: BUS1, R5, track. Place the tabs elsewhere.",
+    "error Mouse bites are drilled into copper, or too near to it: AE1, BUS1, R5, track. Place the tabs elsewhere.",
   ]);
 
   // A track's own place is its start.

@@ -12,7 +12,6 @@ import {
   type CopperShape,
   copperLayers,
   type FootprintInfo,
-  onBoard,
   type PadInfo,
   padShape,
 } from "../board.js";
@@ -63,8 +62,7 @@ import { groundBeside, outerEdge, type PadEdge, portAt, portJoints, wallUnder, w
 import {
   type CopperSource,
   coveredCells,
-  drawingRings,
-  drawings,
+  drawnCopper,
   inShape,
   padRings,
   pointCount,
@@ -490,7 +488,8 @@ function antennaRings(board: BoardFile, { footprint }: EmAntennaSpec, members: M
     const source = nameOf(pad);
     for (const layer of pad.layers) for (const ring of padRings(pad.shape)) found.push({ ring, layer, source });
   }
-  if (footprint !== undefined) found.push(...drawnCopper(board, board.footprint(footprint)!));
+  if (footprint !== undefined)
+    found.push(...drawnCopper(board, board.footprint(footprint)!).map((one) => ({ ...one, source: "drawing" })));
   for (const { fills } of members.zones.filter(isOnNet))
     for (const [layer, polygons] of fills) for (const ring of polygons) found.push({ ring, layer, source: "zone" });
   return found;
@@ -503,17 +502,6 @@ function widthOf(rings: readonly AntennaRing[]): number {
   const area = measured.reduce((sum, ring) => sum + Math.abs(signedArea(ring)), 0);
   const around = measured.flatMap((ring) => ring.map((point, i) => distance(point, ring.at(i - 1)!)));
   return (2 * area) / around.reduce((sum, edge) => sum + edge, 0);
-}
-
-function drawnCopper(board: BoardFile, { node, at, angle }: FootprintInfo): AntennaRing[] {
-  const found = drawings(board, glance(node), new Set(copperLayers(board.layers.copper)));
-  return found.flatMap(({ item, layer }) =>
-    drawingRings(item).map((ring) => ({
-      ring: ring.map((point) => onBoard(at, angle, point)),
-      layer,
-      source: "drawing",
-    })),
-  );
 }
 
 /** Whether copper of this size is not far shorter than a wave. */

@@ -3,7 +3,15 @@
 
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { arcThrough, type BoardFile, type CopperShape, onBoard, ptsOf } from "../board.js";
+import {
+  arcThrough,
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  type FootprintInfo,
+  onBoard,
+  ptsOf,
+} from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
 import { itemLayer, xy } from "../geometry.js";
 import {
@@ -180,6 +188,15 @@ export function drawings(board: BoardFile, holder: CstList, layers: ReadonlySet<
     if (layers.has(layer)) found.push({ item: read, layer });
   }
   return found;
+}
+
+/** Copper of no pad and no track, on the board: a footprint's, such as a printed antenna's, or the board's own. Rings may overlap. */
+export function drawnCopper(board: BoardFile, footprint?: FootprintInfo): { ring: Ring; layer: string }[] {
+  const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);
+  const holder = footprint ? glance(footprint.node) : board.root;
+  return drawings(board, holder, new Set(copperLayers(board.layers.copper))).flatMap(({ item, layer }) =>
+    drawingRings(item).map((ring) => ({ ring: ring.map(place), layer })),
+  );
 }
 
 // Rings
