@@ -279,7 +279,7 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
       things.push({
         kind: "copper",
         ref: part?.reference ?? null,
-        what: `copper ${part ? `of ${part.reference}` : `on ${layer}`}`,
+        what: `copper ${part ? `of ${part.reference}` : `on ${layerLabel(layer, names)}`}`,
         box: boxOf(ring),
         free: null,
         fitted: true,
