@@ -9,7 +9,7 @@ const SHEET = ".kicad_sch";
 
 /**
  * What a file of the design was called in a version; its own name where that version had no such file. KiCad gives each sheet
- * an id, which stays as it is renamed, and the design's project file and board have the name of its root sheet.
+ * an id, which stays as it is renamed, and the design's project file and board have the name of its root sheet, if it has one.
  */
 export async function nameThen(hub: Hub, projectId: string, commit: string, path: string): Promise<string> {
   const { root } = requireProject(hub, projectId);
@@ -19,11 +19,12 @@ export async function nameThen(hub: Hub, projectId: string, commit: string, path
   const sheet = withKind(path, SHEET);
   if (then.has(path) || then.has(sheet)) return path;
   const id = sheetId(await readFile(join(root, sheet)).catch(() => null));
-  if (!id) return path;
+  if (kind === SHEET && !id) return path;
   for (const name of then.keys()) {
     // One that is still there is no other name of this one, but what it was copied from.
-    if (!name.endsWith(SHEET) || (await exists(join(root, name)))) continue;
-    if (sheetId(await history.read(commit, name)) === id) return withKind(name, kind);
+    if (extname(name) !== kind || (await exists(join(root, name)))) continue;
+    const its = withKind(name, SHEET);
+    if (sheetId(then.has(its) ? await history.read(commit, its) : null) === id) return name;
   }
   return path;
 }

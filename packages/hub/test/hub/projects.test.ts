@@ -169,6 +169,15 @@ describe("a project", () => {
     ]);
     for (const path of ["copy.kicad_sch", "new.kicad_sch"])
       expect(await then(path)).toBe(`${path} is not in that version.`);
+
+    const alone = scratch("board alone");
+    const boardAt = (name: string) => join(alone, `${name}.kicad_pcb`);
+    writeFileSync(join(alone, "a.kicad_pro"), "{}");
+    writeFileSync(boardAt("a"), "(kicad_pcb)");
+    const second = await hub.addProject(alone);
+    const first = (await hub.history(second).capture({ kind: "projects", id: second }, null))!;
+    renameSync(boardAt("a"), boardAt("b"));
+    expect(String(await hub.readFile(second, "b.kicad_pcb", first.commit))).toBe("(kicad_pcb)");
   });
 
   it("tells what was saved outside as a change, also while no hub ran, but not what Vesk or KiCad wrote by itself", async () => {
