@@ -109,6 +109,7 @@ export const METHOD_ACCESS = {
   "layout.edit": "device",
   "layout.check": "device",
   "layout.waive": "device",
+  "layout.netClass": "device",
   "layout.undoTurn": "device",
   "layout.at": "device",
   "layout.restore": "device",

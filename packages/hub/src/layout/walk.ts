@@ -265,6 +265,20 @@ export class Walk {
     return this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "");
   }
 
+  /** Null for a net that no board has, and undefined where KiCad can't tell. It may have to load the board first. */
+  async classOnBoard(root: string, design: Design, net: string): Promise<string | null | undefined> {
+    if (design.pcb === null) return null;
+    const classes = await this.classesOf(root, design).catch(() => null);
+    if (!classes) return undefined;
+    // KiCad ends the list of what a net has with the class that all have.
+    return (
+      classes
+        .get(net)
+        ?.join(",")
+        .replace(/,Default$/, "") ?? null
+    );
+  }
+
   async #boardText(root: string, pcb: string): Promise<BoardText> {
     const path = join(root, pcb);
     const text = await BoardText.read(root, pcb, this.#boards.get(path));

@@ -32,6 +32,11 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
     "layout.check": async ({ projectId, group }) => (await hub.layout()).check(text(projectId), groupOf(group)),
     "layout.waive": async ({ projectId, rule, target, reason }) =>
       (await hub.layout()).waive(text(projectId), text(rule), text(target), text(reason ?? "")),
+    "layout.netClass": async ({ projectId, net }) => {
+      const { root, design } = await hub.design(text(projectId));
+      const netClass = await hub.walk().classOnBoard(root, design, text(net));
+      return netClass === undefined ? {} : { netClass };
+    },
     "layout.undoTurn": async ({ threadId, turnId, redo }) =>
       (await hub.layout()).undoTurn(text(threadId), text(turnId), redo === true),
     "layout.at": async ({ projectId, commit }) => {

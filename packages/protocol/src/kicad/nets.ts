@@ -124,6 +124,17 @@ export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
   return name.startsWith("Net-(") ? "unnamed" : "signal";
 }
 
+/**
+ * A net's class. DRC and routing go by the one that the board has, which may be another than the schematic's: `onBoard` is
+ * null for a net that no board has, and undefined where the board's class isn't known.
+ */
+export function classWords(drawn: string | null, onBoard: string | null | undefined): string {
+  const own = drawn || "Default";
+  if (onBoard === null || onBoard === own) return own;
+  const ofSchematic = `${own} in the schematic`;
+  return onBoard === undefined ? ofSchematic : `${onBoard} on the board, ${ofSchematic}`;
+}
+
 /** Every way in which somebody may write a net, with the full names of the nets that it can mean. */
 export function netAliases(nets: readonly { name: string }[]): Map<string, string[]> {
   const written = new Map<string, Set<string>>();

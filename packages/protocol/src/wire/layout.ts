@@ -15,6 +15,8 @@ export interface LayoutMethods {
     params: { projectId: string; rule: string; target: string; reason?: string };
     result: { rev: number; id: string };
   };
+  /** On the board. Null where it has no such net; absent where KiCad doesn't tell. */
+  "layout.netClass": { params: { projectId: string; net: string }; result: { netClass?: string | null } };
   "layout.undoTurn": { params: { threadId: string; turnId: string; redo?: boolean }; result: TurnUndone };
   "layout.at": { params: { projectId: string; commit: string }; result: LayoutRecord | null };
   /** Null: the last revision that could be read. */

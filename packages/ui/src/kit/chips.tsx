@@ -72,7 +72,7 @@ export function NetChip(props: { name: string; full?: boolean; note?: string; ch
   const { name, full, note, children } = props;
   const { index, openNet } = useDesign();
   const net = index?.nets.get(name);
-  const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass}`;
+  const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass} in the schematic`;
   const facts = [unescapeNet(name), net && plural(net.nodes.length, "pin"), netClass];
   const text = full ? unescapeNet(name) : (index?.display.get(name) ?? name);
   return (

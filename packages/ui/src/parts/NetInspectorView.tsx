@@ -1,11 +1,12 @@
 // One net of the design, as the netlist has it. Its close button is the drawer's.
 
-import { lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { classWords, lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
+import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { type DesignIndex, groundNet, isSinglePinNet } from "../lib/design-index.js";
@@ -51,7 +52,7 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
             <p className="faint">Not found</p>
           )}
         </div>
-        {net && <NetFacts index={index} net={net} />}
+        {net && <NetFacts projectId={project.id} index={index} net={net} />}
         <InspectorComments
           project={project}
           on={{ net: name }}
@@ -63,7 +64,10 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
   );
 }
 
-function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
+function NetFacts({ projectId, index, net }: { projectId: string; index: DesignIndex; net: NetlistNet }) {
+  const { board } = useDesign();
+  const asked = useAsk("layout.netClass", board && { projectId, net: net.name }, { version: board?.version });
+  const onBoard = board ? asked.answer?.netClass : null;
   const namesakes = index.aliases.get(lastSegment(net.name))?.filter((name) => name !== net.name) ?? [];
   const nodes = useMemo(
     () => net.nodes.toSorted((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
@@ -77,7 +81,7 @@ function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
           <Fact name="Full name" mono>
             <Breakable text={unescapeNet(net.name)} />
           </Fact>
-          <Fact name="Class">{net.netClass}</Fact>
+          <Fact name="Class">{classWords(net.netClass, onBoard)}</Fact>
           <SheetFact files={filesOfNet(net, index.parts)} />
         </dl>
       </div>

@@ -1,12 +1,13 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
-import { lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
+import { classWords, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { allOf, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
+import { within } from "../../within.js";
 import { fail, lines, text } from "../answers.js";
 import {
   designOf,
@@ -25,6 +26,9 @@ import { READS, tool } from "../registry.js";
 
 const limit = z.int().min(1).max(500).optional().describe("Rows to list (default 80)");
 const ROWS = 80;
+
+/** KiCad needs half a minute for a large board. The next call has what it says then. */
+const BOARD_MS = 3000;
 
 export const partGet = tool(
   "part_get",
@@ -82,9 +86,16 @@ export const netGet = tool(
     annotations: READS,
   },
   async (chat, { name }) => {
-    const design = await netlist(chat);
+    const found = await designOf(chat);
+    const design = await netlistOf(chat, found);
     const net = await findDrawnNet(chat, design, name);
     if (typeof net === "string") return fail(net);
+    const asked = chat.hub.walk().classOnBoard(found.root, found.design, net.name);
+    // In an object: null is an answer, too.
+    const told = await within(
+      asked.then((onBoard) => ({ onBoard })),
+      BOARD_MS,
+    );
     const parts = partsOf(design);
     const { nodes } = net;
     const sheets = sheetLabels(filesOfNet(net, parts));
@@ -93,7 +104,7 @@ export const netGet = tool(
       lines([
         `# ${net.name}`,
         netsMeant(design.nets, name).length === 0 ? `“${name.trim()}” on the sheets; KiCad calls it ${net.name}.` : "",
-        `Kind: ${netKind(net)} · class ${net.netClass || "Default"} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
+        `Kind: ${netKind(net)} · class ${classWords(net.netClass, told?.onBoard)} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
         isSingle(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
         namesakes.length > 0
           ? `Separate nets of the same name: ${namesakes.map((other) => other.name).join(", ")}.`
