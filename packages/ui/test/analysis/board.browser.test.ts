@@ -98,7 +98,7 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   await button(page, "Impedance").click();
   const [line] = (await ask("impedance.board", { projectId })).lines;
   const before = await camera(page);
-  await page.getByTitle(line!.line.label, { exact: true }).click();
+  await page.getByTitle(line!.line.nets.join(" / "), { exact: true }).click();
   await page.getByText("Coupled", { exact: true }).waitFor();
   await expect.poll(async () => (await camera(page)).zoom).toBeGreaterThan(before.zoom);
   await sharp(page);
@@ -120,7 +120,7 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   // What was chosen outlasts a net that is lit from elsewhere, but not another one that the person picks here.
   const stackup = () => combo(page, "Stackup").evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text);
   await tab(page, "Board").click();
-  await page.getByTitle(line!.line.label, { exact: true }).click();
+  await page.getByTitle(line!.line.nets.join(" / "), { exact: true }).click();
   await stage(page, "Nets");
   await page.getByRole("main").getByRole("button", { name: "project_clk", exact: true }).first().click();
   await stage(page, "Layout");
@@ -129,7 +129,7 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   await tab(page, "Calculator").click();
   expect(await stackup()).toContain("JLC04161H-7628");
   await tab(page, "Board").click();
-  await page.getByTitle(line!.line.label, { exact: true }).click();
+  await page.getByTitle(line!.line.nets.join(" / "), { exact: true }).click();
   await tab(page, "Calculator").click();
   await expect.poll(stackup).toBe("Board");
   await button(page, "Impedance").click();
