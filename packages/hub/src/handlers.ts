@@ -1,5 +1,5 @@
-// The methods that clients call over their WebSocket. Almost all only pick their parameters and pass them on to the hub or
-// one of its services, and answer what that answers. Who may call which stands in the protocol's access table.
+// The methods that clients call over their WebSocket. Almost all only pick their parameters and pass them on to the hub
+// or one of its services, and answer what that answers. Who may call which stands in the protocol's access table.
 
 import { METHOD_ACCESS, type Method } from "@gavrovesk/protocol/access";
 import { isRecord, recordOf } from "@gavrovesk/protocol/json";

@@ -138,7 +138,9 @@ export class Hub {
   /** By project: what the person looks at. */
   readonly views = new Map<string, ProjectView>();
 
-  /** By chat: its agent program; the message that goes next whatever happens; a stop before the agent had its message. */
+  /**
+   * By chat: its agent program; the message that goes next whatever happens; a stop before the agent had its message.
+   */
   readonly live = new Map<string, LiveDriver>();
   readonly nextUp = new Map<string, string>();
   readonly stopping = new Set<string>();

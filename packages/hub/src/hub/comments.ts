@@ -1,5 +1,5 @@
-// How the person and the agents point each other at the design: comments, what the person looks at, what an agent shows,
-// and the work that a Plan chat proposes.
+// How the person and the agents point each other at the design: comments, what the person looks at, what an agent
+// shows, and the work that a Plan chat proposes.
 
 import type { Author, CommentAnchor, PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";

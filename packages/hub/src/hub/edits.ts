@@ -80,7 +80,10 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
       return heldNow(files);
     };
   const isCounted = (written: readonly string[]) => design.pcb !== null && written.includes(design.pcb);
-  /** KiCad checks the board while the change is recorded; `count` joins that, or has another looked at that was saved since. */
+  /**
+   * KiCad checks the board while the change is recorded; `count` joins that, or has another
+   * looked at that was saved since.
+   */
   const startChecks = (written: readonly string[]) => {
     if (threadId !== null && isCounted(written)) void boardChecks(hub, projectId, at);
   };
@@ -189,7 +192,9 @@ export async function editPcb(
   return hub.exclusive(projectId, step, "a board edit");
 }
 
-/** The sentence that refuses to write a board of this format; null when it can be written, or when that can't be told. */
+/**
+ * The sentence that refuses to write a board of this format; null when it can be written, or when that can't be told.
+ */
 export async function unwritable(hub: Hub, projectId: string): Promise<string | null> {
   const read = async () => {
     const { writable, kicad } = await hub.walk().format(projectId);
@@ -218,7 +223,8 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   const thread = threadId === null ? null : requireThread(hub, threadId);
   const staged = thread !== null && (thread.mode === "review" || thread.draft !== null);
   const held = apply ? await heldBeforeWriting(hub, projectId) : [];
-  // These don't wait for KiCad: it holds the project for as long as its window is open, and all later edits would wait, too.
+  // These don't wait for KiCad: it holds the project for as long as its window is open, and all
+  // later edits would wait, too.
   if (classes && !staged && held.length > 0)
     return unkept(refused("Not done: KiCad has the project open. Close it in KiCad, then apply net classes."));
   const draft = apply

@@ -197,8 +197,8 @@ function gateDecision(hub: Hub, threadId: string, call: OwnCall): GateRefusal | 
 }
 
 /**
- * A program is kept waiting for this long at most: it takes a hook that doesn't answer for a refusal, after 30 s. A large
- * board takes seconds to record, and longer while the history is being packed.
+ * A program is kept waiting for this long at most: it takes a hook that doesn't answer for a refusal, after 30 s. A
+ * large board takes seconds to record, and longer while the history is being packed.
  */
 const BEFORE_MS = 20_000;
 

@@ -1,5 +1,6 @@
 // KiCad's editors keep their own copy of every file they have open and write it back when the person saves. So a change
-// to such a file goes through KiCad's board editor where that can be made to reload, and else waits until KiCad lets go.
+// to such a file goes through KiCad's board editor where that can be made to reload, and else waits until KiCad lets
+// go.
 
 import { constants, existsSync } from "node:fs";
 import { access } from "node:fs/promises";
@@ -29,7 +30,9 @@ export async function openInKicad(hub: Hub, projectId: string): Promise<string[]
   return heldOf(root, [...new Set(files)], hub.opts.kicadRunning, design);
 }
 
-/** What KiCad has open as a change starts; none when that can't be told, since the change asks again before it writes. */
+/**
+ * What KiCad has open as a change starts; none when that can't be told, since the change asks again before it writes.
+ */
 export const heldBeforeWriting = (hub: Hub, projectId: string): Promise<string[]> =>
   hub.openInKicad(projectId).catch(() => []);
 
@@ -63,7 +66,9 @@ export async function waitingFor(
   return { open, blocked, asked };
 }
 
-/** The chats whose changes wait for KiCad, or for what else is in their way. Chats outlive a project that is taken out. */
+/**
+ * The chats whose changes wait for KiCad, or for what else is in their way. Chats outlive a project that is taken out.
+ */
 export const heldChats = (hub: Hub): ThreadState[] =>
   Object.values(hub.state.threads).filter(
     ({ mode, draft, projectId }) => mode === "direct" && draft?.held && entryOf(hub.state.projects, projectId),
@@ -97,7 +102,9 @@ export function watchHeld(hub: Hub): void {
   );
 }
 
-/** One try to put the waiting changes into the design, or to tell what is in the way of those that the person applies. */
+/**
+ * One try to put the waiting changes into the design, or to tell what is in the way of those that the person applies.
+ */
 export async function applyHeld(hub: Hub): Promise<void> {
   const triesOf = ({ id }: ThreadState) => hub.heldFailures.get(id)?.tries ?? 0;
   // What has failed lets the others go first.
@@ -108,8 +115,8 @@ export async function applyHeld(hub: Hub): Promise<void> {
     const waits = draft.held.blocked === null && !draft.held.asked;
     const held = waits ? await heldBeyondKicad(hub, projectId) : [];
     const isOpen = draft.files.some(({ path }) => held.includes(path));
-    // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go on
-    // being told. Nor must it that changes wait which others have made.
+    // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go
+    // on being told. Nor must it that changes wait which others have made.
     const causes = await causesFor(hub, projectId, draft, isOpen ? held : undefined);
     if ((isOpen || !waits) && hub.heldTried.get(threadId) === causes) continue;
     if (isOpen) {
@@ -155,8 +162,8 @@ async function causesFor(
 }
 
 /**
- * A failure that the next try would meet again, for the person. Others may pass, and are told once they go on; null before
- * that.
+ * A failure that the next try would meet again, for the person. Others may pass, and are told once
+ * they go on; null before that.
  */
 function whyNotApplied(
   hub: Hub,

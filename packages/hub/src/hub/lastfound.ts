@@ -1,5 +1,5 @@
-// What was last found of each design, for whoever looks at it once it has changed: a page that was open then still shows it,
-// and a new one must say the same. Kept in the hub's home, too.
+// What was last found of each design, for whoever looks at it once it has changed: a page that was open then still
+// shows it, and a new one must say the same. Kept in the hub's home, too.
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";

@@ -1,5 +1,5 @@
-// What was found lately in recorded versions and their texts. An Undo asks the same of the same versions for each way that may
-// be open to it, and all of it once more whenever the person has answered a question about it.
+// What was found lately in recorded versions and their texts. An Undo asks the same of the same versions for each way
+// that may be open to it, and all of it once more whenever the person has answered a question about it.
 
 import { sha256 } from "../files.js";
 
@@ -7,7 +7,10 @@ const answers = new Map<string, Promise<unknown>>();
 
 /** So many characters of answers are kept, texts among them: some fifty versions of a middling board. */
 const ROOM = 1 << 26;
-/** No longer text is kept, nor what is found in one: a few such would take all the room, and the hub's time to hash them. */
+/**
+ * No longer text is kept, nor what is found in one: a few such would take all the room, and
+ * the hub's time to hash them.
+ */
 const LONGEST = ROOM >> 3;
 let left = ROOM;
 
@@ -21,8 +24,9 @@ const KEPT_MS = 600_000;
 const idle = setTimeout(forget, KEPT_MS).unref();
 
 /**
- * The answer to a question, as it was found for the same one lately or is found now. Nothing but the question may decide it,
- * and nobody may change it. A failure is not kept, nor an answer of undefined: it may be found the next time.
+ * The answer to a question, as it was found for the same one lately or is found now. Nothing but the
+ * question may decide it, and nobody may change it. A failure is not kept, nor an answer of undefined:
+ * it may be found the next time.
  * @param question plain data; its first word tells it from others
  */
 export function lately<Answer>(

@@ -8,8 +8,9 @@ import { requireProject } from "./core.js";
 const SHEET = ".kicad_sch";
 
 /**
- * What a file of the design was called in a version; its own name where that version had no such file. KiCad gives each sheet
- * an id, which stays as it is renamed, and the design's project file and board have the name of its root sheet, if it has one.
+ * What a file of the design was called in a version; its own name where that version had no such file. KiCad
+ * gives each sheet an id, which stays as it is renamed, and the design's project file and board have the name of
+ * its root sheet, if it has one.
  */
 export async function nameThen(hub: Hub, projectId: string, commit: string, path: string): Promise<string> {
   const { root } = requireProject(hub, projectId);

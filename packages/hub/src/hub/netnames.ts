@@ -1,5 +1,5 @@
-// Which nets have another name than before. A net is known by its pins, so that two may have exchanged their names. Of one
-// that fell apart or joined another, nobody can tell what it is called now.
+// Which nets have another name than before. A net is known by its pins, so that two may have exchanged their names. Of
+// one that fell apart or joined another, nobody can tell what it is called now.
 
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { NewNames } from "@gavrovesk/protocol/events";
@@ -42,7 +42,10 @@ export function netsSince(
   const renamed = withFreeNames(stayedWhole(knownPins, was, is), knownPins, was, is);
 
   const [there, netNow] = [netByPin(pinsByNet(after)), netByPin(is)];
-  /** Whether most of its pins are still there, and on no other's net. Another part may get the reference of one that is gone. */
+  /**
+   * Whether most of its pins are still there, and on no other's net. Another part may get the
+   * reference of one that is gone.
+   */
   const isLeft = (pins: ReadonlySet<string>) => {
     const left = [...pins].filter(
       (pin) => there.has(pin) && isWithin(is.get(netNow.get(pin) ?? "") ?? new Set(), pins),
@@ -56,8 +59,8 @@ export function netsSince(
 }
 
 /**
- * The nets before and after. A lone pin with a label counts as none where a larger net takes that name and nothing on record
- * means the pin, nor where a net has its earlier name back, as after an Undo, and has left the pin its last one.
+ * The nets before and after. A lone pin with a label counts as none where a larger net takes that name and nothing on
+ * record means the pin, nor where a net has its earlier name back, as after an Undo, and has left the pin its last one.
  */
 function joinedNets(
   before: readonly NetlistNet[],
@@ -97,8 +100,8 @@ function stayedWhole(known: Nets, was: Nets, is: Nets): Map<string, string> {
 function withFreeNames(whole: ReadonlyMap<string, string>, known: Nets, was: Nets, is: Nets): Map<string, string> {
   const renamed = new Map(whole);
   /**
-   * Whether the name was nobody's, or that of some of these pins, or of a net which has another now. A lone pin that takes such
-   * a name has another task: its label was put right before anything was joined to it.
+   * Whether the name was nobody's, or that of some of these pins, or of a net which has another now. A lone pin that
+   * takes such a name has another task: its label was put right before anything was joined to it.
    */
   const isFree = (to: string, pins: ReadonlySet<string>) =>
     !was.has(to) || isWithin(was.get(to)!, pins) || (pins.size > 1 && renamed.has(to));

@@ -1,5 +1,5 @@
-// What changes in the design without Vesk: the person saves in KiCad, or git checks something out. Each is a change of its
-// own, which can be undone like any other. While a chat is at work, its versions tell who did what.
+// What changes in the design without Vesk: the person saves in KiCad, or git checks something out. Each is a change of
+// its own, which can be undone like any other. While a chat is at work, its versions tell who did what.
 
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
@@ -32,14 +32,14 @@ import { holdsChange, lacksChange } from "./texts.js";
 import { approvalsIn, chatsOf } from "./writers.js";
 
 /**
- * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. What
- * follows a request, a named version or order files is another.
+ * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time.
+ * What follows a request, a named version or order files is another.
  */
 const ONE_CHANGE_MS = 2 * 60_000;
 
 /**
- * After so long no further chat is looked for whose change a save has taken back: a large board takes seconds for each, and an
- * older one, as git checks it out, may lack the changes of many.
+ * After so long no further chat is looked for whose change a save has taken back: a large board takes seconds for each,
+ * and an older one, as git checks it out, may lack the changes of many.
  */
 const NAMING_MS = 10_000;
 
@@ -78,8 +78,8 @@ export function hasOwnCalls({ items }: ThreadState, turnId?: string): boolean {
 }
 
 /**
- * Records the design before Vesk changes it for the person, and tells what was saved until then: it would pass for a part of
- * that. Answers the version, null for none. Fails where it can't be recorded.
+ * Records the design before Vesk changes it for the person, and tells what was saved until then: it would pass for a
+ * part of that. Answers the version, null for none. Fails where it can't be recorded.
  */
 export async function recordTold(hub: Hub, projectId: string): Promise<string | null> {
   const tree = await treeAsFound(hub, projectId);
@@ -93,15 +93,17 @@ export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
   if (hub.observing.has(projectId)) await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
 }
 
-/** The same before the board is read for order files: what is saved from now on, while they are made, is another change. */
+/**
+ * The same before the board is read for order files: what is saved from now on, while they are made, is another change.
+ */
 export async function tellOrdered(hub: Hub, projectId: string): Promise<void> {
   await tellSaved(hub, projectId);
   hub.ordered.set(projectId, Date.now());
 }
 
 /**
- * Tells what the person saved while a chat is at work, as its new version has it: to undo the chat's reply leaves that, and it
- * may stand in the way of undoing another. Never fails.
+ * Tells what the person saved while a chat is at work, as its new version has it: to undo the chat's reply leaves that,
+ * and it may stand in the way of undoing another. Never fails.
  */
 export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Promise<void> {
   const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
@@ -134,7 +136,8 @@ async function tellTheirs(
   const [was, is]: [GivenFile[], GivenFile[]] = [[], []];
   for (const path of theirs.filter((path) => !ours.includes(path))) {
     let from = parent;
-    // Another chat at work may have told it, or some of it, or have written the file before: that is none of the person's.
+    // Another chat at work may have told it, or some of it, or have written the file before:
+    // that is none of the person's.
     for (const { before, after, files } of told)
       if (files.includes(path) && blobIn(before, path) === blobIn(from, path)) from = after;
     if (blobIn(from, path) === blobIn(commit, path)) continue;
@@ -151,7 +154,8 @@ async function tellTheirs(
     is.push({ path, data: now!.data });
   }
   if (is.length === 0) return;
-  // The chat's version may hold more than that. Who reads the project's own newest version meanwhile must not get one of these.
+  // The chat's version may hold more than that. Who reads the project's own newest version
+  // meanwhile must not get one of these.
   const chain = savesChain(projectId);
   const record = async (given: readonly GivenFile[]) =>
     (await history.capture(chain, null, "saved while a chat is at work", { given }))?.commit ??
@@ -241,8 +245,8 @@ async function changedSince(
 }
 
 /**
- * Finds the restores of which a save has taken some back, and the chats' changes of which it has left nothing: an editor that no
- * lock tells of may still have had the file as it was before that.
+ * Finds the restores of which a save has taken some back, and the chats' changes of which it has left nothing: an
+ * editor that no lock tells of may still have had the file as it was before that.
  */
 async function changeTakenBack(
   hub: Hub,

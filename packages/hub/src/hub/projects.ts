@@ -68,7 +68,9 @@ export function removeProject(hub: Hub, projectId: string): void {
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
 }
 
-/** Watches a project's folder, and puts right there what a killed hub left half done: pages may have read that by now. */
+/**
+ * Watches a project's folder, and puts right there what a killed hub left half done: pages may have read that by now.
+ */
 export function watch(hub: Hub, projectId: string): void {
   const project = entryOf(hub.state.projects, projectId);
   if (!project || hub.watchers.has(projectId)) return;
@@ -179,8 +181,8 @@ async function observeLeft(hub: Hub, projectId: string): Promise<void> {
 const opened = new WeakSet<ProjectWatcher>();
 
 /**
- * Records a design that KiCad has open, if that failed when its project was opened, as without git. Asked every few seconds,
- * it does so once, as it may fail again.
+ * Records a design that KiCad has open, if that failed when its project was opened, as without git. Asked every few
+ * seconds, it does so once, as it may fail again.
  */
 export function beforeFirstSave(hub: Hub, projectId: string): void {
   const watcher = hub.watchers.get(projectId);
@@ -192,7 +194,10 @@ export function beforeFirstSave(hub: Hub, projectId: string): void {
 /** How many files KiCad had open when that was last asked. */
 const openBefore = new WeakMap<ProjectWatcher, number>();
 
-/** Looks again at what is told of files that KiCad may save, once it has closed one: nobody hears of that when it saves nothing. */
+/**
+ * Looks again at what is told of files that KiCad may save, once it has closed one: nobody hears
+ * of that when it saves nothing.
+ */
 export function followClosed(hub: Hub, projectId: string, open: readonly string[]): void {
   const watcher = hub.watchers.get(projectId);
   if (!watcher) return;
@@ -203,14 +208,16 @@ export function followClosed(hub: Hub, projectId: string, open: readonly string[
   if (cutOff.length > 0 || overKicad.some((change) => change.open.length > 0)) observe(hub, projectId, 0);
 }
 
-/** Compares boards and schematics again that are told to differ: without KiCad, nobody could tell whether they still do. */
+/**
+ * Compares boards and schematics again that are told to differ: without KiCad, nobody could tell whether they still do.
+ */
 export function compareAgain(hub: Hub): void {
   for (const { id, apart = [] } of Object.values(hub.state.projects)) if (apart.length > 0) observe(hub, id);
 }
 
 /**
- * Records a design as the person opened it: else its first change could be neither told nor undone. A folder without one waits
- * for a change, as it may be any.
+ * Records a design as the person opened it: else its first change could be neither told nor undone. A folder without
+ * one waits for a change, as it may be any.
  */
 async function recordOpened(hub: Hub, projectId: string): Promise<void> {
   if (hub.closed || !entryOf(hub.state.projects, projectId)) return;
@@ -238,8 +245,8 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
 }
 
 /**
- * A project file's bytes, from disk or as a version recorded it, under whichever name. `confined` is for another device,
- * which must not read this computer's other files through a link in the project.
+ * A project file's bytes, from disk or as a version recorded it, under whichever name. `confined` is for another
+ * device, which must not read this computer's other files through a link in the project.
  */
 export async function readFile(
   hub: Hub,

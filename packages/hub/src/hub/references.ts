@@ -1,5 +1,5 @@
-// What references the parts of a design have, by the symbols and footprints themselves. KiCad's netlist can't tell which
-// several parts share: it makes one part of all units with one reference.
+// What references the parts of a design have, by the symbols and footprints themselves. KiCad's netlist can't tell
+// which several parts share: it makes one part of all units with one reference.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -23,7 +23,9 @@ export async function usedTwice(root: string, design: Design): Promise<string[]>
   return [...twice];
 }
 
-/** The parts that KiCad has annotated anew since an earlier folder's schematic: what each was called there, and is now. */
+/**
+ * The parts that KiCad has annotated anew since an earlier folder's schematic: what each was called there, and is now.
+ */
 export async function renumbered(earlier: string, root: string, design: Design): Promise<Map<string, string>> {
   return movedIn(await Promise.all([usesOf(earlier, design), usesOf(root, design)]));
 }

@@ -1,7 +1,8 @@
-// KiCad can annotate a schematic anew, and then "R7" is another part; and somebody may give a net another name. What the
-// project has on record names parts by their references and nets by their names, so it follows as soon as the design is
-// found so; an Undo is followed in the same way. To follow twice would put what two parts have swapped back on the other:
-// a note on disk tells, across a kill, whose names the documents have and which of them are still to follow.
+// KiCad can annotate a schematic anew, and then "R7" is another part; and somebody may give a net another
+// name. What the project has on record names parts by their references and nets by their names, so it follows
+// as soon as the design is found so; an Undo is followed in the same way. To follow twice would put what two
+// parts have swapped back on the other: a note on disk tells, across a kill, whose names the documents have
+// and which of them are still to follow.
 
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -63,8 +64,8 @@ export async function noteNames(hub: Hub, projectId: string, base: string | null
 }
 
 /**
- * Looks at a design as it was just found or changed, for a caller that holds the project's section. Never fails. Whose tool
- * call it was doesn't matter: the documents follow also where that may not write them.
+ * Looks at a design as it was just found or changed, for a caller that holds the project's section. Never fails. Whose
+ * tool call it was doesn't matter: the documents follow also where that may not write them.
  */
 export const followNames = (hub: Hub, projectId: string): Promise<void> =>
   hub.outside(() => follow(hub, projectId)).catch(logFailure("Following new names of parts and nets"));
@@ -84,8 +85,8 @@ async function follow(hub: Hub, projectId: string): Promise<void> {
 }
 
 /**
- * Notes that a chat's last edit gave no part and no net another name, for a caller that holds the project's section: to find
- * that out again takes seconds for a large schematic.
+ * Notes that a chat's last edit gave no part and no net another name, for a caller that holds the project's section: to
+ * find that out again takes seconds for a large schematic.
  */
 export async function passOver(hub: Hub, projectId: string, threadId: string): Promise<void> {
   const named = await noteNames(hub, projectId);
@@ -97,8 +98,8 @@ export async function passOver(hub: Hub, projectId: string, threadId: string): P
 }
 
 /**
- * Has KiCad read the nets that a look will ask for, for a caller that doesn't hold the project: nobody has to wait for that,
- * which takes seconds for a large schematic. Never fails.
+ * Has KiCad read the nets that a look will ask for, for a caller that doesn't hold the project: nobody has to wait for
+ * that, which takes seconds for a large schematic. Never fails.
  */
 export const readNetsAhead = (hub: Hub, projectId: string): Promise<void> =>
   hub.outside(() => readAhead(hub, projectId)).catch(logFailure("Reading the nets of a schematic as found"));
@@ -161,7 +162,10 @@ interface Found {
   lost: readonly LostNet[];
 }
 
-/** "unsaved" while a sheet is still to come whose parts have the references that others have now, or parts wait for a number. */
+/**
+ * "unsaved" while a sheet is still to come whose parts have the references that others have
+ * now, or parts wait for a number.
+ */
 async function newNames(
   hub: Hub,
   projectId: string,
@@ -227,8 +231,8 @@ async function newNames(
 }
 
 /**
- * Whether sheets hold other labels, supplies or sheet names than before. Else no net has another name but those that nobody
- * named, and KiCad, which takes seconds for a large schematic, need not be asked.
+ * Whether sheets hold other labels, supplies or sheet names than before. Else no net has another name but those that
+ * nobody named, and KiCad, which takes seconds for a large schematic, need not be asked.
  */
 async function labelled(then: string, here: string, sheets: readonly string[]): Promise<boolean> {
   const namesIn = async (folder: string) => {
@@ -273,8 +277,8 @@ async function netsIn(kicad: Kicad, folder: string, design: Design): Promise<rea
 }
 
 /**
- * Tells whether anything on record names a net: KiCad gives unnamed ones another name with every other part that is added.
- * Null where nothing is on record that could.
+ * Tells whether anything on record names a net: KiCad gives unnamed ones another name with every other part that is
+ * added. Null where nothing is on record that could.
  */
 async function mentions(hub: Hub, projectId: string): Promise<((name: string) => boolean) | null> {
   const { root, comments } = requireProject(hub, projectId);

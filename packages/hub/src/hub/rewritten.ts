@@ -17,8 +17,8 @@ export async function isRewritten(
 const isFilledIn = (was: Buffer, now: Buffer): boolean => onlyFilledIn(String(was), String(now));
 
 /**
- * Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. To undo
- * a change there gives the footprint's fields other ids.
+ * Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. To
+ * undo a change there gives the footprint's fields other ids.
  */
 function isReplotted(was: Buffer, now: Buffer): boolean {
   const [older, newer] = [besidePlots(was), besidePlots(now)];

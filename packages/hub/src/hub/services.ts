@@ -66,8 +66,8 @@ export const antennaNets = (hub: Hub, projectId: string): Promise<string[]> =>
     .catch(() => []);
 
 /**
- * Whether a part can be bought: `has` tells of "MPN" and of distributors whether it has their number. Null where there is
- * nothing to buy.
+ * Whether a part can be bought: `has` tells of "MPN" and of distributors whether it has their number. Null
+ * where there is nothing to buy.
  */
 export type IsSourced = (ref: string, has: (number: string) => boolean) => boolean | null;
 

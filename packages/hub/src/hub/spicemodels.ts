@@ -1,6 +1,6 @@
-// The SPICE models that steps bring into the project's folder. No version of the design holds them, so each is kept beside
-// the versions, and goes and comes back with the parts that name it. Other people's models are left alone.
-// A path stands for one text for good: an Undo finds a model by its path alone.
+// The SPICE models that steps bring into the project's folder. No version of the design holds them, so each is kept
+// beside the versions, and goes and comes back with the parts that name it. Other people's models are left alone. A
+// path stands for one text for good: an Undo finds a model by its path alone.
 
 import { basename, dirname, join, posix } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
@@ -40,8 +40,8 @@ export async function keptModel(hub: Hub, projectId: string, path: string): Prom
 type Changed = Pick<EventBody<"DesignRestored">, "projectId" | "before">;
 
 /**
- * After a restore, and after an edit that `brought` models along: removes those that nothing names any more, which it answers,
- * and brings those back that a part names again. Never fails: the design is as asked for by then.
+ * After a restore, and after an edit that `brought` models along: removes those that nothing names any more, which it
+ * answers, and brings those back that a part names again. Never fails: the design is as asked for by then.
  */
 export const followModels = (
   hub: Hub,
@@ -78,8 +78,8 @@ async function follow(
 }
 
 /**
- * After a save of somebody else's: KiCad may have had a sheet as it was before its model was replaced, or git may have brought
- * that back. Never fails.
+ * After a save of somebody else's: KiCad may have had a sheet as it was before its model was replaced, or git may have
+ * brought that back. Never fails.
  */
 export async function followSaved(hub: Hub, projectId: string, before: string, after: string): Promise<void> {
   const follow = async () => {
@@ -98,7 +98,9 @@ async function bringBack(hub: Hub, projectId: string, was: ReadonlySet<string>, 
   }
 }
 
-/** The models that parts name in the sheets that differ between two versions, as each has them; null without a design. */
+/**
+ * The models that parts name in the sheets that differ between two versions, as each has them; null without a design.
+ */
 async function namedIn(hub: Hub, projectId: string, before: string, after: string) {
   const design = (await hub.designOrNull(projectId))?.design;
   if (!design) return null;
@@ -118,8 +120,8 @@ async function namedIn(hub: Hub, projectId: string, before: string, after: strin
 const LIBRARY = /\(property "Sim\.Library" "\$\{KIPRJMOD\}\/([^"]+)"/g;
 
 /**
- * Whether any sheet or symbol library has the file's name, on disk, in the newest version or in a chat's staged changes, or a
- * model that may include it.
+ * Whether any sheet or symbol library has the file's name, on disk, in the newest version or in a chat's staged
+ * changes, or a model that may include it.
  */
 async function isNamed(hub: Hub, projectId: string, path: string, newest: string): Promise<boolean> {
   const { root } = requireProject(hub, projectId);

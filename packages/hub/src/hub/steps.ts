@@ -96,7 +96,9 @@ export async function snapshot(
   return step;
 }
 
-/** Tries again for an idle chat whose version could not be recorded: it may not be used again, and others can be undone. */
+/**
+ * Tries again for an idle chat whose version could not be recorded: it may not be used again, and others can be undone.
+ */
 export async function recordFailed(hub: Hub, projectId: string): Promise<void> {
   const threadId = requireProject(hub, projectId).historyError?.threadId;
   if (threadId && entryOf(hub.state.threads, threadId)?.runningTurn === null) await snapshot(hub, threadId, null);
@@ -148,8 +150,8 @@ async function lastOf(hub: Hub, threadId: string): Promise<Beside | undefined> {
 }
 
 /**
- * The call of a design tool that writes now, or null. The tool server does not learn the agent's id of a call; calls write
- * in the order in which they began.
+ * The call of a design tool that writes now, or null. The tool server does not learn the agent's id of a call; calls
+ * write in the order in which they began.
  */
 export const writingCall = (hub: Hub, threadId: string): string | null =>
   entryOf(hub.state.threads, threadId)
@@ -195,8 +197,9 @@ export async function changeThroughKicad<Result>(
   const { root } = requireProject(hub, projectId);
   const pcb = (await hub.designOrNull(projectId))?.design.pcb;
   let found: string | null = null;
-  // A change is at work for seconds, and reads some files late. What others saved meanwhile is recorded apart, or it would
-  // pass for the change's own and go with its Undo; and before KiCad is asked, which may open a file while that goes on.
+  // A change is at work for seconds, and reads some files late. What others saved meanwhile is recorded
+  // apart, or it would pass for the change's own and go with its Undo; and before KiCad is asked, which may
+  // open a file while that goes on.
   const recordedFirst =
     (heldNow: HeldNow): HeldNow =>
     async (files) => {
@@ -425,9 +428,9 @@ interface BoardBefore {
 }
 
 /**
- * Counts for a chat's reply what its change has left to do on the board. Last of all, as KiCad's checks take seconds, and a
- * hub that ended meanwhile would leave the change with nobody's name. What others saved just before the change was written,
- * or since, is in versions of its own: the change is then judged by those that it led from and to.
+ * Counts for a chat's reply what its change has left to do on the board. Last of all, as KiCad's checks take seconds,
+ * and a hub that ended meanwhile would leave the change with nobody's name. What others saved just before the change
+ * was written, or since, is in versions of its own: the change is then judged by those that it led from and to.
  */
 export async function countBoard(
   hub: Hub,
@@ -466,8 +469,8 @@ async function savedOver(hub: Hub, projectId: string, threadId: string): Promise
 }
 
 /**
- * Counts a chat's reply anew at its end where others have changed the board since its last check: they may have mended what it
- * had left to do. Nobody waits for KiCad then: what is not known is not told.
+ * Counts a chat's reply anew at its end where others have changed the board since its last check: they may have mended
+ * what it had left to do. Nobody waits for KiCad then: what is not known is not told.
  */
 export async function countAtEnd(hub: Hub, threadId: string): Promise<void> {
   const turn = countedTurn(hub, threadId);
@@ -483,8 +486,8 @@ function countedTurn(hub: Hub, threadId: string): DesignTurnCounts | undefined {
 }
 
 /**
- * What KiCad's checks find on the project's board as it is, or on that in a draft's folder, as the counts of a step that
- * changes nothing.
+ * What KiCad's checks find on the project's board as it is, or on that in a draft's folder, as the counts of
+ * a step that changes nothing.
  */
 export async function boardChecks(hub: Hub, projectId: string, root?: string): Promise<BoardCheckCounts | null> {
   const read = async () => (await hub.walk().facts(projectId, root)).checks;

@@ -1,5 +1,5 @@
-// The impedance targets that net classes bring into the project. No version of the design holds them, so what a change did
-// to them is kept by the version that it made, and its Undo and Redo take just that out.
+// The impedance targets that net classes bring into the project. No version of the design holds them, so what a change
+// did to them is kept by the version that it made, and its Undo and Redo take just that out.
 
 import { join } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
@@ -14,7 +14,9 @@ import { changeBetween } from "./writers.js";
 
 export const readTargets = (root: string): Promise<string | null> => readTextOrNull(join(root, IMPEDANCE_JSON));
 
-/** Keeps what the change that made a version did to the targets. Never fails: that must keep nobody from changing them. */
+/**
+ * Keeps what the change that made a version did to the targets. Never fails: that must keep nobody from changing them.
+ */
 export async function keepTargets(
   hub: Hub,
   projectId: string,
@@ -41,9 +43,9 @@ async function keptTargets(hub: Hub, projectId: string, version: string): Promis
 type Restoring = Pick<EventBody<"DesignRestored">, "projectId" | "to" | "undid" | "before" | "kept">;
 
 /**
- * Takes out of the targets what the change that is undone, or done again, did to them, as far as it is still there. With an
- * older version of the whole design they are again as they were then, as far as that is known. Answers whether there was
- * anything. Never fails: the design is as asked for by then.
+ * Takes out of the targets what the change that is undone, or done again, did to them, as far as it is still there.
+ * With an older version of the whole design they are again as they were then, as far as that is known. Answers whether
+ * there was anything. Never fails: the design is as asked for by then.
  */
 export const followTargets = (hub: Hub, restoring: Restoring, after: string | null): Promise<boolean> =>
   follow(hub, restoring, after).catch((error) => {

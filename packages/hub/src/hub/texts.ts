@@ -76,8 +76,8 @@ export async function holdsChange(path: string, text: string, before: string, af
 }
 
 /**
- * Whether a text has again, in any item, what the change from `before` to `after` replaced; null when it can't be read. A
- * newer KiCad writes the rest of an item anew, so only what the change was about is looked at.
+ * Whether a text has again, in any item, what the change from `before` to `after` replaced; null when it can't be read.
+ * A newer KiCad writes the rest of an item anew, so only what the change was about is looked at.
  */
 export function isTakenBack(kind: TextKind, text: string, before: string, after: string): boolean | null {
   const changes = changesSince(kind, text, before, after);
@@ -94,7 +94,10 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
   });
 }
 
-/** Whether a sheet or board saved since has nothing of the change from `before` to `after`; false where that can't be told. */
+/**
+ * Whether a sheet or board saved since has nothing of the change from `before` to `after`;
+ * false where that can't be told.
+ */
 export async function lacksChange(path: string, text: string, before: string, after: string): Promise<boolean> {
   const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
   return kind !== undefined && (text === before || ask(isAllGone, kind, text, before, after));
@@ -110,7 +113,10 @@ export function isAllGone(kind: TextKind, text: string, before: string, after: s
   return differing ? made.every((change) => !differing.has(keyOf(change))) : false;
 }
 
-/** What differs in a text since the change from `before` to `after`, but for wires and junctions that KiCad has only tidied up. */
+/**
+ * What differs in a text since the change from `before` to `after`, but for wires and junctions
+ * that KiCad has only tidied up.
+ */
 function changesSince(kind: TextKind, text: string, before: string, after: string): ItemChange[] | undefined {
   const changes = compareTexts(kind, after, text);
   const lacks = changes?.some((one) => one.type === "removed" && /^(?:wire|junction)$/.test(one.before.kind));
@@ -127,7 +133,9 @@ export function clashes(kind: TextKind, text: string, one: string, other: string
   return clashesOf(mine!, theirs!);
 }
 
-/** The items, by their names, that came with the first of two changes which follow each other and went with the second. */
+/**
+ * The items, by their names, that came with the first of two changes which follow each other and went with the second.
+ */
 export const comeAndGone = (kind: TextKind, text: string, one: string, other: string): Promise<string[]> =>
   ask(passing, kind, text, one, other);
 
@@ -184,7 +192,9 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
   });
 }
 
-/** Whether a text has all of the change from `before` to `after`, whoever made it there, and which items that was about. */
+/**
+ * Whether a text has all of the change from `before` to `after`, whoever made it there, and which items that was about.
+ */
 export const madeIn = (kind: TextKind, text: string, before: string, after: string): Promise<Made> =>
   ask(isMadeIn, kind, text, before, after);
 
@@ -212,7 +222,8 @@ export function isMadeIn(kind: TextKind, text: string, before: string, after: st
 const isFill = (change: ItemChange): boolean => change.type === "changed" && /^fill(?:ed| removed)/.test(change.detail);
 
 /**
- * What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are named.
+ * What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are
+ * named.
  * @param now the file as it is, which tells the names: KiCad may have annotated parts anew since
  */
 export async function inTheWay(
@@ -290,7 +301,10 @@ export function differingWith(kind: TextKind, one: string, other: string, words:
   });
 }
 
-/** Whether more of an item has changed than fields in which none of these words stand: a part's new value brings no such fault. */
+/**
+ * Whether more of an item has changed than fields in which none of these words stand: a part's
+ * new value brings no such fault.
+ */
 function isRedrawn(change: ItemChange, words: readonly string[]): boolean {
   if (change.type !== "changed") return true;
   const plain = (item: SexprItem): unknown => (isList(item) ? [item.name, ...item.items.map(plain)] : item);
@@ -384,8 +398,8 @@ export async function withoutChange(
 }
 
 /**
- * A sheet or board before a change, but with some of its items, by their uuids, as the change left them; null where these
- * can't be told from the rest.
+ * A sheet or board before a change, but with some of its items, by their uuids, as the change left them; null where
+ * these can't be told from the rest.
  */
 export const beforeAllBut = (
   kind: TextKind,

@@ -1,5 +1,5 @@
-// The thread in which the hub reads large designs while agents and clients wait. An Undo has dozens of jobs for it, one after
-// the other: to start a thread for each took longer than the work.
+// The thread in which the hub reads large designs while agents and clients wait. An Undo has dozens of jobs for it, one
+// after the other: to start a thread for each took longer than the work.
 
 import { type Job, offThread, SpareThread } from "../threads.js";
 

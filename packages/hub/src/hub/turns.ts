@@ -424,8 +424,8 @@ async function driverFor(hub: Hub, threadId: string, turn: TurnOptions): Promise
 }
 
 /**
- * All that decides how a chat's program runs, with the kicad-cli that its instructions name. A folder that was deleted and
- * made again is another one.
+ * All that decides how a chat's program runs, with the kicad-cli that its instructions name. A folder that was deleted
+ * and made again is another one.
  */
 async function startOf(
   { driver, command, args, env }: Harness,

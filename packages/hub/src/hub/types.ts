@@ -44,7 +44,9 @@ export interface HubOptions {
   watch?: boolean;
   /** False: the library is not indexed at the start. */
   library?: boolean;
-  /** "projects": only the projects' own libraries and boards are indexed. Else GAVROVESK_LIBRARY_SCOPE, else "machine". */
+  /**
+   * "projects": only the projects' own libraries and boards are indexed. Else GAVROVESK_LIBRARY_SCOPE, else "machine".
+   */
   libraryScope?: "machine" | "projects";
   usage?: Partial<UsageOptions>;
   /** False: agents get no design tools. */
@@ -292,7 +294,10 @@ export interface DraftMeta {
   after?: number;
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
-  /** The impedance targets, null for no such file, on which the staged ones were last put to the person; else the edits tell. */
+  /**
+   * The impedance targets, null for no such file, on which the staged ones were last put to the
+   * person; else the edits tell.
+   */
   targets?: string | null;
   /** What the chat made of them, while the person has to review them on what others had changed. */
   made?: Pick<DraftState, "base" | "head">;
@@ -302,7 +307,9 @@ export interface DraftMeta {
   left?: readonly LeftPart[];
 }
 
-/** A file in which a part of a change may live on, and the versions that the change led between, where they are known. */
+/**
+ * A file in which a part of a change may live on, and the versions that the change led between, where they are known.
+ */
 export interface LeftPart extends Written {
   from?: string | null;
   to?: string;
@@ -340,7 +347,9 @@ export interface KicadOutcome<Result> {
   kicad: string | null;
   /** The same for a client to decide by; only beside a sentence. */
   reload?: ReloadOutcome;
-  /** The version that kept KiCad's unsaved board just before the change; for the person's any version just before it. */
+  /**
+   * The version that kept KiCad's unsaved board just before the change; for the person's any version just before it.
+   */
   kept: string | null;
 }
 

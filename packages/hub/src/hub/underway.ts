@@ -64,8 +64,8 @@ export function notingWrites<T>(
 }
 
 /**
- * Runs a change and adds to its note that all is written, as soon as that is so. KiCad may save what it had open over a part
- * of it before the change is told, which would then pass for a half.
+ * Runs a change and adds to its note that all is written, as soon as that is so. KiCad may save what it had open over a
+ * part of it before the change is told, which would then pass for a half.
  */
 export function notingWritten<T>(hub: Hub, projectId: string, id: string, run: () => Promise<T>): Promise<T> {
   const { root } = requireProject(hub, projectId);
@@ -181,7 +181,8 @@ export const hashesOf = (root: string, writes: readonly Written[]): Promise<(str
   Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));
 
 /**
- * Gives the files that were written what they held before, unless somebody has saved them since, and answers their names.
+ * Gives the files that were written what they held before, unless somebody has saved them
+ * since, and answers their names.
  * @param found what the files hold now
  */
 export async function takeBack(
@@ -207,8 +208,8 @@ export async function takeBack(
 
 /**
  * Settles a change that was cut off: one that is half written is taken back, and `tell` gets the files of one that was
- * written, with what its version is to hold in place of later saves. Answers those that may hold a part of the change all
- * the same.
+ * written, with what its version is to hold in place of later saves. Answers those that may hold a
+ * part of the change all the same.
  * @param id of the note
  */
 export async function settleWrites(
@@ -224,8 +225,8 @@ export async function settleWrites(
 }
 
 /**
- * The same for a caller that tells it afterwards; `made` is null for a change that was half written, as it was where a save
- * holds nothing of it.
+ * The same for a caller that tells it afterwards; `made` is null for a change that was half written, as it was
+ * where a save holds nothing of it.
  */
 export const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
   settled(hub, projectId, note, async (path) => {

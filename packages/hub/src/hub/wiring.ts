@@ -1,5 +1,5 @@
-// How a service hangs in the hub. Each says so in the `wiring.ts` of its own folder, which is loaded with the hub and so
-// imports nothing heavy: its `make` imports the service itself, at the first use.
+// How a service hangs in the hub. Each says so in the `wiring.ts` of its own folder, which is loaded with the hub and
+// so imports nothing heavy: its `make` imports the service itself, at the first use.
 
 import type { DocumentStoreHost } from "../docstore/types.js";
 import type { HandlersOf } from "../handlers/params.js";
@@ -14,7 +14,9 @@ export interface Wiring<Service, Methods = unknown> {
   routes?: Readonly<Record<string, Route>>;
   /** Work done once, a while after the hub's start. `what` names it for the log. */
   start?: { afterMs: number; what: string; when(hub: Hub): boolean; run(service: Service): Promise<unknown> };
-  /** The project document that it keeps, `.gavrovesk/<name>.json` and `.md`, and how it looks at them after a change. */
+  /**
+   * The project document that it keeps, `.gavrovesk/<name>.json` and `.md`, and how it looks at them after a change.
+   */
   document?: { name: string; what: string; observed(service: Service, projectId: string): Promise<unknown> };
   kicadChanged?(service: Service): void;
   /** A client's socket has closed; `client` is what its requests' handlers were given. */

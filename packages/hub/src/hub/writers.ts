@@ -1,5 +1,5 @@
-// Who wrote the files of the projects last. The design is recorded as a whole, whoever changed it; this tells what a chat
-// did itself, which is all that its Undo may take back. In doubt a change is somebody else's.
+// Who wrote the files of the projects last. The design is recorded as a whole, whoever changed it; this tells what a
+// chat did itself, which is all that its Undo may take back. In doubt a change is somebody else's.
 
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
@@ -73,8 +73,8 @@ export type Wrote = (path: string) => "all" | "some" | undefined;
 export class Writers {
   readonly #left = new Map<string, Left>();
   /**
-   * By chat, or by project for the person: what the hub wrote since the last version that `record` made for them. Null where
-   * that failed.
+   * By chat, or by project for the person: what the hub wrote since the last version that `record` made for
+   * them. Null where that failed.
    */
   readonly #fresh = new Map<string, Map<string, FileWrite | null>>();
   /** By chat: its agent's calls of tools that are not ours, by their ids; also those that ended while another ran. */
@@ -100,11 +100,11 @@ export class Writers {
   }
 
   /**
-   * Records what the hub has written for a chat, or for the person, as it was written: somebody may have saved over it by now,
-   * which is a change of its own.
+   * Records what the hub has written for a chat, or for the person, as it was written: somebody may have saved over it
+   * by now, which is a change of its own.
    * @param capture records the design with these files in place of the disk's
-   * @param beside for a change outside a running turn: the version that all other files are taken from, as what others saved
-   * since is told apart
+   * @param beside for a change outside a running turn: the version that all other files are taken from, as what
+   * others saved since is told apart
    * @returns the version, and how much of a file's change in it the hub wrote for them
    */
   async record(
@@ -268,7 +268,9 @@ export class Writers {
     return files.filter((_, i) => left[i]);
   }
 
-  /** Who wrote a file last: a chat, or null for the person; undefined when nothing is known of it since the hub's start. */
+  /**
+   * Who wrote a file last: a chat, or null for the person; undefined when nothing is known of it since the hub's start.
+   */
   async lastOf(root: string, path: string): Promise<string | null | undefined> {
     const file = join(root, path);
     const hand = this.#byHand.get(folded(file));
@@ -294,7 +296,10 @@ export interface Extent {
   by?: string;
   /** Its recorded steps, oldest first, with the files that each wrote. */
   steps: readonly { from: string | null; to: string; files: readonly string[] }[];
-  /** The same of an earlier try that was cut off: what it did in some files, the change's own versions have all the time. */
+  /**
+   * The same of an earlier try that was cut off: what it did in some files, the change's own versions have all the
+   * time.
+   */
   tried?: Extent["steps"];
   /** The files that others wrote. */
   others: readonly OthersFile[];

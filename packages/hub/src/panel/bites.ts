@@ -1,5 +1,5 @@
-// Mouse bites that are drilled into the boards' copper. KiCad's DRC tells of those only where the project's severities let
-// it, so the panel's copper is measured too.
+// Mouse bites that are drilled into the boards' copper. KiCad's DRC tells of those only where the project's severities
+// let it, so the panel's copper is measured too.
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { lineDist } from "@gavrovesk/kicad/connectivity";

@@ -35,7 +35,9 @@ import { BENT, BITTEN, PIECES } from "./tabs.js";
 export const JOBS = import.meta.resolve("./jobs.js");
 
 const LIMIT_MS = { python: 900_000, drc: 600_000, render: 300_000 };
-/** And so much longer for each MB of the panel's boards: KiCad needs minutes for large ones, and more on a busy machine. */
+/**
+ * And so much longer for each MB of the panel's boards: KiCad needs minutes for large ones, and more on a busy machine.
+ */
 const LONGER_MS = 10_000;
 const GRACE_MS = 5000;
 const PLAIN = "plain";

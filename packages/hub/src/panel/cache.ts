@@ -1,5 +1,5 @@
-// A project's builds in the hub's cache, each in a folder of its id. A build's record is the last file that it writes, so
-// a folder without one is under way or was left behind.
+// A project's builds in the hub's cache, each in a folder of its id. A build's record is the last file that it writes,
+// so a folder without one is under way or was left behind.
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";

@@ -169,7 +169,10 @@ function openedIn(live: readonly DrcEntry[], board: DrcReport | null, known: num
   };
 }
 
-/** What comes of parts that hang over the edge, such as a module with free space for its antenna: the plan says whether it matters. */
+/**
+ * What comes of parts that hang over the edge, such as a module with free space for its antenna: the
+ * plan says whether it matters.
+ */
 const OF_OVERHANGS = [
   "courtyards_overlap",
   "silk_overlap",

@@ -12,7 +12,9 @@ export interface EdgeLink {
   factor: number;
 }
 
-/** An edge of a copy, and what it faces: another copy, or a rail. Copies count from 0, row by row; a frame is one rail. */
+/**
+ * An edge of a copy, and what it faces: another copy, or a rail. Copies count from 0, row by row; a frame is one rail.
+ */
 export interface Joint {
   copy: number;
   edge: Edge;
@@ -30,8 +32,8 @@ export const hasRail = ({ type }: PanelSettings["rails"], side: Edge): boolean =
 export const railGap = ({ rails, layout }: PanelSettings): number => rails.gap ?? layout.spacing;
 
 /**
- * `railed` are the edges that face a rail on some copy, whatever they face on others; `held` are those of each copy, row by
- * row, that face a rail or another copy.
+ * `railed` are the edges that face a rail on some copy, whatever they face on others; `held` are those of each copy,
+ * row by row, that face a rail or another copy.
  */
 export function edgeLinks({ layout, rails }: PanelSettings) {
   const railed = new Set<Edge>();

@@ -1,5 +1,5 @@
-// What a panel's plan and its checks need to know of the board: its straight edges, and what lies near them. Lengths are
-// mm on the board; a position along an edge counts from the middle of the outline's box.
+// What a panel's plan and its checks need to know of the board: its straight edges, and what lies near them. Lengths
+// are mm on the board; a position along an edge counts from the middle of the outline's box.
 
 import { type BoardFile, type CopperShape, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";

@@ -1,5 +1,5 @@
-// The tabs of a fixed number for each edge. KiKit spreads them evenly, whatever lies there, and lets their mouse bites follow
-// the outline: round a corner, or into a notch.
+// The tabs of a fixed number for each edge. KiKit spreads them evenly, whatever lies there, and lets their mouse bites
+// follow the outline: round a corner, or into a notch.
 
 import { shapeDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";

@@ -58,7 +58,9 @@ export function measurePanel(pcb: string, settings: PanelSettings, fab: Fab): Pa
   return verifyPanel(panel, [], { ...settings, cuts: { ...settings.cuts, type } }, fab).summary;
 }
 
-/** The errors of a panel that somebody went on with. `checked` is false when KiCad left no reports of it and its board. */
+/**
+ * The errors of a panel that somebody went on with. `checked` is false when KiCad left no reports of it and its board.
+ */
 export function judgeEdited(
   pcb: string,
   board: string,

@@ -191,8 +191,8 @@ function biteRows(footprints: readonly FootprintInfo[]): BiteRow[] {
 }
 
 /**
- * A tab leads from the edge of its copy straight away from it, up to what it holds that copy to. Its row of bites may lie
- * outside the edge, and ends up to half a pitch before the tab does.
+ * A tab leads from the edge of its copy straight away from it, up to what it holds that copy to. Its row of bites may
+ * lie outside the edge, and ends up to half a pitch before the tab does.
  */
 function tabsFrom(
   row: BiteRow,
@@ -278,7 +278,9 @@ function piecesOf(grid: Grid, plan: Uint16Array, solid: Uint8Array): Piece[] {
     else if (planned < JOINT) kinds[i] = solid[i] ? 0 : LOST;
   }
   const pieces: Piece[] = [];
-  /** The side of the largest block of one kind that ends at each square of this row and, until overwritten, the last. */
+  /**
+   * The side of the largest block of one kind that ends at each square of this row and, until overwritten, the last.
+   */
   const blocks = new Uint8Array(wide);
   for (let i = 0, corner = 0; i < kinds.length; i++) {
     const col = i % wide;
@@ -325,7 +327,9 @@ function takePiece(grid: Grid, plan: Uint16Array, solid: Uint8Array, kinds: Uint
 /** Of the mill's radius: a right corner's fillet is a tenth of it deep along its arc, and one of 60° a quarter. */
 const FILLET_DEPTH = 0.3;
 
-/** A mill leaves a fillet in an inside corner, hardly longer than the mill is wide. What it can't enter stays deeper. */
+/**
+ * A mill leaves a fillet in an inside corner, hardly longer than the mill is wide. What it can't enter stays deeper.
+ */
 const isFillet = ({ area, open, box }: Piece, millRadius: number) =>
   area <= FILLET_DEPTH * millRadius * open &&
   Math.max(box.x2 - box.x1, box.y2 - box.y1) <= 2 * millRadius + LEAST * SIDE;

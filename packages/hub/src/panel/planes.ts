@@ -1,5 +1,5 @@
-// Whether each copy of the board on a panel has the copper of the board's planes. KiCad fills a panel's zones anew, round
-// what lies beside them there: that may take copper away where no connection opens, which its DRC doesn't tell.
+// Whether each copy of the board on a panel has the copper of the board's planes. KiCad fills a panel's zones anew,
+// round what lies beside them there: that may take copper away where no connection opens, which its DRC doesn't tell.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";

@@ -1,4 +1,5 @@
-// The panel that is proposed while nobody has set one up. Its own plan judges it, so that what is proposed can be built.
+// The panel that is proposed while nobody has set one up. Its own plan judges it, so that what is proposed can be
+// built.
 
 import { PANEL_BOUNDS } from "@gavrovesk/protocol/panel";
 import type { AssemblyType, FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -8,7 +9,9 @@ import type { PanelFacts } from "./facts.js";
 import { neededSpacing, planPanel } from "./plan.js";
 import { defaultSettings } from "./settings.js";
 
-/** Rails above and below, or else a frame, which holds boards at all their edges; apart enough for parts that hang over. */
+/**
+ * Rails above and below, or else a frame, which holds boards at all their edges; apart enough for parts that hang over.
+ */
 export function proposeSettings(facts: PanelFacts | null, fab: Fab, assembly: AssemblyType): PanelSettings {
   const usual = { ...defaultSettings(facts, fab), assembly };
   if (!facts) return usual;

@@ -1,5 +1,5 @@
-// The hub's one place for panels: their settings and plan, one build at a time for each project, and saving. It keeps the
-// reading of each project's board, which the order files use too.
+// The hub's one place for panels: their settings and plan, one build at a time for each project, and saving. It keeps
+// the reading of each project's board, which the order files use too.
 
 import { mkdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -196,7 +196,9 @@ export class PanelService {
     return (await this.kikit(projectId)).status;
   }
 
-  /** Joins the project's build when one is under way, and begins another if that one is not of the settings as they are. */
+  /**
+   * Joins the project's build when one is under way, and begins another if that one is not of the settings as they are.
+   */
   build(projectId: string, threadId: string | null, signal?: AbortSignal): Promise<PanelBuild> {
     const known = this.#running.get(projectId);
     if (known)

@@ -200,7 +200,10 @@ export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSetting
 export const applyPatch = (settings: PanelSettings, raw: unknown): PanelSettings =>
   changePanel({ settings }, raw).settings;
 
-/** Another kind of cut comes with its own spacing, tabs and rail gap, as they were last set, unless the patch gives them. */
+/**
+ * Another kind of cut comes with its own spacing, tabs and rail gap, as they were last set,
+ * unless the patch gives them.
+ */
 export function changePanel({ settings, otherCut }: SetPanel, raw: unknown): SetPanel {
   const patch = checked(patchSchema, raw);
   const { type } = over(settings.cuts, patch.cuts);
@@ -217,7 +220,9 @@ function patched(settings: PanelSettings, patch: z.output<typeof patchSchema>): 
   return checked(settingsSchema, { ...over(settings, patch), ...Object.fromEntries(sections) });
 }
 
-/** The smallest grid of two boards or more whose panel reaches `least` both ways; `rails` is what they add in height. */
+/**
+ * The smallest grid of two boards or more whose panel reaches `least` both ways; `rails` is what they add in height.
+ */
 export function suggestGrid(width: number, height: number, spacing = 2, rails = 14, least = 70) {
   const count = (size: number, extra: number) =>
     Math.min(10, Math.max(1, Math.ceil((least - extra + spacing) / (size + spacing))));

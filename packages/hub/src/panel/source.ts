@@ -1,6 +1,6 @@
-// The files that a panel and the order files are made from, and the hash by which a build is compared with them. It leaves
-// out what nothing draws: what KiCad writes into the project file of a board that is only looked at, and part numbers,
-// which the order files take from the board itself.
+// The files that a panel and the order files are made from, and the hash by which a build is compared with them. It
+// leaves out what nothing draws: what KiCad writes into the project file of a board that is only looked at, and part
+// numbers, which the order files take from the board itself.
 
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";

@@ -1,5 +1,5 @@
-// Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges that
-// face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
+// Where the tabs go: on straight stretches that are clear of copper and parts. All copies get the same tabs, so edges
+// that face each other anywhere in the panel must agree on them. Places are mm along an edge from the board's centre.
 
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -115,7 +115,10 @@ export const PIECES = "F-pieces";
 
 const LOOSE_RAIL = "a rail";
 
-/** `pieces` have the numbers of their boards; a loose rail has none. Nothing is known of the boards where no piece has any. */
+/**
+ * `pieces` have the numbers of their boards; a loose rail has none. Nothing is known of the
+ * boards where no piece has any.
+ */
 export function tellPieces(out: Findings, pieces: readonly (readonly number[])[]): void {
   const names = pieces
     .toSorted(([a = Number.MAX_VALUE], [b = Number.MAX_VALUE]) => a - b)

@@ -1,5 +1,5 @@
-// V-cuts are drawn on Edge.Cuts, across the whole panel, where the fab reads them. KiCad takes them for edges of the board,
-// and then finds neither cut-outs nor notches.
+// V-cuts are drawn on Edge.Cuts, across the whole panel, where the fab reads them. KiCad takes them for edges of the
+// board, and then finds neither cut-outs nor notches.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { type CstList, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";

@@ -1,5 +1,5 @@
-// Where a design step goes and how it is recorded. The pipelines that make the change have tests of their own; here they
-// write a line.
+// Where a design step goes and how it is recorded. The pipelines that make the change have tests of their
+// own; here they write a line.
 
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

@@ -1,5 +1,5 @@
-// A hub that is killed while it writes the design. Staged changes that were being approved are in the design once in the
-// end, or not at all while the draft waits. A restore or an edit was made and is told, or was not.
+// A hub that is killed while it writes the design. Staged changes that were being approved are in the design once in
+// the end, or not at all while the draft waits. A restore or an edit was made and is told, or was not.
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
@@ -29,8 +29,8 @@ const sheet = (...values: string[]) => `(kicad_sch\n\t(version 20250114)${values
 const EDITED = sheet("22k", "100k", "2k");
 
 /**
- * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or tells
- * a change, or the first time that it does so with a file or an event of this name.
+ * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or
+ * tells a change, or the first time that it does so with a file or an event of this name.
  */
 const killedIn = (change: string) => `
   import fs from "node:fs";
@@ -531,8 +531,8 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect((await Promise.all(versions)).map(String)).toEqual([before["amp.kicad_sch"], theirs]);
   await taken.next.close();
 
-  // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent. A half stays while
-  // KiCad has the file open.
+  // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent. A half stays
+  // while KiCad has the file open.
   for (const [step, settings] of [["amp.kicad_pro"], ["amp.kicad_pro", ahead], [calls]]) {
     const isWhole = step === calls;
     const cut = await killedAt(step!, (root) => {

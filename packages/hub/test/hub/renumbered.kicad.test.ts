@@ -1,5 +1,5 @@
-// KiCad annotates a schematic anew, or a net gets another name: what the project has on record of its parts and nets must
-// stay with them.
+// KiCad annotates a schematic anew, or a net gets another name: what the project has on record of its parts
+// and nets must stay with them.
 
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

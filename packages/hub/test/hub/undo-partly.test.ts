@@ -1,4 +1,5 @@
-// Undo and Redo of changes that others have gone on with: what a press does, what it offers next, and what is told of it.
+// Undo and Redo of changes that others have gone on with: what a press does, what it offers
+// next, and what is told of it.
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

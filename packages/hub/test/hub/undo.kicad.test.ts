@@ -1,5 +1,5 @@
-// Two chats and the person at work on one of KiCad's demos at once: an Undo takes back what its chat did, to the byte, and
-// nothing that anybody else wrote.
+// Two chats and the person at work on one of KiCad's demos at once: an Undo takes back what its chat did, to the byte,
+// and nothing that anybody else wrote.
 
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";

@@ -52,7 +52,8 @@ test("parts and nets are told as KiCad's netlist has them", async () => {
     expect(told.split("\n")[0]).toBe(`# ${name}`);
     expect(rowsOf(told)).toEqual(nodes.map((node) => [...node, values.get(node[0])!].map(clean)));
   }
-  // KiCad has to load the board for it, and no call waits for that long. KiCad 9's netlist has another class than its board.
+  // KiCad has to load the board for it, and no call waits for that long. KiCad 9's netlist has
+  // another class than its board.
   const classes = `class DDR4_CMD ${kicadMajor() < 10 ? "on the board, Default in the schematic " : ""}·`;
   await expect.poll(() => call("net_get", { name: "/DDR4-PS.A0" })).toContain(classes);
 

@@ -1,4 +1,5 @@
-// A panel before and after KiKit, without it: the settings' findings, the tabs, the preset, and reading KiKit and the DRC.
+// A panel before and after KiKit, without it: the settings' findings, the tabs, the preset,
+// and reading KiKit and the DRC.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";

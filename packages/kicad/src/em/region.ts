@@ -191,8 +191,8 @@ export function drawings(board: BoardFile, holder: CstList, layers: ReadonlySet<
 }
 
 /**
- * Copper of no pad and no track, on the board: a footprint's, such as a printed antenna's, or the board's own. Rings may
- * overlap.
+ * Copper of no pad and no track, on the board: a footprint's, such as a printed antenna's, or the
+ * board's own. Rings may overlap.
  */
 export function drawnCopper(board: BoardFile, footprint?: FootprintInfo): { ring: Ring; layer: string }[] {
   const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);

@@ -125,8 +125,8 @@ export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
 }
 
 /**
- * A net's class. DRC and routing go by the one that the board has, which may be another than the schematic's: `onBoard` is
- * null for a net that no board has, and undefined where the board's class isn't known.
+ * A net's class. DRC and routing go by the one that the board has, which may be another than the schematic's: `onBoard`
+ * is null for a net that no board has, and undefined where the board's class isn't known.
  */
 export function classWords(drawn: string | null, onBoard: string | null | undefined): string {
   const own = drawn || "Default";

@@ -51,8 +51,8 @@ export function designIndex({ parts, nets }: Netlist): DesignIndex {
 }
 
 /**
- * A net's full name means that net, also where a sheet has one of its own whose name ends so. Null for a name that several
- * have: a sheet drawn twice has two of each, and either may be the wrong one.
+ * A net's full name means that net, also where a sheet has one of its own whose name ends so. Null for a name that
+ * several have: a sheet drawn twice has two of each, and either may be the wrong one.
  */
 export function netByAlias(index: DesignIndex, text: string): string | null {
   const name = text.trim();

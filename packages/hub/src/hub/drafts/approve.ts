@@ -71,7 +71,10 @@ export interface ApprovalOptions {
   head?: string;
   /** By itself, since nothing seems to be in the way any more: writes nothing about which the person was asked. */
   unasked?: boolean;
-  /** The answer was lost: approves nothing, but tells what was approved after so many drafts of the chat had been closed. */
+  /**
+   * The answer was lost: approves nothing, but tells what was approved after so many drafts of the chat had been
+   * closed.
+   */
   known?: number;
 }
 
@@ -134,7 +137,9 @@ function approvedSince(hub: Hub, threadId: string, known: number): Approval {
   return { ok: true, files, before, after, replayed: false, ...told };
 }
 
-/** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
+/**
+ * The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after.
+ */
 export async function approveNow(
   hub: Hub,
   threadId: string,
@@ -282,8 +287,8 @@ interface Prepared {
 }
 
 /**
- * How the draft goes into a version of the design; `made` is that version where it has all of the draft. `held` tells that
- * its board is the one in KiCad's memory.
+ * How the draft goes into a version of the design; `made` is that version where it has all of the draft. `held` tells
+ * that its board is the one in KiCad's memory.
  */
 async function prepare(
   hub: Hub,
@@ -352,8 +357,8 @@ async function prepare(
 }
 
 /**
- * What a draft does otherwise in a version of the design, of which it makes the target, than where it was staged; and the
- * files that this is in.
+ * What a draft does otherwise in a version of the design, of which it makes the target, than where it was staged;
+ * and the files that this is in.
  * @param moved the files that others have changed since
  */
 async function notAsStaged(

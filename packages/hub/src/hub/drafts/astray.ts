@@ -1,5 +1,5 @@
-// Pins that others have taken off a net in the schematic since tracks to them were staged. The board follows the schematic
-// later, and joined by those tracks they would then be shorts, of which no check tells before.
+// Pins that others have taken off a net in the schematic since tracks to them were staged. The board follows the
+// schematic later, and joined by those tracks they would then be shorts, of which no check tells before.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperGraph, copperItems, reach } from "@gavrovesk/kicad/route";

@@ -61,7 +61,10 @@ export async function workingRoot(hub: Hub, threadId: string): Promise<string> {
   return (await presentFolder(hub, thread)).root;
 }
 
-/** The design's files that were saved since a chat's draft began, which doesn't show it, and when; null for a deleted one. */
+/**
+ * The design's files that were saved since a chat's draft began, which doesn't show it, and
+ * when; null for a deleted one.
+ */
 export async function savedSince(hub: Hub, threadId: string): Promise<{ file: string; at: Date | null }[]> {
   const { projectId, draft } = requireThread(hub, threadId);
   if (!draft?.base) return [];
@@ -118,8 +121,8 @@ export async function dropUntold(hub: Hub, threadId: string): Promise<void> {
 }
 
 /**
- * Takes an edit that could not be recorded out of the draft's folder: it was reported as failed, and would pass for a part
- * of the next one.
+ * Takes an edit that could not be recorded out of the draft's folder: it was reported as failed, and would
+ * pass for a part of the next one.
  */
 export async function dropFailed(hub: Hub, threadId: string): Promise<void> {
   const thread = requireThread(hub, threadId);
@@ -149,8 +152,8 @@ async function openFolder(
 }
 
 /**
- * Replaces whatever is at a chat's draft folder by a version of the design, with its record and what that brings. The edits
- * are nowhere else, so the folder there stays until the new one is whole.
+ * Replaces whatever is at a chat's draft folder by a version of the design, with its record and what that brings. The
+ * edits are nowhere else, so the folder there stays until the new one is whole.
  */
 export async function freshFolder(
   hub: Hub,

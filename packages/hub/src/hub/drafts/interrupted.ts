@@ -1,6 +1,7 @@
-// An approval that was cut off while it wrote, by a kill or a full disk. Half of it may be in the design while the draft is
-// still open, and approved once more it would go in twice. So draft.json tells what is being written, from before the
-// first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
+// An approval that was cut off while it wrote, by a kill or a full disk. Half of it may be in the design
+// while the draft is still open, and approved once more it would go in twice. So draft.json tells what is
+// being written, from before the first file until the draft is closed, and whatever comes next first finishes
+// the approval or takes it back.
 
 import type { DraftOutcome } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
@@ -38,8 +39,8 @@ export const closeMade = (hub: Hub, threadId: string, already: string): Promise<
   close(hub, threadId, { files: [], before: null, after: null, already });
 
 /**
- * The same where the chat has taken all of it back itself, so that its cards must not say "Applied". Null while it is at
- * work, or there is something to apply.
+ * The same where the chat has taken all of it back itself, so that its cards must not say "Applied". Null while it is
+ * at work, or there is something to apply.
  */
 export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved | null> {
   const thread = entryOf(hub.state.threads, threadId);
@@ -72,7 +73,8 @@ async function close(
 
 /**
  * Only once the net classes are in: the history could not take the targets back with an approval that is cut off.
- * @param version the one that the approval made, by which an Undo finds them; null where it changed nothing that versions hold
+ * @param version the one that the approval made, by which an Undo finds them; null where it
+ * changed nothing that versions hold
  */
 async function writeTargets(hub: Hub, threadId: string, version: string | null): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
@@ -92,9 +94,9 @@ export async function keepRuns(hub: Hub, threadId: string): Promise<void> {
 }
 
 /**
- * For a caller that holds the project's section. When all files of an approval that was cut off are written, the draft is
- * closed as approved, which is answered. Else those that are written become again what they were, and the draft stays. What
- * somebody has saved since is left to `leftInDesign`.
+ * For a caller that holds the project's section. When all files of an approval that was cut off are written, the draft
+ * is closed as approved, which is answered. Else those that are written become again what they were, and the draft
+ * stays. What somebody has saved since is left to `leftInDesign`.
  */
 export async function settleApproval(hub: Hub, threadId: string): Promise<Approved | null> {
   const thread = entryOf(hub.state.threads, threadId);

@@ -1,5 +1,5 @@
-// What an approval that was cut off has left in files that somebody has saved since. Made again, the draft would clash with
-// its own half, so that is taken out of them, and the rest of the save stays.
+// What an approval that was cut off has left in files that somebody has saved since. Made again, the draft would clash
+// with its own half, so that is taken out of them, and the rest of the save stays.
 
 import { join } from "node:path";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -14,8 +14,8 @@ import { overBetween, type SavedOver } from "../underway.js";
 import { readDraftMeta, writeDraftMeta } from "./meta.js";
 
 /**
- * For a caller that holds the project's section: takes out what it can. Answers the files that may hold a part of the draft
- * all the same, by their names on disk.
+ * For a caller that holds the project's section: takes out what it can. Answers the files that may hold a part of the
+ * draft all the same, by their names on disk.
  */
 export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]> {
   const { projectId } = requireThread(hub, threadId);
@@ -46,7 +46,9 @@ export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]
   return unique(left.map(({ path }) => path));
 }
 
-/** Tells what stays, in the chat and in History, where it would pass for the person's own. Answers when that was told. */
+/**
+ * Tells what stays, in the chat and in History, where it would pass for the person's own. Answers when that was told.
+ */
 async function tellLeft(hub: Hub, threadId: string, parts: readonly LeftPart[]): Promise<number> {
   const { projectId } = requireThread(hub, threadId);
   const { root, tree } = requireProject(hub, projectId);

@@ -1,4 +1,5 @@
-// What others did to the design since changes were staged, in the words in which the person reads why these don't go in.
+// What others did to the design since changes were staged, in the words in which the person
+// reads why these don't go in.
 
 import { rulesDiffer, setTwice } from "@gavrovesk/kicad/projectchanges";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
@@ -61,7 +62,10 @@ export async function overridden(
 
 const NOBODY = { by: null, items: [] };
 
-/** Lines for what others have drawn on a board since and a draft made again there takes off, and for what it no longer does. */
+/**
+ * Lines for what others have drawn on a board since and a draft made again there takes off,
+ * and for what it no longer does.
+ */
 export async function takenOff(
   hub: Hub,
   projectId: string,
@@ -77,8 +81,8 @@ export async function takenOff(
 }
 
 /**
- * Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. What was staged only beside
- * the design, no version tells.
+ * Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. What was staged only
+ * beside the design, no version tells.
  */
 export async function isMade(
   hub: Hub,
@@ -117,7 +121,9 @@ export async function madeBy(
   return unique(names).join(" and ");
 }
 
-/** Those of some changed files that hold design rules by which KiCad checks one of these boards, and hold others now. */
+/**
+ * Those of some changed files that hold design rules by which KiCad checks one of these boards, and hold others now.
+ */
 export async function newRules(
   hub: Hub,
   projectId: string,
@@ -165,9 +171,9 @@ async function textsOf(
 }
 
 /**
- * How the sentence begins that tells why a draft can't be made again. It names the parts that others changed as the draft
- * does, and then those that they changed in its files, since a staged track may lead to one. Where none of these changed, it
- * is made again for the sake of new rules.
+ * How the sentence begins that tells why a draft can't be made again. It names the parts that others changed as the
+ * draft does, and then those that they changed in its files, since a staged track may lead to one. Where none of these
+ * changed, it is made again for the sake of new rules.
  */
 export async function changedMeanwhile(
   hub: Hub,

@@ -61,8 +61,8 @@ export function furtherFiles({ edits }: DraftMeta): NewFile[] {
 }
 
 /**
- * What staged net classes do to the project's impedance targets, by the class table as it was then; null for nothing. The
- * history leaves these out, too.
+ * What staged net classes do to the project's impedance targets, by the class table as it was then; null for nothing.
+ * The history leaves these out, too.
  */
 export async function stagedTargets(root: string, { edits }: DraftMeta): Promise<TargetsChange | null> {
   const was = await readTargets(root);
@@ -79,7 +79,9 @@ export async function stagedTargets(root: string, { edits }: DraftMeta): Promise
   return is === was ? null : { was, is };
 }
 
-/** A line for each staged impedance target that others have set otherwise since: approving would put an older one back. */
+/**
+ * A line for each staged impedance target that others have set otherwise since: approving would put an older one back.
+ */
 export async function targetClashes(root: string, meta: DraftMeta): Promise<string[]> {
   const change = await stagedTargets(root, meta);
   const edit = meta.edits.find((edit) => edit.kind === "pcb" && edit.targets !== undefined);

@@ -87,8 +87,9 @@ export async function rebaseDraft(hub: Hub, threadId: string, base: string | nul
 const REAPPLIED = "reapplied to the current design after it changed";
 
 /**
- * Whether changes that are to go in by themselves wait for the person, who has been asked to review them on what others had
- * changed. Where that has changed again since, they are once more as the chat made them, and only what is still so is told.
+ * Whether changes that are to go in by themselves wait for the person, who has been asked to review them on
+ * what others had changed. Where that has changed again since, they are once more as the chat made them, and
+ * only what is still so is told.
  */
 export async function waitsForReview(hub: Hub, threadId: string, version: string | null): Promise<boolean> {
   const { projectId, draft } = requireThread(hub, threadId);

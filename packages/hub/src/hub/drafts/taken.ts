@@ -1,5 +1,5 @@
-// What a staged board edit does otherwise to parts when it is made again: an update from the schematic takes in all that has
-// come there since, and a place that was looked for may be taken by now. Nobody has reviewed that.
+// What a staged board edit does otherwise to parts when it is made again: an update from the schematic takes in all
+// that has come there since, and a place that was looked for may be taken by now. Nobody has reviewed that.
 
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
@@ -15,8 +15,8 @@ import { readAlike } from "../restore/format.js";
 import { inThread } from "../thread.js";
 
 /**
- * Lines for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not, and for those that
- * it puts elsewhere.
+ * Lines for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not, and for
+ * those that it puts elsewhere.
  */
 export async function takenIn(
   hub: Hub,
@@ -38,8 +38,8 @@ export async function takenIn(
 }
 
 /**
- * The parts that both changes place on the board, each at another place. Those that others have moved as well are told as such,
- * and a new part that lies beside the board has yet to be placed. Threads call it.
+ * The parts that both changes place on the board, each at another place. Those that others have moved as well are told
+ * as such, and a new part that lies beside the board has yet to be placed. Threads call it.
  */
 export function partsElsewhere(base: string, head: string, now: string, made: string): string[] {
   const boards = [base, head, now, made].map((text) => new BoardFile("", text));
@@ -85,7 +85,10 @@ const refsOf = (change: ItemChange): string[] =>
     .flat()
     .flatMap(({ ref }) => ref ?? []);
 
-/** By part, its pads that came onto another net. One that only got another name, as KiCad gives after a new part's, is none. */
+/**
+ * By part, its pads that came onto another net. One that only got another name, as KiCad gives
+ * after a new part's, is none.
+ */
 function padChanges(from: string, to: string): Map<string, string[]> {
   const [was, is] = [from, to].map(netsOfPads);
   const moves = unique([...was!.keys(), ...is!.keys()]).map((pad) => ({

@@ -1,5 +1,5 @@
-// Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the router
-// draw a step. A call holds at most one of them; the gate sees to that.
+// Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the
+// router draw a step. A call holds at most one of them; the gate sees to that.
 
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isKind, stepOp } from "../../design/pcbops/table.js";
@@ -20,8 +20,8 @@ type Given = Omit<PcbEditInput, "ops">;
 const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}` });
 
 /**
- * The edit with plain operations in place of those, and what there is to say of them. They are worked out on the board that
- * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused.
+ * The edit with plain operations in place of those, and what there is to say of them. They are worked out on the board
+ * that the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused.
  */
 export async function workedOut(
   asked: readonly PcbOp[],

@@ -14,7 +14,10 @@ import type { LayoutRecord } from "../../layout/model.js";
 import { logFailure } from "../core.js";
 import { fabOf } from "../services.js";
 
-/** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
+/**
+ * Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the
+ * board.
+ */
 export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<StepMove[]> =>
   hub.exclusive(projectId, () => followBoard(hub, projectId, by), "the steps of a changed layout plan");
 
@@ -49,7 +52,10 @@ interface Found {
   design: Design;
 }
 
-/** The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them, too. */
+/**
+ * The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them,
+ * too.
+ */
 async function knownOpens(hub: Hub, projectId: string, found: Found): Promise<readonly Finding[] | null> {
   const drc = await knownDrc(hub, projectId, found);
   const opens = drc && wholeOpens(drc, await readTextOrNull(join(found.root, found.design.pro)));

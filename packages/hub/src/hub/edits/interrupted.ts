@@ -1,5 +1,6 @@
 // A design edit of a chat that a kill cut off. The turn's end, which the next start tells first, has it as not done. So
-// once all its files are written it still becomes that turn's, with an Undo, and one that is half written is taken back.
+// once all its files are written it still becomes that turn's, with an Undo, and one that is half written is taken
+// back.
 
 import type { EventBody, OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
@@ -17,8 +18,8 @@ import { type EditNote, editsOf } from "./noted.js";
 const LEFT_IN_DESIGN = "A change was cut off. These files may still hold what it did there:";
 
 /**
- * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back one
- * that is half written. What somebody has saved since stays, and is told as theirs.
+ * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back
+ * one that is half written. What somebody has saved since stays, and is told as theirs.
  */
 export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
   const note = await readNote<EditNote>(hub, threadId);

@@ -1,5 +1,5 @@
-// What a change that was cut off may have left in files. It is told until it is so no more: the person may have gone back,
-// made the same change again, or closed KiCad, which could have saved a part of it once more.
+// What a change that was cut off may have left in files. It is told until it is so no more: the person may have gone
+// back, made the same change again, or closed KiCad, which could have saved a part of it once more.
 
 import { join } from "node:path";
 import type { EarlierTry } from "@gavrovesk/protocol/events";

@@ -1,5 +1,5 @@
-// Which parts were placed for a reason, and which for a pin. It is told with the operation, so the board steps know it, not the
-// layout plan.
+// Which parts were placed for a reason, and which for a pin. It is told with the operation, so the board steps
+// know it, not the layout plan.
 
 import type { PcbStep } from "@gavrovesk/protocol/events";
 import { movedPart } from "@gavrovesk/protocol/recorded";
@@ -9,8 +9,8 @@ import type { PartAtPin, PlacedPart } from "../../layout/reasoned.js";
 type StepOps = PcbStep["ops"];
 
 /**
- * Where parts were put for a reason, unless they were put there without one later. Steps that were undone, or staged and never
- * applied, are among them: their parts stand elsewhere.
+ * Where parts were put for a reason, unless they were put there without one later. Steps that were undone, or staged
+ * and never applied, are among them: their parts stand elsewhere.
  */
 export function reasonedPlaces(threads: readonly ThreadState[], projectId: string): PlacedPart[] {
   const places = new Map<string, PlacedPart | null>();

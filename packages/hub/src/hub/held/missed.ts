@@ -1,5 +1,6 @@
-// What KiCad's board editors were left with after writes that they did not reload. It outlasts the hub, in its home: taken
-// for unsaved work by the next one, such a copy would be what the next change is made on, and the write would be lost.
+// What KiCad's board editors were left with after writes that they did not reload. It outlasts the hub, in
+// its home: taken for unsaved work by the next one, such a copy would be what the next change is made on,
+// and the write would be lost.
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";

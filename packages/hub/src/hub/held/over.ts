@@ -1,5 +1,5 @@
-// The person may have a change written though KiCad holds its files. KiCad then still has them as they were, and its next
-// save takes the change back there, while the other files keep it: that must not go on being told as done.
+// The person may have a change written though KiCad holds its files. KiCad then still has them as they were, and its
+// next save takes the change back there, while the other files keep it: that must not go on being told as done.
 
 import { join } from "node:path";
 import { undoneBy } from "@gavrovesk/protocol/documents";
@@ -30,8 +30,8 @@ export function tellOverKicad(
 }
 
 /**
- * The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was, or has saved
- * so by now. A save that holds some of the change was made by somebody who had it before them.
+ * The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was, or has
+ * saved so by now. A save that holds some of the change was made by somebody who had it before them.
  */
 export async function tellCutOff(
   hub: Hub,

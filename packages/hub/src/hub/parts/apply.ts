@@ -1,5 +1,5 @@
-// Writes what a kept analysis result proposed, as one checked step of the person's own. A result belongs to the board as
-// it was saved, so nothing is applied while a chat or KiCad holds another one.
+// Writes what a kept analysis result proposed, as one checked step of the person's own. A result belongs to the board
+// as it was saved, so nothing is applied while a chat or KiCad holds another one.
 
 import { join } from "node:path";
 import type { ApplySource } from "@gavrovesk/protocol/events";

@@ -1,5 +1,5 @@
-// A change of the person's own, such as a replaced part, that a kill or a full disk cut off before it was told. Once its
-// files are written it gets its row in History, with an Undo; one that is half written is taken back.
+// A change of the person's own, such as a replaced part, that a kill or a full disk cut off before it was told. Once
+// its files are written it gets its row in History, with an Undo; one that is half written is taken back.
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileWrite } from "../../design/write.js";

@@ -11,7 +11,8 @@ export interface PersonsVersion {
 }
 
 /**
- * Records what the hub has just written for the person; what somebody has saved over that or beside it is left to be told.
+ * Records what the hub has just written for the person; what somebody has saved over that or
+ * beside it is left to be told.
  * @param beside the version before, and the files that were written
  * @param settled of a change that was cut off: what it wrote into files that somebody has saved since
  */

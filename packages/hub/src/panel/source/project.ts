@@ -1,5 +1,5 @@
-// What a board's project file says that bears on its making. KiCad adds what a file lacks as soon as it looks at the board,
-// and that must not read as a change.
+// What a board's project file says that bears on its making. KiCad adds what a file lacks as soon as it looks at the
+// board, and that must not read as a change.
 
 import { withoutEchoes } from "@gavrovesk/kicad/jsontakeback";
 import { type Json, listOf, recordOf } from "@gavrovesk/protocol/json";

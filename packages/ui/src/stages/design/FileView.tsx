@@ -41,8 +41,8 @@ export interface FileViewProps {
   version: string;
   place: SheetPlace | undefined;
   /**
-   * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is what
-   * others did to the files while the chat worked whose changes are shown. `project` is KiCad's project file.
+   * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is
+   * what others did to the files while the chat worked whose changes are shown. `project` is KiCad's project file.
    */
   compare: {
     commit: string | null;

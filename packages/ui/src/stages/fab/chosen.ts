@@ -1,5 +1,5 @@
-// Choices that are being saved, laid over what the hub last said: a fab takes it more than a second, in which the old one
-// would still show.
+// Choices that are being saved, laid over what the hub last said: a fab takes it more than a second, in which
+// the old one would still show.
 
 import { isRecord, recordOf } from "@gavrovesk/protocol/json";
 import { useKept, type Work } from "../../desk.js";
