@@ -146,7 +146,8 @@ function inBestOrder(
 const isOf = ({ a, b }: PairConnection, { from, to }: { from: string; to: string }) => from === a[0] && to === b[0];
 
 /** What helps where two links of one pair are in each other's way. */
-export const CROSSED = "swap the pair’s two nets on a part whose pins are alike, as a connector’s are, or turn a part";
+export const CROSSED =
+  "swap the pair’s two nets on a part that works either way round, such as an ESD part, or turn a part";
 
 /** Tells of a pair's link that its own tracks to another part close it: no other net can make room there. */
 function besideOwn(failed: FailedConnection, pairs: readonly PairConnection[]): FailedConnection {
