@@ -20,7 +20,7 @@ import {
 } from "./job.js";
 import { count, fileSafe, GB, gigabytes } from "./numbers.js";
 import { touchstone } from "./response.js";
-import type { EmTrack } from "./track.js";
+import { COMPILING, type EmTrack } from "./track.js";
 
 interface Solver {
   env: EmEnv;
@@ -157,7 +157,7 @@ export function memoryOnly({ track }: CheckContext, step: string): (event: EmEve
 const STAGES = new Map<unknown, string>([
   ["mesh", "meshing"],
   ["mode", "port mode"],
-  ["compile", "the solver compiles itself, once on this machine: about five minutes"],
+  ["compile", COMPILING],
   ["farfield", "far field"],
 ]);
 

@@ -38,6 +38,8 @@ export interface JobSteps {
 
 const SECOND_TRY = "second try";
 
+export const COMPILING = "the solver compiles itself, once on this machine: about five minutes";
+
 type Handle = Pick<RunHandle, "step" | "keep" | "detail" | "meter">;
 
 /** In seconds. */
@@ -127,7 +129,7 @@ export class EmTrack {
         this.step(solve);
       } else if (event === "stage" && stage === "compile") {
         this.#compiles = true;
-        this.step(solve, "the solver compiles itself");
+        this.step(solve, COMPILING);
       } else if (event === "exit") this.#compiles = false;
       else if (event === "again") isAgain = true;
       else if (event === "stage" && stage === "mesh") this.step(mesh, isAgain ? SECOND_TRY : undefined);

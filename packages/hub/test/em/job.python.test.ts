@@ -9,7 +9,7 @@ import { type CheckContext, memoryOnly } from "@gavrovesk/hub/em/check";
 import { type EmEnv, type EmEvent, type JobOptions, type LineModel, runEmJob } from "@gavrovesk/hub/em/job";
 import { feedModel, runnable } from "@gavrovesk/hub/em/models";
 import { writeScripts } from "@gavrovesk/hub/em/scripts";
-import { EmTrack } from "@gavrovesk/hub/em/track";
+import { COMPILING, EmTrack } from "@gavrovesk/hub/em/track";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, test } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
@@ -178,7 +178,7 @@ test("a line's solve tells that the solver compiles itself, and then gives no ti
       if (event.stage === "compile" || event.event === "exit") left.push(track.eta());
     },
   });
-  expect([told, left]).toEqual([["lines: the solver compiles itself"], [null, expect.any(Number)]]);
+  expect([told, left]).toEqual([[`lines: ${COMPILING}`], [null, expect.any(Number)]]);
 });
 
 test("an answer that is no number is not kept, and one without a fitted curve stands", async () => {
