@@ -65,7 +65,7 @@ function tierHeading(tier: RoutingTier): string {
 
 function routingNext(layout: LayoutRecord, routing: LayoutStatus["routing"]): string {
   if (layout.steps.length === 0)
-    return 'Vesk\'s proposed order is above; layout_edit step {title, kind, nets, layers, viaBudget, refs?, reason} records a step (split, merge or reorder with reasons). pcb_edit {op: "route_step", step} draws one when the person asks for routing.';
+    return 'layout_edit step {title, kind, nets, layers, viaBudget, refs?, reason} records a step (split, merge or reorder what is proposed with reasons). pcb_edit {op: "route_step", step} draws one when the person asks for routing.';
   const active = activeStepId(layout);
   const step = layout.steps.find(({ id }) => id === active);
   if (!step) {
