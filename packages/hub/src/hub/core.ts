@@ -37,11 +37,13 @@ export const defaultDrivers: Readonly<Record<string, DriverFactory>> = drivers;
 
 export const shortId = (): string => randomUUID().replaceAll("-", "").slice(0, 12);
 
-/** Handles a failure of background work that nobody waits for. */
+/** Handles a failure of background work that nobody waits for. What the project's removal has ended is none. */
 export const logFailure =
   (what: string) =>
-  (error: unknown): void =>
-    console.error(`${what} failed: ${isBug(error) ? error.stack : messageOf(error)}`);
+  (error: unknown): void => {
+    if (!(error instanceof ProjectGone))
+      console.error(`${what} failed: ${isBug(error) ? error.stack : messageOf(error)}`);
+  };
 
 /** The sentence that answers a failed request. A bug of ours also leaves its stack in the log. */
 export function refusalOf(what: string, error: unknown): string {
@@ -127,9 +129,11 @@ export function recover(hub: Hub): void {
 
 export function requireProject(hub: Hub, projectId: string): ProjectState {
   const project = entryOf(hub.state.projects, projectId);
-  if (!project) throw new Error("Project not found.");
+  if (!project) throw new ProjectGone("Project not found.");
   return project;
 }
+
+class ProjectGone extends Error {}
 
 export function requireThread(hub: Hub, threadId: string): ThreadState {
   const thread = entryOf(hub.state.threads, threadId);

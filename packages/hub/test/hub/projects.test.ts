@@ -61,6 +61,22 @@ describe("a project", () => {
     expect(existsSync(hidden), "the person's own choice is kept from their git").toBe(false);
   });
 
+  it("can be removed while its design is being recorded, and nothing is said to have failed", async () => {
+    const { hub } = await stage();
+    const folder = scratch("short look");
+    writeFileSync(join(folder, "a.kicad_pro"), "{}");
+    const logged = vi.spyOn(console, "error");
+    let added = "";
+    hub.subscribe((message) => {
+      if (message.kind === "event" && message.event.type === "DesignObserved" && message.event.projectId === added)
+        hub.removeProject(added);
+    });
+    added = await hub.addProject(folder);
+    await eventually(() => expect(hub.state.projects).not.toHaveProperty(added));
+    await hub.exclusive(added, async () => {});
+    expect(logged).not.toHaveBeenCalled();
+  });
+
   it("stays the design that was opened, whatever copy is saved beside it", async () => {
     const { hub, root, projectId } = await stage();
     const first = async () => (await hub.design(projectId)).design.pro;
