@@ -32,7 +32,7 @@ const HALF_MADE = [
 const OURS = /^(?:cache|checks|datasheets|em|found|kicad-config|kicad-copies|kikit|names|restores|sim|thermal|uv)$/;
 
 /** Python environments, which have many files. */
-const WHOLE = /^(?:venv|uv-python|kicad-\d+)$/;
+const WHOLE = /^(?:venv|(?:uv-)?python|kicad-\d+)$/;
 
 /**
  * Removes what a killed hub left half made in its home. Call it before this hub makes anything there: what
