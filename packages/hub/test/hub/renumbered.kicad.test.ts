@@ -200,6 +200,7 @@ it("has a document follow once, though it can't be read just then and the hub is
 
   const file = join(root, "ecc83-pp.kicad_sch");
   writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   /** Keeps one kind of event out of the log of this hub. */
   const untold = (type: EventType) => {
     const { store } = scene.hub.opts;
@@ -231,5 +232,7 @@ it("has a document follow once, though it can't be read just then and the hub is
     ]);
     await scene.restart();
   }
+  expect(logged.mock.calls.flat().filter((line) => !/disk full|not valid JSON/.test(line))).toEqual([]);
+  logged.mockRestore();
   expect(scene.events("PartsRenumbered")).toHaveLength(1);
 });
