@@ -73,7 +73,9 @@ const SINCE = {
 
 /** As the Simulate stage judges it. */
 export const outcomeText = (outcome: SetupOutcome | undefined): string =>
-  outcome ? `${outcome.verdict}${bracketed(outcome.changed && SINCE[outcome.changed][0])}` : "never";
+  outcome
+    ? `${outcome.verdict}${bracketed(outcome.changed && SINCE[outcome.changed][0])}`
+    : "none known on this computer";
 
 /** Behind "Last run", when it is of another design than there is now. */
 export const olderText = (outcome: SetupOutcome | null): string =>
