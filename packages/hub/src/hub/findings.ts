@@ -13,12 +13,13 @@ import {
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
-import { sortedNames } from "@gavrovesk/protocol/lists";
-import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import type { BoardImpedance, ControlledLine } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
 import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
+import { namedOhms } from "../layout/classify/rows.js";
 import { within } from "../within.js";
 
 export type DesignCheck = "ERC" | "DRC" | "Layout rules" | "Impedance";
@@ -29,6 +30,8 @@ export type ErrorCount = number | "running" | null;
 export interface DesignFindings {
   /** A check that has nothing to check is left out. */
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
+  /** A line of each of KiCad's classes that are named for an impedance, as "90Ohm-diff"; none where a plan has targets. */
+  named: readonly ControlledLine[];
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
   /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
@@ -52,7 +55,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [errors, drc, analyses, unrun, em] = await Promise.all([
+  const [{ errors, named }, drc, analyses, unrun, em] = await Promise.all([
     checkErrors(hub, projectId),
     lastDrc(hub, projectId),
     sim.judged(projectId),
@@ -67,7 +70,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
   const noPads = { count: unpadded.length, refs };
-  return { errors, conflicts, noPads, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
+  return { errors, named, conflicts, noPads, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {
@@ -76,10 +79,10 @@ async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]>
   return drc?.findings ?? [];
 }
 
-async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings["errors"]> {
+async function checkErrors(hub: Hub, projectId: string): Promise<Pick<DesignFindings, "errors" | "named">> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const errors = await kicadErrors(root, design, kicad);
-  if (design.pcb === null) return errors;
+  if (design.pcb === null) return { errors, named: [] };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
   // run.
   const own = await hub
@@ -88,8 +91,9 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
     .catch(() => null);
   const read = own === kicad ? errors : await kicadErrors(root, design, own);
   const isKnown = ![...read.values()].includes(null);
-  if (!isKnown) return errors.set("Layout rules", null).set("Impedance", null);
-  const lines = lineFindings(hub, projectId);
+  if (!isKnown) return { errors: errors.set("Layout rules", null).set("Impedance", null), named: [] };
+  const measured = measuredLines(hub, projectId);
+  const lines = measured.then(({ findings }) => findings);
   const hits = layoutHits(hub, projectId);
   const others = lines.catch(() => []).then((impedance) => ({ drc: errors.get("DRC") !== null, impedance }));
   const impedanceErrors = async () => {
@@ -99,8 +103,12 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
     return found.filter((finding) => !isLineWaived(finding, known ?? [])).length;
   };
   const asked = [layoutErrors(hits, others), impedanceErrors()];
+  const named = within(
+    measured.then(namedLines, () => []),
+    RULES_MS,
+  );
   const [layout, impedance] = await Promise.all(asked.map(soon));
-  return errors.set("Layout rules", layout!).set("Impedance", impedance!);
+  return { errors: errors.set("Layout rules", layout!).set("Impedance", impedance!), named: (await named) ?? [] };
 }
 
 /** One that fails counts as not known. */
@@ -126,9 +134,15 @@ const errorsOf = (run: CheckRun | null): number | null =>
 const errorsIn = (findings: readonly { severity: string }[]) =>
   findings.filter(({ severity }) => severity === "error").length;
 
-async function lineFindings(hub: Hub, projectId: string): Promise<ImpedanceFinding[]> {
+async function measuredLines(hub: Hub, projectId: string): Promise<BoardImpedance> {
   const { impedanceBoard } = await import("../impedance/answers.js");
-  return (await impedanceBoard(hub, projectId, { nets: [], uncontrolled: true })).findings;
+  return impedanceBoard(hub, projectId, { nets: [], uncontrolled: true });
+}
+
+function namedLines({ from, lines }: BoardImpedance): ControlledLine[] {
+  if (from !== "proposal") return [];
+  const named = lines.flatMap(({ line }) => (line.onlyReported || namedOhms(line.cls) === null ? [] : line));
+  return [...groupBy(named, ({ cls }) => cls).values()].map(([first]) => first!);
 }
 
 /** Null when a phase's check failed. */

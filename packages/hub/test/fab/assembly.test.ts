@@ -410,6 +410,7 @@ describe("the order notes", () => {
     compared: [],
     design: {
       errors: new Map(),
+      named: [],
       conflicts: 0,
       noPads: { count: 0, refs: [] },
       open: false,
@@ -484,6 +485,7 @@ Before ordering
     const design = {
       errors,
       conflicts: 2,
+      named: [],
       noPads: { count: 0, refs: [] },
       open: true,
       atEdge,
@@ -567,6 +569,10 @@ Before ordering
     });
     expect(isAsked).toEqual([false, true]);
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
+    const target = { mode: "diff", ohms: 90, tolerance: 0.15 } as const;
+    const line = { label: "D+/D-", nets: ["D+", "D-"], pair: null, target, cls: "90Ohm-diff", gap: null };
+    const named = { ...input, controlled: [], design: { ...design, named: [line] } };
+    expect(orderNotes(named).lines.map(({ short }) => short)).toContain("90Ohm-diff 90 Ω differential ±15%");
   });
 
   it("advise nobody to write over files that Vesk did not write", () => {

@@ -159,7 +159,7 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
 }
 
 /** What the design asks of its lines, and the dielectrics that their widths were figured on. */
-function controlledLines(form: Form, { controlled, profile: { profile, board } }: NotesInput): void {
+function controlledLines(form: Form, { controlled, design, profile: { profile, board } }: NotesInput): void {
   if (!controlled) {
     const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
     todo(form, text, "Controlled lines unknown");
@@ -167,11 +167,13 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
   }
   const targets = controlled.flatMap((row) => {
     if (!row.target || isFree(row)) return [];
-    const { mode, ohms, tolerance } = row.target;
-    const asked = `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
-    const name = `${row.kicad || row.id} ${asked}`;
+    const name = `${row.kicad || row.id} ${targetText(row.target)}`;
     return { name, value: joined([name, drawnAs(row, board?.names)], ", ") };
   });
+  for (const { cls, target } of design?.named ?? []) {
+    const name = `${cls} ${targetText(target!)}`;
+    targets.push({ name, value: name });
+  }
   if (targets.length === 0) return;
   const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
     joined([`${round4(thickness)} mm`, er !== null && `of εr ${er}`], " "),
@@ -186,10 +188,13 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
       ],
       "; ",
     ),
-    source: "layout plan; board stackup",
+    source: "net classes; board stackup",
     short: joined([targets.map(({ name }) => name).join(", "), !profile.impedance && "not ordered"], "; "),
   });
 }
+
+const targetText = ({ mode, ohms, tolerance }: NonNullable<ControlledClass["target"]>): string =>
+  `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
 
 function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass, names?: OwnNames): string {
   const single = width !== null && `${width} mm wide`;

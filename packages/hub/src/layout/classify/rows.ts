@@ -162,10 +162,12 @@ function shareWidths(rows: readonly ProposedClass[]): void {
 /** The impedance in the name of a KiCad class: 90Ohm-diff_CSI, 100R. */
 const NAMED_OHMS = /(?<![\d.])(\d{2,3})[ _]?(?:ohms?|Ω|Ω|R)(?![a-z])/i;
 
+export const namedOhms = (kicadClass: string): number | null => Number(NAMED_OHMS.exec(kicadClass)?.[1]) || null;
+
 function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
   const mode = row.kind === "rf" ? "single" : "diff";
   const known = interfaceOfNets(nets, mode);
-  const own = Number(NAMED_OHMS.exec(row.kicad)?.[1]);
+  const own = namedOhms(row.kicad);
   if (own && own !== known?.ohms) {
     const tolerance = known?.tolerance ?? 0.1;
     row.target = { mode, ohms: own, tolerance };
