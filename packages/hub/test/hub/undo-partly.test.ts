@@ -344,3 +344,18 @@ it("brings back no value of an undone change that had come back with an older ve
   await sheet.takeBack(change);
   expect([sheet.values, sheet.placeOf(first), sheet.placeOf(change)]).toEqual(["000", "out", "out"]);
 });
+
+it("keeps a change that was done again in part since, when a later one over it goes with an older version", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const undo = await sheet.takeBack(await sheet.apply("abc"));
+  await sheet.apply("d0e");
+  const whole = await sheet.restore(start.after!);
+  const redo = await sheet.takeBack(undo);
+  const back = await sheet.takeBack(whole);
+  await sheet.takeBack(redo, true);
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("dbe");
+  await sheet.takeBack(back);
+  expect(sheet.values).toBe("abc");
+});

@@ -74,8 +74,10 @@ export async function movedItems(
     const taken = isOfWhole(restore) ? later.findLastIndex((old, i) => i < place && takesBack(restore, old)) : -1;
     if (taken < 0) return last;
     const moved = await movedBy(restore);
-    const then = gone[taken - 1] ?? NONE;
-    return new Set([...without(last, moved), ...[...then].filter((id) => moved.has(id))]);
+    const [then, made] = [gone[taken - 1] ?? NONE, gone[taken]!];
+    // Where the change was undone or done again since, that stands.
+    const isOut = (id: string) => (moved.has(id) && last.has(id) === made.has(id) ? then : last).has(id);
+    return new Set([...last, ...then].filter(isOut));
   };
   for (const [place, restore] of later.entries()) gone.push(await goneAfter(restore, place));
   const first = from ? later.indexOf(from) : later.findLastIndex((made) => madeBy(made, asked)) + 1;
