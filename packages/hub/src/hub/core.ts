@@ -141,7 +141,9 @@ export function requireThread(hub: Hub, threadId: string): ThreadState {
   return thread;
 }
 
-/** The chats of the project that run a turn; `recorded` leaves out those whose turn has no version of the design yet. */
+/**
+ * The chats of the project that run a turn; `recorded` leaves out those whose turn has no version of the design yet.
+ */
 export const runningChats = (hub: Hub, projectId: string, { recorded = false } = {}): ThreadState[] =>
   Object.values(hub.state.threads).filter(
     (thread) =>
@@ -199,9 +201,9 @@ export function guardHistories(hub: Hub): void {
 const entered = new AsyncLocalStorage<readonly SectionHolder[]>();
 
 /**
- * Runs the job once every earlier one of the project has ended. `what` names the job for the log, and for the person who
- * waits for it: "Waiting for a board edit". Fails when called from inside a job of the same project: each would wait for the
- * other's end.
+ * Runs the job once every earlier one of the project has ended. `what` names the job for the log, and for the
+ * person who waits for it: "Waiting for a board edit". Fails when called from inside a job of the same project:
+ * each would wait for the other's end.
  */
 export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {
   const around = entered.getStore() ?? [];
@@ -233,8 +235,8 @@ export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promi
 const TELL_MS = 1000;
 
 /**
- * Like `exclusive`, for what the person has asked for and looks at: the pages are told which other job it waits for, and one
- * that is loaded meanwhile, too.
+ * Like `exclusive`, for what the person has asked for and looks at: the pages are told which other job it waits for,
+ * and one that is loaded meanwhile, too.
  */
 export async function attended<T>(hub: Hub, projectId: string, job: () => Promise<T>, what: string): Promise<T> {
   let told: string | null = null;

@@ -30,7 +30,9 @@ export type ErrorCount = number | "running" | null;
 export interface DesignFindings {
   /** A check that has nothing to check is left out. */
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
-  /** A line of each of KiCad's classes that are named for an impedance, as "90Ohm-diff"; none where a plan has targets. */
+  /**
+   * A line of each of KiCad's classes that are named for an impedance, as "90Ohm-diff"; none where a plan has targets.
+   */
   named: readonly ControlledLine[];
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
