@@ -57,3 +57,15 @@ it("draws output and input noise on one axis, unless the input is a current", as
   expect(await axesOf("V")).toEqual([axis("V/√Hz"), null, "left", "left"]);
   expect(await axesOf("A")).toEqual([axis("V/√Hz"), axis("A/√Hz"), "left", "right"]);
 });
+
+it("keeps each net of an operating point once, whatever its probe calls it", async () => {
+  const nets = { n_ab: "V(/A{slash}B)", n_out: "V(/OUT)", n_in: "V(/IN)" };
+  const vectors = Object.keys(nets).map((name, i) => ({ name, re: Float64Array.of(i), im: null }));
+  const about = { type: "done", plot: "op1", ok: true, error: null, version: null, ms: 0 } as const;
+  const probes = ["V(/A/B)", "V(OUT)"].map((probe, i) => {
+    return { probe, unit: "V" as const, vectors: [`v(${vectors[i]!.name})`], combine: "one" as const };
+  });
+  const reply = { ...about, missing: [], output: [], scale: null, vectors };
+  const { series } = await keep(scratch("op"), reply, { probes, analysis: "op", names: new Map(Object.entries(nets)) });
+  expect(series.map(({ probe }) => probe)).toEqual(["V(/A/B)", "V(OUT)", "V(/IN)"]);
+});

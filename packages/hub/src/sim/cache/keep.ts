@@ -171,9 +171,11 @@ function seriesOf(
     else series.push({ probe, unit, plus, minus, ...toldOf(unit, needed, [plus, minus]), ...again });
   }
   const keys = new Set(series.map(({ probe }) => probeKey(probe)));
+  // A probe may call its net otherwise than the deck's names do: V(OUT) or V(/A/B) for V(/OUT) and V(/A{slash}B).
+  const told = new Set(series.flatMap(({ plus, minus }) => (minus ? [] : plus)));
   for (const plus of analysis === "op" ? vectors : []) {
     const label = labelOf(plus.name.toLowerCase(), names);
-    if (label === null || keys.has(probeKey(label))) continue;
+    if (label === null || told.has(plus) || keys.has(probeKey(label))) continue;
     keys.add(probeKey(label));
     const unit = label.startsWith("I(") ? "A" : "V";
     series.push({ probe: label, unit, plus, ...toldOf(unit, [`v(${plus.name.toLowerCase()})`], [plus]) });
