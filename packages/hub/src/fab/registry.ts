@@ -68,6 +68,13 @@ export const sourcingLabel = ({ sourcing }: Fab): string =>
 export const sourcingNumber = (fab: Fab): string =>
   fab.sourcing.by === "distributor" ? `${sourcingLabel(fab)} number` : sourcingLabel(fab);
 
+/** What to do about parts that lack it. */
+export function numberAdvice(fab: Fab): string {
+  const label = sourcingLabel(fab);
+  const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
+  return `Add ${article} ${label} field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too.`;
+}
+
 /** None for a template of another fab: the calculation then takes that one's mask and rules. */
 export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefined {
   if (template !== undefined && !stackupTemplate(fab, template)) return undefined;

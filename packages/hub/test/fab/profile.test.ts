@@ -175,6 +175,15 @@ describe("the profile", () => {
     expect(shorts).toEqual(said.map((how) => `Board’s stackup ${how} ${name}`));
   });
 
+  it("compares the dielectric of two layers with the fab’s only where impedance hangs on it", () => {
+    const own = boardOf(stackup("JLC0216", { thickness: 1.51 }));
+    const two = applyProfilePatch({ ...profile, fab: "generic", layers: 2 }, { fab: "jlcpcb", impedance: false }, own);
+    expect(two.stackup).toBe("JLC0216");
+    const said = (impedance: boolean) =>
+      profileFindings({ ...two, impedance }, own).filter(({ text }) => text.includes("stackup differs"));
+    expect([said(false).length, said(true).length]).toEqual([0, 1]);
+  });
+
   it.each([
     [{ fab: "acme" }, "No fab acme. Fabs: generic, jlcpcb."],
     [{ layers: 40 }, "layers: "],
@@ -323,7 +332,7 @@ describe("the profile", () => {
     expect(said("economic", JLC)).toEqual([
       [
         "error",
-        "JLCPCB assembles parts by their LCSC number: 2 parts without one on the board would be left off (R1, R2).",
+        "JLCPCB assembles parts by their LCSC number: 2 parts without one on the board would be left off (R1, R2). Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too.",
         "No LCSC: R1, R2",
       ],
     ]);

@@ -4,7 +4,7 @@ import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { type Fab, fabs, sourcingLabel } from "../registry.js";
+import { type Fab, fabs, numberAdvice, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 
@@ -56,16 +56,12 @@ function withoutNumber(refs: string[], withMpn: number, fab: Fab): FabFinding[] 
   if (refs.length === 0) return [];
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
-  const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
-  const advice = `Add ${article} ${label} field to each, or put them on the leave-off list.`;
   const text = joined(
-    [`Not assembled, no ${what}: ${firstOf(refs)}. ${advice}`, WAY, withMpn > 0 && byMpn(withMpn, fab)],
+    [`Not assembled, no ${what}: ${firstOf(refs)}. ${numberAdvice(fab)}`, withMpn > 0 && byMpn(withMpn, fab)],
     " ",
   );
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
-
-const WAY = "A part’s “Replace…” › “Another value or part number” sets the field on the board, too.";
 
 /** The ways out for parts that name their maker's number, but not the distributor's. */
 function byMpn(count: number, { sourcing }: Fab): string {

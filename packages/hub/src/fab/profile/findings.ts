@@ -6,7 +6,7 @@ import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { isFor, matchFabTemplate } from "../matching.js";
-import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
+import { type Fab, fabOf, numberAdvice, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 import { boardWeights, COPPER_SIDES, type CopperSide, otherWeights } from "./copper.js";
@@ -50,7 +50,9 @@ function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
     yield ["warning", text, `Thickness ${ordered} ≠ stackup ${total}`];
   }
   const template = stackup === null ? undefined : stackupTemplate(fab, stackup);
-  const comparable = template && board.stackup?.gaps.length === layers - 1;
+  // An order names a stackup from four layers on; on fewer, only impedance hangs on the dielectric.
+  const isNamed = layers >= 4 || impedance;
+  const comparable = template && isNamed && board.stackup?.gaps.length === layers - 1;
   const match = comparable && matchFabTemplate(fab, board.stackup, layers, board.thickness);
   if (match && !match.assumed && match.template !== template.name) {
     const text = `The board’s dielectrics ${match.exact ? "match" : "are closest to"} ${match.template}, not ${stackup}`;
@@ -142,7 +144,7 @@ function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, 
 export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] {
   if (refs.length === 0) return [];
   const what = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
-  const text = `${what}: ${plural(refs.length, "part")} without one on the board would be left off (${firstOf(refs, 8)}).`;
+  const text = `${what}: ${plural(refs.length, "part")} without one on the board would be left off (${firstOf(refs, 8)}). ${numberAdvice(fab)}`;
   return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
