@@ -368,7 +368,7 @@ describe("the order notes", () => {
       profile: { ...seed, quantity: 20, impedance: true },
       board: {
         ...{
-          stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] },
+          stackup: { gaps: [{ thickness: 1.51, er: 4.5 }], finish: "Immersion tin" },
           mask: "Blue",
           castellated: true,
           platedEdge: true,
@@ -444,7 +444,7 @@ PCB assembly         Standard PCBA · top side
 Order files          jlcpcb/amp-bom.csv
 
 Before ordering
-- Surface finish: not chosen in the profile.
+- Surface finish: not chosen in the profile; the board’s setup asks for Immersion tin.
 - Remove JLCJLCJLCJLC from the board: JLCPCB asks that it not be added (P-50).
 - Order files: written before the board’s last change; write them again.
 `);

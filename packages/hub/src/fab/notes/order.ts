@@ -9,7 +9,7 @@ import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
-import { COPPER_SIDES, copperTexts, otherWeights } from "../profile.js";
+import { COPPER_SIDES, copperTexts, finishLabel, otherWeights } from "../profile.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -125,7 +125,7 @@ function layerBuild(form: Form, input: NotesInput): void {
     if (copper[side]) answer(form, `${side}Copper`, copper[side], source);
   }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
-  else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
+  else finishToChoose(form, finishLabel(board?.stackup));
   const { mask, silkscreen, castellated, platedEdge, vias, unprinted } = board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (silkscreen) answer(form, "silkscreen", silkscreen, "board setup");
@@ -137,6 +137,13 @@ function layerBuild(form: Form, input: NotesInput): void {
     const value = `References that the silkscreen doesn’t show: ${firstOf(refs)}`;
     form.lines.push({ label: "Not printed", value, source: "board", short: `References: ${fewOf(refs)}` });
   }
+}
+
+/** A fab that doesn't offer the board's finish leaves it open. */
+function finishToChoose(form: Form, asked: string | null): void {
+  const text = "Surface finish: not chosen in the profile";
+  if (asked === null) todo(form, `${text}.`, "Finish unset");
+  else todo(form, `${text}; the board’s setup asks for ${asked}.`, `Finish unset, board asks for ${asked}`);
 }
 
 function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {

@@ -10,7 +10,7 @@ import { type Fab, fabOf, numberAdvice, sourcingLabel, sourcingNumber } from "..
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 import { boardWeights, COPPER_SIDES, type CopperSide, otherWeights } from "./copper.js";
-import { finishOf } from "./seed.js";
+import { finishLabel } from "./seed.js";
 
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
@@ -103,10 +103,9 @@ function* copperWeights(side: CopperSide, profile: FabProfile, board: BoardFab, 
 
 /** A saved profile keeps the finish that the board had when it was saved. */
 function* otherFinish({ finish }: FabProfile, { stackup }: BoardFab): Found {
-  const named = stackup?.finish ?? null;
-  const own = finishOf(named);
-  if (finish === null || named === null || own === finish) return;
-  const [ordered, asked] = [FINISH_LABEL[finish], own ? FINISH_LABEL[own] : named];
+  const asked = finishLabel(stackup);
+  if (finish === null || asked === null || asked === FINISH_LABEL[finish]) return;
+  const ordered = FINISH_LABEL[finish];
   const text = `The profile orders ${ordered}; the board’s setup asks for ${asked}.`;
   yield ["warning", text, `Finish ${ordered} ≠ board ${asked}`];
 }

@@ -1,6 +1,6 @@
 // Proposes a profile from what the board and the panel settings say, with a sentence on the source of every value.
 
-import type { Finish } from "@gavrovesk/protocol/fabs";
+import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { allOf, lowerFirst } from "@gavrovesk/protocol/text";
@@ -90,8 +90,15 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
   return { profile, sources };
 }
 
-export const finishOf = (kicadName: string | null): Finish | null =>
+const finishOf = (kicadName: string | null): Finish | null =>
   KICAD_FINISHES.get(kicadName?.toLowerCase() ?? "") ?? null;
+
+/** The finish that the board's setup asks for, by its name in a profile where it has one. */
+export function finishLabel(stackup: BoardFab["stackup"] | undefined): string | null {
+  const named = stackup?.finish ?? null;
+  const own = finishOf(named);
+  return own ? FINISH_LABEL[own] : named;
+}
 
 const onBoard = (found: unknown) => (found ? "board" : "default");
 
