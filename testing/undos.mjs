@@ -1,13 +1,13 @@
-// Looks for Undos that take out or bring back the wrong thing. On a sheet of three resistors it makes random rows of the
-// person's edits, replies of two chats at once, Undos, Redos and restored versions, as the product offers them. After each
-// restore it compares the values in the file with those that should stand: for each resistor the newest that is not undone.
-// It needs no KiCad, but the compiled code (`npx tsc -b`).
+// Looks for Undos that take out or bring back the wrong thing. On a sheet of three resistors it makes random rows of
+// the person's edits, replies of two chats at once, Undos, Redos and restored versions, as the product offers them.
+// After each restore it compares the values in the file with those that should stand: for each resistor the newest that
+// is not undone. It needs no KiCad, but the compiled code (`npx tsc -b`).
 //
 //     node testing/undos.mjs FROM COUNT [STEPS]    makes the rows of COUNT seeds from FROM on, of 14 steps or so many
 //
-// A row ends with its first fault. The first row of each kind is printed step by step, as "Undo A1 ab0→a00": what was done,
-// and the three values before and after. A1 is an edit, C2 a chat's reply, "restore 3" the third restore, Undo or Redo. For
-// another row, call it with that seed and a COUNT of 1, and with the same STEPS.
+// A row ends with its first fault. The first row of each kind is printed step by step, as "Undo A1 ab0→a00": what was
+// done, and the three values before and after. A1 is an edit, C2 a chat's reply, "restore 3" the third restore, Undo or
+// Redo. For another row, call it with that seed and a COUNT of 1, and with the same STEPS.
 //
 //     undone-back  a value that was undone stands in the file again
 //     value        another value stands there than should
@@ -16,8 +16,9 @@
 //     crash        something else failed
 //     check        a version was offered that the reckoning here doesn't know
 //
-// What should stand is this file's own reckoning (`#reckon`): first see which of the two is wrong. After a wrong value it also
-// names the changes that the product tells to be in the design, out of it or partly there, where the reckoning has another.
+// What should stand is this file's own reckoning (`#reckon`): first see which of the two is wrong. After a
+// wrong value it also names the changes that the product tells to be in the design, out of it or partly there,
+// where the reckoning has another.
 
 import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -443,8 +444,8 @@ class Project {
 }
 
 /**
- * A project's recorded versions without git, which would take most of the time. It has what the hub asks for in these rows;
- * when it asks for more, that is told as a crash.
+ * A project's recorded versions without git, which would take most of the time. It has what the hub asks for in these
+ * rows; when it asks for more, that is told as a crash.
  */
 class VersionsInMemory {
   /** @type {Map<string, Version>} */

@@ -68,7 +68,9 @@ function asked(board: BoardFile): Pick<BoardFab, "mask" | "silkscreen" | "plated
   };
 }
 
-/** Other vias than through the whole board, with copper layers counted from the top as fabs do, and those to be filled. */
+/**
+ * Other vias than through the whole board, with copper layers counted from the top as fabs do, and those to be filled.
+ */
 function specialVias(board: BoardFile): Pick<BoardFab, "vias"> {
   const [isFilled, isCapped] = [viaAsks(board, "filling"), viaAsks(board, "capping")];
   const copper = copperLayers(board.layers.copper);
@@ -104,7 +106,9 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
   return { stackup, preset: presetOf(stackup, templatesOf(fab))?.name ?? null, layers: calcLayers(stackup) ?? null };
 }
 
-/** Why the board itself keeps a part out of the BOM and the placement file. All others go into them by their numbers. */
+/**
+ * Why the board itself keeps a part out of the BOM and the placement file. All others go into them by their numbers.
+ */
 export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
   if (dnp) return "DNP";
@@ -161,8 +165,8 @@ export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] 
   orderable(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
 
 /**
- * Pads without solder paste and without a hole are nothing to assemble: a fiducial, a test point or a solder jumper. KiCad
- * gives some of them no type, as it does a part to be soldered by hand; that has a 3D model.
+ * Pads without solder paste and without a hole are nothing to assemble: a fiducial, a test point or a solder jumper.
+ * KiCad gives some of them no type, as it does a part to be soldered by hand; that has a 3D model.
  */
 export function isBare(footprint: FootprintInfo): boolean {
   const { type } = fabAttributes(footprint);

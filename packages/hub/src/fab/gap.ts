@@ -1,6 +1,6 @@
-// What is wrong with an order by the schematic. Order files go by the board, so a fab would mount the old part, or none,
-// where the schematic was changed and the board not updated from it. The schematic may change, and change back, while the
-// files stay what they are: so all of this is found anew whenever it is told.
+// What is wrong with an order by the schematic. Order files go by the board, so a fab would mount the old part, or
+// none, where the schematic was changed and the board not updated from it. The schematic may change, and change back,
+// while the files stay what they are: so all of this is found anew whenever it is told.
 
 import { setImmediate as giveWay } from "node:timers/promises";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";

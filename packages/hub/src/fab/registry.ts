@@ -93,7 +93,9 @@ export function inferFab(board: BoardFab | null): { fab: Fab; why: string | null
   return { fab: fabOf(GENERIC), why: null };
 }
 
-/** Whether the stackup is the one that we write where no fab is chosen: it is a fab's template, but nobody chose that. */
+/**
+ * Whether the stackup is the one that we write where no fab is chosen: it is a fab's template, but nobody chose that.
+ */
 export function veskDefault({ match, stackup }: BoardFab): boolean {
   const template = match?.exact ? heldTemplates().find(({ name }) => name === match.template) : undefined;
   const generic = fabOf(GENERIC);

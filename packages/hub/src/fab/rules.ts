@@ -55,7 +55,9 @@ export function countFindings(findings: readonly FabFinding[]): { errors: number
   return { errors: count("error"), warnings: count("warning"), infos: count("info") };
 }
 
-/** The text that the fab asks not to find on a board, such as the place-holder of an order number it no longer prints. */
+/**
+ * The text that the fab asks not to find on a board, such as the place-holder of an order number it no longer prints.
+ */
 export function orderMarker(fab: Fab): string | undefined {
   const marker = rulesOf(fab).get("P-50")?.marker;
   return typeof marker === "string" ? marker : undefined;

@@ -1,5 +1,5 @@
-// The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
-// order form. It keeps nothing between calls. What clients and agents send is checked here.
+// The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for
+// the order form. It keeps nothing between calls. What clients and agents send is checked here.
 
 import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -98,9 +98,9 @@ export class FabOutputs {
   }
 
   /**
-   * The distributor whose numbers count as a source; null where the fab buys by MPN or assembles nothing. The parts that
-   * the chosen fab buys need that number, whatever else they have. Before a fab is chosen, it is the one whose numbers
-   * they have, and an MPN will do as well.
+   * The distributor whose numbers count as a source; null where the fab buys by MPN or assembles nothing. The parts
+   * that the chosen fab buys need that number, whatever else they have. Before a fab is chosen, it is the one whose
+   * numbers they have, and an MPN will do as well.
    */
   async sourcing(projectId: string): Promise<Sourcing> {
     const { root } = await this.#host.design(projectId);
@@ -153,7 +153,10 @@ export class FabOutputs {
     return this.#status(read);
   }
 
-  /** `written` are order files that were just made, of the panel that was `asked` for: a preview is not found in the project. */
+  /**
+   * `written` are order files that were just made, of the panel that was `asked` for: a preview
+   * is not found in the project.
+   */
   async notes(
     projectId: string,
     target: OrderTarget,
@@ -259,8 +262,9 @@ export class FabOutputs {
   }
 
   /**
-   * The part numbers that an order would have for other values than their parts', and those that it would lack, once a fab
-   * was chosen or written for. Null for bare boards, which are ordered without any, and where the design can't be read.
+   * The part numbers that an order would have for other values than their parts', and those that it would
+   * lack, once a fab was chosen or written for. Null for bare boards, which are ordered without any, and
+   * where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
@@ -335,6 +339,8 @@ export class FabOutputs {
   }
 }
 
-/** Where no panel is taken unasked: the saved one, if the last files were made from it in spite of the board as it is. */
+/**
+ * Where no panel is taken unasked: the saved one, if the last files were made from it in spite of the board as it is.
+ */
 const lastTaken = ({ edited, stale, saved, boardSha }: PanelStatus, last: WrittenOrder | null): AskedPanel =>
   edited && stale && last?.buildId === saved!.buildId && last.boardSha === boardSha ? "saved" : undefined;

@@ -70,7 +70,9 @@ export const defaultFabTemplate = (fab: StackupOwner | undefined, layers: number
   defaultTemplate(withPlies(templatesOf(fab)), layers, thickness) ??
   (layers === 2 ? plainTemplate(thickness) : fallbackTemplate(layers, thickness));
 
-/** Two layers of 1 oz on one core, as any fab makes them and KiCad assumes them: with its masks as thick as it is sold. */
+/**
+ * Two layers of 1 oz on one core, as any fab makes them and KiCad assumes them: with its masks as thick as it is sold.
+ */
 const plainTemplate = (thickness = USUAL_THICKNESS): StackupTemplate => ({
   name: "1 oz on one core",
   layers: 2,

@@ -376,8 +376,8 @@ async function followSchematic(
 }
 
 /**
- * Has KiCad judge the schematic and the board that a plan leaves, and fill the board. Fails for what speaks against them,
- * unless the person wants them so.
+ * Has KiCad judge the schematic and the board that a plan leaves, and fill the board. Fails for what speaks against
+ * them, unless the person wants them so.
  */
 async function judge(
   hub: Hub,
@@ -470,8 +470,9 @@ async function restoringOf(
 }
 
 /**
- * Tells that nothing of a change was left in the design to take out, or to bring back: its card would go on offering that.
- * Its impedance targets, which no version holds, may still have been there. Answers the version after, and their file then.
+ * Tells that nothing of a change was left in the design to take out, or to bring back: its card would go on
+ * offering that. Its impedance targets, which no version holds, may still have been there. Answers the
+ * version after, and their file then.
  */
 async function tellNothingLeft(
   hub: Hub,
@@ -514,8 +515,9 @@ function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true
 }
 
 /**
- * The history knows whole seconds, and the log when it was told of a chat's step. Any other version is no older than the last
- * step or restore of its second that it came after. It need not descend from that, but then the next one is the same design.
+ * The history knows whole seconds, and the log when it was told of a chat's step. Any other version is no older
+ * than the last step or restore of its second that it came after. It need not descend from that, but then the
+ * next one is the same design.
  */
 async function recordedAt(hub: Hub, projectId: string, version: string): Promise<number | undefined> {
   const steps = chatsOf(hub, projectId).flatMap((chat) => chat.steps);
@@ -577,7 +579,10 @@ async function writeAndTell(
   return after;
 }
 
-/** A footprint library that lost its last footprint goes, if the table of libraries changed, too; else it is still in use. */
+/**
+ * A footprint library that lost its last footprint goes, if the table of libraries changed,
+ * too; else it is still in use.
+ */
 async function removeLibraries(root: string, writes: readonly FileWrite[]): Promise<void> {
   if (!writes.some(({ path }) => path.endsWith("fp-lib-table"))) return;
   const gone = writes.filter(({ path, data }) => data === null && /\.pretty\/[^/]+$/.test(path));
@@ -741,8 +746,8 @@ export async function removeCheckpoint(hub: Hub, projectId: string, checkpointId
 // Revisions
 
 /**
- * What comes along as it is now: which design comes first, how the board is ordered and panelized, and the impedances that its
- * net classes are for.
+ * What comes along as it is now: which design comes first, how the board is ordered and panelized, and the impedances
+ * that its net classes are for.
  */
 const FOLLOWING = ["project", "fab", "panel", "impedance"].map((name) => `.gavrovesk/${name}.json`);
 

@@ -1,5 +1,6 @@
 // Decides what goes into the BOM and the placement list. A part that is missing from them without a word
-// is paid for and waited for: every part that a fab would place is placed, left off with a reason, or named in a finding.
+// is paid for and waited for: every part that a fab would place is placed, left off with a
+// reason, or named in a finding.
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
@@ -147,7 +148,10 @@ export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] 
 export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
   sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
-/** KiCad's footprints of surface-mount parts have their origin in the body's middle, which pads at three sides don't show. */
+/**
+ * KiCad's footprints of surface-mount parts have their origin in the body's middle, which pads at three sides don't
+ * show.
+ */
 const bodyCentre = (footprint: FootprintInfo): Point =>
   fabAttributes(footprint).type === "smd" ? footprint.at : padCentre(footprint);
 

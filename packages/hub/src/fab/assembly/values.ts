@@ -1,5 +1,5 @@
-// Part numbers that are not for the values of their parts: the fab would mount what the number says. The schematic's value
-// counts where it has the number, too: that may have reached the board before the value did.
+// Part numbers that are not for the values of their parts: the fab would mount what the number says. The schematic's
+// value counts where it has the number, too: that may have reached the board before the value did.
 
 import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -156,8 +156,8 @@ interface Outgrown {
 }
 
 /**
- * Those whose value has changed since they got the number that `ordered` has for them, or since that came with their library
- * symbol. It is the schematic's, or where this has none what stands on the board.
+ * Those whose value has changed since they got the number that `ordered` has for them, or since that came with their
+ * library symbol. It is the schematic's, or where this has none what stands on the board.
  */
 function outgrownParts(
   drawn: readonly NumberedPart[],
@@ -207,8 +207,8 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
 }
 
 /**
- * Whether a part is bought as the holder that its footprint names, which takes another fuse or battery, too. Any other number
- * may be the fuse's, alone or with a holder round it.
+ * Whether a part is bought as the holder that its footprint names, which takes another fuse or battery, too. Any other
+ * number may be the fuse's, alone or with a holder round it.
  */
 function isHolders(fields: PartFields, footprint: string): boolean {
   const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");

@@ -34,8 +34,8 @@ export function checkFolder(root: string, folder: string): void {
 export const designFolder = ({ pro }: Design): string => posix.dirname(pro);
 
 /**
- * The saved panel where it is the one to order: while its board is there and up to date, whatever was built since, or when
- * it is asked for.
+ * The saved panel where it is the one to order: while its board is there and up to date, whatever was built
+ * since, or when it is asked for.
  */
 export async function savedPanel(
   root: string,
@@ -49,8 +49,8 @@ export async function savedPanel(
 }
 
 /**
- * The order files in a folder of the project that are not among those `known`, by their paths. `board` is the file that is to
- * be plotted.
+ * The order files in a folder of the project that are not among those `known`, by their paths. `board` is
+ * the file that is to be plotted.
  */
 export async function othersIn(
   root: string,

@@ -70,7 +70,10 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   return { names, findings };
 }
 
-/** KiCad plots a text in another font where this computer lacks the text's own, though the board file holds its outlines. */
+/**
+ * KiCad plots a text in another font where this computer lacks the text's own, though the
+ * board file holds its outlines.
+ */
 function otherFonts(said: string, plotted: readonly string[]): FabFinding[] {
   const swaps = [...said.matchAll(/Font '([^']+)' not found; substituting '([^']+)'/g)];
   return [...new Map(swaps.map(([, font, by]) => [font!, by!]))].flatMap(([font, by]) => {

@@ -339,8 +339,8 @@ async function make(
 /**
  * Removes what earlier writes plotted into this folder and this one did not, such as an inner layer that the board no
  * longer has, while it is still what they wrote: `ours` has their hashes. What they did not write goes into the trash
- * before it is replaced, as do all those `foreign`. Answers those of theirs that are left, those that somebody had edited,
- * those that they never wrote, and where the last two are now.
+ * before it is replaced, as do all those `foreign`. Answers those of theirs that are left, those that somebody had
+ * edited, those that they never wrote, and where the last two are now.
  */
 async function intoProject(
   root: string,

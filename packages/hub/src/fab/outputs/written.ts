@@ -1,5 +1,5 @@
-// What each write of a target's order files into the project answered, and what the files were made for: the last one into
-// each folder. It is kept in the hub's home, and counts only while the files in the project are still those.
+// What each write of a target's order files into the project answered, and what the files were made for: the last one
+// into each folder. It is kept in the hub's home, and counts only while the files in the project are still those.
 
 import { join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";

@@ -1,5 +1,5 @@
-// Copper weights. An order form has one for both outer layers and one for all inner ones, while a board may have heavier
-// planes between its signal layers: what the form can't say is told beside its answer.
+// Copper weights. An order form has one for both outer layers and one for all inner ones, while a board may have
+// heavier planes between its signal layers: what the form can't say is told beside its answer.
 
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { allOf, joined } from "@gavrovesk/protocol/text";

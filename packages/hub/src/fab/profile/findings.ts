@@ -18,7 +18,9 @@ const LASTING: readonly Finish[] = ["enig", "enepig"];
 type Told = [severity: FabSeverity, text: string, short?: string];
 type Found = Generator<Told>;
 
-/** `bottom` are the references of the assembled parts there, `unnumbered` of those without the number the fab buys by. */
+/**
+ * `bottom` are the references of the assembled parts there, `unnumbered` of those without the number the fab buys by.
+ */
 export function profileFindings(
   profile: FabProfile,
   board: BoardFab | null,

@@ -1,5 +1,6 @@
-// The errors that come back when the design goes back, to a version or by one change. It had them once before, but nobody may
-// remember, and what it had then is not held against an Undo. What no version had is told before it is written.
+// The errors that come back when the design goes back, to a version or by one change. It had them once
+// before, but nobody may remember, and what it had then is not held against an Undo. What no version had
+// is told before it is written.
 
 import { childrenOf } from "@gavrovesk/kicad/cst";
 import { instanceRefs, properties, uuidOf } from "@gavrovesk/kicad/schematic";
@@ -52,8 +53,9 @@ export async function errorsAgain(
 }
 
 /**
- * The ERC errors of a schematic that nobody has seen, as an Undo would leave it, beyond those of the design as it is and as it
- * was before the change. What only comes back had its errors when it was made, and these are told once it is there.
+ * The ERC errors of a schematic that nobody has seen, as an Undo would leave it, beyond those of the
+ * design as it is and as it was before the change. What only comes back had its errors when it was made,
+ * and these are told once it is there.
  */
 export async function errorsLeft(hub: Hub, projectId: string, to: string, left: Drawing): Promise<Finding[]> {
   const kicad = await checksKicad(hub, projectId);
@@ -109,8 +111,8 @@ const LONE_WIRE = "wire_dangling";
 const UNDRIVEN = "power_pin_not_driven";
 
 /**
- * KiCad tells once of each net that nothing drives, at any one of its power pins: another symbol on the net, and the same fault
- * is told at another place. So these are told, and compared, by the net.
+ * KiCad tells once of each net that nothing drives, at any one of its power pins: another symbol on the net, and the
+ * same fault is told at another place. So these are told, and compared, by the net.
  */
 async function undrivenNets(kicad: Kicad, root: string, design: Design, findings: Finding[]): Promise<Finding[]> {
   const pinOf = ({ type, items }: Finding) =>
@@ -149,8 +151,8 @@ export async function readSupplies(
 }
 
 /**
- * To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. That it has
- * open connections is no reason, as most boards do that somebody works on.
+ * To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. That
+ * it has open connections is no reason, as most boards do that somebody works on.
  */
 async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
   const { root, design } = await hub.design(projectId);

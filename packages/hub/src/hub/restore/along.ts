@@ -1,6 +1,6 @@
-// A sync writes onto a board what the schematic says: the nets of pads, and the fields and flags of parts. That is nobody's
-// own change there, whoever synced. So it keeps no change from being taken out, and where board and schematic were in step
-// before an Undo or Redo, the board follows the schematic that is left.
+// A sync writes onto a board what the schematic says: the nets of pads, and the fields and flags of parts. That is
+// nobody's own change there, whoever synced. So it keeps no change from being taken out, and where board and schematic
+// were in step before an Undo or Redo, the board follows the schematic that is left.
 
 import { isDeepStrictEqual } from "node:util";
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
@@ -67,8 +67,8 @@ export interface Brought {
 const NOTHING: Brought = { write: null, kept: [] };
 
 /**
- * Has the board follow the schematic that a plan's writes leave, in what was in step before. What was out of step, somebody may
- * have wanted so.
+ * Has the board follow the schematic that a plan's writes leave, in what was in step before. What was out of step,
+ * somebody may have wanted so.
  * @param mayWrite whether a board may be written that the plan leaves alone
  */
 export async function bringAlong(
@@ -181,7 +181,8 @@ export function inStep(file: string, { board, netlist }: Both): string[] {
 }
 
 /**
- * A board with what the schematic says of it, where it said just so before; null where nothing is to be done. Threads call it.
+ * A board with what the schematic says of it, where it said just so before; null where nothing is
+ * to be done. Threads call it.
  * @param first the board before the change that is taken out: what is as it was there has nothing to follow
  * @param keepsNets also these pads are to be on the schematic's nets: others have gone on from there
  */
@@ -213,7 +214,9 @@ export function broughtAlong(
   return { text, isNew: nets.length > 0, isSame, kept };
 }
 
-/** A board's text without its fills, and without the numbers that KiCad 9 gives nets: they change when another net goes. */
+/**
+ * A board's text without its fills, and without the numbers that KiCad 9 gives nets: they change when another net goes.
+ */
 function withNetNames(board: string): string {
   const names = new Map([...board.matchAll(/^\t\(net (\d+) (".*")\)$/gm)].map(([, number, name]) => [number, name]));
   return board
@@ -308,8 +311,8 @@ function netsAlong(
 }
 
 /**
- * A pin as the board names it now, where the schematic calls it no other: a board that KiCad 10 has taken over from KiCad 9 keeps
- * "G" for "G_1" until a sync writes the pad, and that is no change.
+ * A pin as the board names it now, where the schematic calls it no other: a board that KiCad 10 has taken over from
+ * KiCad 9 keeps "G" for "G_1" until a sync writes the pad, and that is no change.
  */
 function asNow(pin: PadNetRequest, number: string, now: Placed | undefined): PadNetRequest {
   const drawn = now?.pins.get(number);
@@ -319,7 +322,9 @@ function asNow(pin: PadNetRequest, number: string, now: Placed | undefined): Pad
   return { net: pin.net, ...(pinfunction && { pinfunction }), ...(pintype && { pintype }) };
 }
 
-/** Whether the schematic has a pad on another net now, and the pad has not come back to the one that it was on before. */
+/**
+ * Whether the schematic has a pad on another net now, and the pad has not come back to the one that it was on before.
+ */
 function isLeftBehind(
   { number, net, to }: { number: string; net: string | undefined; to: string | undefined },
   here: Placed,

@@ -1,5 +1,5 @@
-// Where an Undo, Redo or restore leaves the board and its schematic apart. The board can't follow while KiCad holds it, say,
-// or what is undone is itself a sync. That is told until it is so no more.
+// Where an Undo, Redo or restore leaves the board and its schematic apart. The board can't follow while KiCad holds it,
+// say, or what is undone is itself a sync. That is told until it is so no more.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -33,7 +33,8 @@ export async function partsLeftApart(
   const now = await apartNow(hub, projectId);
   if (!now?.length) return [];
   const project = requireProject(hub, projectId);
-  // A try that was cut off may have changed one of the two alone, and a Redo need not mend what its Undo has left apart.
+  // A try that was cut off may have changed one of the two alone, and a Redo need not mend
+  // what its Undo has left apart.
   const { tried, undid } = project.restores.findLast((made) => made.after === after) ?? {};
   const known = wordsOf(await apartAt(hub, projectId, tried?.before ?? before));
   const told = wordsOf(leftApart(project, undid));

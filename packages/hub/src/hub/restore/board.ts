@@ -1,5 +1,5 @@
-// The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
-// KiCad fills its zones and checks it before it is written.
+// The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet,
+// so KiCad fills its zones and checks it before it is written.
 
 import { type CheckReport, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";

@@ -1,5 +1,5 @@
-// What keeps a change from being taken out of a sheet or board, and who did that: whoever wrote the file last may have had
-// nothing to do with it.
+// What keeps a change from being taken out of a sheet or board, and who did that: whoever wrote the file last may
+// have had nothing to do with it.
 
 import { originsOf } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
@@ -211,7 +211,9 @@ async function lastIn(
   return { place: high, items: last };
 }
 
-/** Who has given some references to parts on the sheets since a version; nobody unless that can be told of each of them. */
+/**
+ * Who has given some references to parts on the sheets since a version; nobody unless that can be told of each of them.
+ */
 export async function takenBy(
   hub: Hub,
   projectId: string,
@@ -231,8 +233,8 @@ export async function takenBy(
 }
 
 /**
- * What to undo, or do again, where KiCad finds fault with a board that an Undo or Redo would leave, as the end of the refusal;
- * empty where nothing tells.
+ * What to undo, or do again, where KiCad finds fault with a board that an Undo or Redo would leave, as the end of the
+ * refusal; empty where nothing tells.
  * @param change the versions before and after it, and its own between them
  * @param now the version that the design is at
  * @param words what stands in the items at fault
@@ -367,7 +369,10 @@ async function madeSince(
   return made.sort((a, b) => a.at - b.at);
 }
 
-/** Without those that were wholly taken back, and what did that: what is as one of them left it may be so by a later one. */
+/**
+ * Without those that were wholly taken back, and what did that: what is as one of them left it may be so by a later
+ * one.
+ */
 function lasting(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
   const left: RestoreRecord[] = [];
   for (const restore of restores) {

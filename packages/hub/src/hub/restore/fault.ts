@@ -119,8 +119,8 @@ export const connectedLater = (names: readonly string[]): Fault => ({
 const UNREAD = "KiCad could not read the schematic that would be left";
 
 /**
- * A schematic with its parts called as they are in the design now: KiCad may have annotated them anew, and names the nets that
- * nobody named by their pins.
+ * A schematic with its parts called as they are in the design now: KiCad may have annotated them anew, and names the
+ * nets that nobody named by their pins.
  */
 function calledAs(now: Netlist, netlist: Netlist): Netlist {
   const known = new Map(now.parts.flatMap((part) => pathsOf(part).map((path) => [path, part.ref] as const)));
@@ -198,8 +198,8 @@ async function notTakenBack(
 }
 
 /**
- * What holds these pins and parts, for the person to look for: where others have joined a net that the change had renamed, its
- * old pins are those that would go astray.
+ * What holds these pins and parts, for the person to look for: where others have joined a net that the change had
+ * renamed, its old pins are those that would go astray.
  * @param first as it was before the change
  */
 function cameLater(astray: readonly string[], now: Netlist, then: Netlist, first: Netlist): string[] {
@@ -234,8 +234,8 @@ function cutOff(now: Netlist, then: Netlist, first: Netlist): string[] {
 }
 
 /**
- * Pins of the parts that stay which others would join that are on another net now, and were before the change. It had led a pin
- * from that net to the parts', and with only half of that taken back, the pin would join the two.
+ * Pins of the parts that stay which others would join that are on another net now, and were before the change. It had
+ * led a pin from that net to the parts', and with only half of that taken back, the pin would join the two.
  */
 function mixedUp(now: Netlist, then: Netlist, first: Netlist, staying: readonly string[]): string[] {
   const [is, was, renamed] = [pinNets(now), pinNets(first), renamedSince(first, now)];
@@ -272,7 +272,10 @@ function byPins(facts: Facts): Facts {
   return new Map([...facts].map(([pin, net]) => [pin, first.get(net) ?? net]));
 }
 
-/** The nets of a schematic that have another name by now. An unnamed one is still the same where most of its pins are joined. */
+/**
+ * The nets of a schematic that have another name by now. An unnamed one is still the same where
+ * most of its pins are joined.
+ */
 function renamedSince(then: Netlist, now: Netlist): Facts {
   const [before, there] = [pinNets(then), pinNets(now)];
   const [old, later] = [netsOf(then), netsOf(now)];

@@ -1,6 +1,6 @@
-// What a change had carried from the schematic onto the board was not always its own: a sync brings what anybody has drawn,
-// and one that came later found it done. As long as the schematic says so, it stays on the board when the change is undone,
-// and then goes with what had drawn it.
+// What a change had carried from the schematic onto the board was not always its own: a sync brings what anybody has
+// drawn, and one that came later found it done. As long as the schematic says so, it stays on the board when the change
+// is undone, and then goes with what had drawn it.
 
 import { join } from "node:path";
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
@@ -30,7 +30,8 @@ export interface Made {
 }
 
 /**
- * Leaves the fields and flags on the board that the schematic still has after a plan's writes, and answers whose they are.
+ * Leaves the fields and flags on the board that the schematic still has after a plan's writes, and answers whose they
+ * are.
  */
 export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePlan, made: Made): Promise<string[]> {
   const { writes, files } = plan;
@@ -58,8 +59,8 @@ export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePla
 }
 
 /**
- * Whether nobody else has drawn anything while a change was made, nor since. It leads back to just what was there: else, with
- * all undone, the board would differ from the schematic.
+ * Whether nobody else has drawn anything while a change was made, nor since. It leads back to just what was there:
+ * else, with all undone, the board would differ from the schematic.
  */
 export async function isLatest(hub: Hub, projectId: string, { after, version, alone }: Made): Promise<boolean> {
   if (!alone) return false;

@@ -1,5 +1,5 @@
-// A newer KiCad writes a sheet or board anew when the person first saves it there. What was recorded before is compared with
-// it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
+// A newer KiCad writes a sheet or board anew when the person first saves it there. What was recorded before is compared
+// with it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
 
 import { join } from "node:path";
 import { syntaxOf } from "@gavrovesk/kicad/versions";

@@ -1,4 +1,5 @@
-// In which of its items a change is no longer in the design, where Undos, Redos and older versions have moved it piece by piece.
+// In which of its items a change is no longer in the design, where Undos, Redos and older versions
+// have moved it piece by piece.
 
 import { restoresInEffect } from "@gavrovesk/protocol/documents";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -13,8 +14,8 @@ type Items = ReadonlySet<string>;
 const NONE: Items = new Set();
 
 /**
- * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is no
- * part of it. The change may be an Undo or a restore itself.
+ * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is
+ * no part of it. The change may be an Undo or a restore itself.
  */
 export async function takenOutBefore(hub: Hub, projectId: string, asked: Change): Promise<string[]> {
   return [...(await movedItems(hub, projectId, asked)).out];

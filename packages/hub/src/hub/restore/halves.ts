@@ -1,5 +1,5 @@
-// What a change that was cut off has left in a file that somebody has saved since. It is taken out of it, and the rest of
-// the save stays; where it can't be, it is told from what the person did.
+// What a change that was cut off has left in a file that somebody has saved since. It is taken out of it, and the rest
+// of the save stays; where it can't be, it is told from what the person did.
 
 import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import { writeFiles } from "../../design/write.js";
@@ -14,8 +14,8 @@ import { faultAfter } from "./fault.js";
 import { type FileWithout, fileWithout, isStuck } from "./without.js";
 
 /**
- * Takes the half of a change of the person's own out of the files. Answers those that may hold a part of it all the same: in
- * the versions from then on, that is there before what the person saved.
+ * Takes the half of a change of the person's own out of the files. Answers those that may hold a part of it all the
+ * same: in the versions from then on, that is there before what the person saved.
  * @param id of the note
  * @param left the files that may hold a part
  */

@@ -1,5 +1,5 @@
-// A restore, Undo or Redo that was written, wholly or in part, and not told, by a kill or a full disk. Left so, chats and
-// History would go on saying that the change is where it no longer is, and offer what can only be refused.
+// A restore, Undo or Redo that was written, wholly or in part, and not told, by a kill or a full disk. Left so, chats
+// and History would go on saying that the change is where it no longer is, and offer what can only be refused.
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileChange } from "@gavrovesk/protocol/state";
@@ -53,8 +53,8 @@ export class Untold extends Error {
 }
 
 /**
- * Runs what writes and tells a restore, with a note of it on disk. `compareRestored` drops that at the end; after a failure
- * it stays only if what was written is untold.
+ * Runs what writes and tells a restore, with a note of it on disk. `compareRestored` drops that at the end; after a
+ * failure it stays only if what was written is untold.
  */
 export async function withNote<T>(
   hub: Hub,
@@ -102,8 +102,8 @@ export async function tellRestored(
 }
 
 /**
- * For a caller that holds the project's section: tells a restore that was cut off once it was written, or takes back one
- * that is half written. What somebody has saved since stays, and is told.
+ * For a caller that holds the project's section: tells a restore that was cut off once it was written, or takes back
+ * one that is half written. What somebody has saved since stays, and is told.
  */
 export async function settleRestore(hub: Hub, projectId: string): Promise<void> {
   const noted = await readNote<Note>(hub, projectId);

@@ -1,5 +1,5 @@
-// Files that a design names and its history does not record: SPICE models, drawing sheets, datasheets, and 3D models but for
-// STEP files whose ending is in small letters. A revision is incomplete without them.
+// Files that a design names and its history does not record: SPICE models, drawing sheets, datasheets, and 3D models
+// but for STEP files whose ending is in small letters. A revision is incomplete without them.
 
 import { readdir } from "node:fs/promises";
 import { basename, join, posix } from "node:path";

@@ -87,8 +87,8 @@ interface Asked extends Pick<RestoreRequest, "undo" | "step"> {
 }
 
 /**
- * Works out how the one change, from `to` to `after`, is taken out of the design at `before`. Fails when others wrote one
- * of its files, then or since, and it can't be told apart there.
+ * Works out how the one change, from `to` to `after`, is taken out of the design at `before`. Fails when others wrote
+ * one of its files, then or since, and it can't be told apart there.
  */
 export async function changeOnly(
   hub: Hub,
@@ -328,8 +328,8 @@ async function leftAlone(
 const SETTINGS = /\.kicad_(?:dru|pro)$/;
 
 /**
- * The files in which a change stays, of all that it wrote: sheets, board and libraries keep it all, or none does. A part
- * may have gone from one sheet to another, and what is drawn needs its symbols, footprints and models.
+ * The files in which a change stays, of all that it wrote: sheets, board and libraries keep it all, or none does. A
+ * part may have gone from one sheet to another, and what is drawn needs its symbols, footprints and models.
  */
 function withTheirs(kept: readonly string[], all: readonly string[]): string[] {
   const isDrawn = (path: string) => !SETTINGS.test(path);

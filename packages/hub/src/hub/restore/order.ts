@@ -14,8 +14,8 @@ export interface Change {
 }
 
 /**
- * A change as its Redo brought it back: what others had done again by then is theirs, and stays when the change is undone
- * once more. If some of that was undone since, only the change as it was first made tells what it holds.
+ * A change as its Redo brought it back: what others had done again by then is theirs, and stays when the change is
+ * undone once more. If some of that was undone since, only the change as it was first made tells what it holds.
  */
 export async function asRedone(
   hub: Hub,
@@ -38,8 +38,8 @@ export async function asRedone(
 }
 
 /**
- * The Undos and Redos that the design has behind it: with an older version of the whole design come those of its time, and
- * go once more as that is taken back.
+ * The Undos and Redos that the design has behind it: with an older version of the whole design come those of its time,
+ * and go once more as that is taken back.
  */
 export function undosBehind(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
   const behind: (readonly RestoreRecord[])[] = [];
@@ -100,8 +100,8 @@ export const takesBack = (restore: RestoreRecord, earlier: RestoreRecord): boole
   restore.undid !== undefined && madeBy(earlier, undoneIn(restore));
 
 /**
- * What was first done, or undone before all of these: each Redo and the next Undo have versions of their own. `again`: to
- * take the given change out is to do that again.
+ * What was first done, or undone before all of these: each Redo and the next Undo have versions of their own. `again`:
+ * to take the given change out is to do that again.
  */
 export function originOf(change: Change, undos: readonly RestoreRecord[], again = false): Change & { again: boolean } {
   const place = undos.findLastIndex((undo) => madeBy(undo, change));

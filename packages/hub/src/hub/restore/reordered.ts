@@ -1,6 +1,6 @@
 // An Undo or Redo in another order than the changes were made in. What one of them took off, a later one may have drawn
-// again, so what goes and what comes back depends on what else is undone. It is worked out anew, from the last version in
-// which all of them stood.
+// again, so what goes and what comes back depends on what else is undone. It is worked out anew, from the last
+// version in which all of them stood.
 
 import { restoresInEffect, TOLD_APART } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -77,7 +77,8 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const movedInPart = undos.filter(isInPart).map(originIn);
   const isPartly = (undo: RestoreRecord) => movedInPart.some((origin) => isSame(origin, originIn(undo)));
   const isOwn = (undo: RestoreRecord) => !again && isSame(originOf(undoneIn(undo), later), change);
-  // What of the others is out is told by items: settings and a board's nets are none, and an older version moves all at once.
+  // What of the others is out is told by items: settings and a board's nets are none, and an
+  // older version moves all at once.
   const isGone = restores.some((made) => madeBy(made, asked) && !undos.includes(made));
   const areTold = !isGone && files.every((path) => path.endsWith(".kicad_sch"));
   if (since.some((undo) => !isOwn(undo) && isPartly(undo) && (!areTold || wholeOf(undo)))) return null;
@@ -85,8 +86,8 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   /** The last Undo or Redo of each other change. */
   const last = new Map(since.map((undo) => [keyOf(originOf(undoneIn(undo), later)), undo]));
   last.delete(keyOf(change));
-  // An older version of the whole design replaces what an earlier one had led to. With both taken out, what a restore between the
-  // two had done would pass for what others have there by now.
+  // An older version of the whole design replaces what an earlier one had led to. With both taken out, what a restore
+  // between the two had done would pass for what others have there by now.
   const place = restores.findIndex((made) => !made.undid && madeBy(made, change));
   for (const [key, undo] of last) {
     const earlier = restores.indexOf(wholeOf(undo)!);
@@ -118,7 +119,9 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
 }
 
-/** When an Undo or Redo began to change the design, and the version before: that of an earlier try, if it was cut off. */
+/**
+ * When an Undo or Redo began to change the design, and the version before: that of an earlier try, if it was cut off.
+ */
 const startOf = ({ before, at, tried }: RestoreRecord, since: number): Pick<RestoreRecord, "before" | "at"> =>
   tried && tried.at >= since ? tried : { before, at };
 

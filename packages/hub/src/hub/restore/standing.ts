@@ -1,5 +1,5 @@
-// What the versions of a change would be with just the older changes that stand now. What it replaced may have been undone
-// since, and must not come back with its Undo; or it was done again, and has to.
+// What the versions of a change would be with just the older changes that stand now. What it replaced may have been
+// undone since, and must not come back with its Undo; or it was done again, and has to.
 
 import { placesSince, restoresInEffect } from "@gavrovesk/protocol/documents";
 import type { Hub } from "../../hub.js";
@@ -15,8 +15,8 @@ interface TimedStep extends PartStep {
 }
 
 /**
- * How a change is taken out of the design that is no Undo or restore itself. Null where nothing older that changed the same
- * items was undone or done again since.
+ * How a change is taken out of the design that is no Undo or restore itself. Null where nothing older that changed the
+ * same items was undone or done again since.
  * @param asked the change as its last Redo brought it back, or the same
  * @param files those that it is about
  */

@@ -1,5 +1,5 @@
-// References of the symbols that come back: their sheet may stand in the design once more since, of which they know nothing,
-// and others may have been given the numbers of power symbols.
+// References of the symbols that come back: their sheet may stand in the design once more since, of which they know
+// nothing, and others may have been given the numbers of power symbols.
 
 import { join } from "node:path";
 import { type CstList, textOf } from "@gavrovesk/kicad/cst";
@@ -17,8 +17,8 @@ import type { Hub } from "../../hub.js";
 import { inThread } from "../thread.js";
 
 /**
- * Gives the parts that some writes bring back on sheets a reference in every use of these, and power symbols one of their own:
- * KiCad takes a schematic for one that is not annotated where two share theirs.
+ * Gives the parts that some writes bring back on sheets a reference in every use of these, and power symbols one of
+ * their own: KiCad takes a schematic for one that is not annotated where two share theirs.
  */
 export async function numberReturned(hub: Hub, projectId: string, writes: readonly FileWrite[]): Promise<void> {
   const found = await hub.designOrNull(projectId);

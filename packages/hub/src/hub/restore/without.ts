@@ -96,9 +96,9 @@ export interface Taking {
 }
 
 /**
- * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board, and
- * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
- * when the file was not there all the time.
+ * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board,
+ * and KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise.
+ * Null when the file was not there all the time.
  */
 export async function fileWithout(
   hub: Hub,
@@ -173,8 +173,8 @@ export async function fileWithout(
 }
 
 /**
- * Whether the change went on with all things that others had changed in between: without its later parts, these are as others
- * had them.
+ * Whether the change went on with all things that others had changed in between: without its later parts,
+ * these are as others had them.
  * @param text the file, and what is `left` of it without the later parts
  */
 async function isAgain(
@@ -234,10 +234,10 @@ export interface Staying {
 }
 
 /**
- * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
- * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
- * where only the board was changed. What the change drew to connect the part stays, too, but for
- * tracks that lead to what goes. A label stays without them: the part's pads have its net on the board.
+ * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units
+ * would fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which
+ * go apart where only the board was changed. What the change drew to connect the part stays, too, but for tracks that
+ * lead to what goes. A label stays without them: the part's pads have its net on the board.
  * @param undone for a Redo, the version that has what it would bring back: that stays away with its part
  */
 export async function staysWith(
@@ -270,9 +270,9 @@ export async function staysWith(
 }
 
 /**
- * Which changes had any of what is left as it is when an older version of the whole design is taken back, by the versions
- * that they led to, and which of them stay whole: all others are in the design again. Undefined where that can't be told, and
- * for the Undo of one change.
+ * Which changes had any of what is left as it is when an older version of the whole design is taken back, by the
+ * versions that they led to, and which of them stay whole: all others are in the design again. Undefined where that
+ * can't be told, and for the Undo of one change.
  */
 export async function changesLeft(
   hub: Hub,
@@ -323,7 +323,8 @@ interface Touched {
 
 /**
  * What some steps changed on the board or in the schematic.
- * @param some the uuids that are asked for, if not all: files that have these as they were are not compared, which takes long
+ * @param some the uuids that are asked for, if not all: files that have these as they were are
+ * not compared, which takes long
  */
 export async function itemsChanged(
   hub: Hub,
@@ -404,8 +405,8 @@ export async function withWholeParts(
 }
 
 /**
- * The footprints of a design and those of its symbols that a change touched, each with the uuids and references that tell
- * which part it belongs to.
+ * The footprints of a design and those of its symbols that a change touched, each with the uuids and references that
+ * tell which part it belongs to.
  */
 function piecesOfParts(
   board: BoardFile | null,
