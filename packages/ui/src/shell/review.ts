@@ -101,6 +101,7 @@ export function useReview(
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});
     const judging = { loading, error };
+    const rerunning = [plan.loading && ("layout" as const), measured.loading && ("impedance" as const)];
     const found = {
       layout,
       decisions: answer?.layout.decisions,
@@ -110,9 +111,25 @@ export function useReview(
       runs,
       analyses,
       judging,
+      rerunning: rerunning.filter((id) => id !== false),
     };
     return reviewGroups({ checks, ...(design && { design }), index, ...found });
-  }, [checks, design, index, layout, answer, impedance, panel.answer, wrongNumbers, simRuns, analyses, loading, error]);
+  }, [
+    checks,
+    design,
+    index,
+    layout,
+    answer,
+    impedance,
+    panel.answer,
+    wrongNumbers,
+    simRuns,
+    analyses,
+    loading,
+    error,
+    plan.loading,
+    measured.loading,
+  ]);
 
   // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are
   // known: the sum of old and new answers was never true, nor is that of the first few.

@@ -194,6 +194,18 @@ test("a fault that two checks find is listed by both and counted once", () => {
   expect(counts("error", null)).toEqual([[undefined, "Impedance", undefined], 2, 3]);
 });
 
+test("what an earlier board was found to have stands beside a spinner while the check runs anew", () => {
+  const impedance = { lines: [], findings: [{ severity: "error", line: "USB", text: "Off" }] };
+  const told = (...rerunning: "impedance"[]) => {
+    const { rows, loading } = group("impedance", { impedance, rerunning });
+    return [rows.length, loading];
+  };
+  expect([told(), told("impedance")]).toEqual([
+    [1, false],
+    [1, true],
+  ]);
+});
+
 test("a line whose impedance is waived among the layout's rules counts in neither check", () => {
   const impedance = { lines: [], findings: [{ severity: "error", line: "RF", text: "Off" }] };
   const note = { rule: "LW-704", target: "RF notes", on: "RF", text: "A stub", severity: "info", waived: null };

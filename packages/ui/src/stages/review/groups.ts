@@ -127,12 +127,15 @@ export interface ReviewSources {
   analyses?: readonly JudgedAnalysis[] | null;
   /** How the last question for them stands. */
   judging?: { loading: boolean; error: string | null };
+  /** The checks whose findings are an earlier state's, while they run on the design as it is. */
+  rerunning?: readonly CheckGroup["id"][];
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   const { checks, design, index = null, layout, decisions = [], impedance, panel, wrongNumbers } = sources;
+  const { rerunning = [] } = sources;
   const readable = pairsApart(impedance);
-  return [
+  const groups = [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(
@@ -151,6 +154,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
     bomGroup(wrongNumbers),
     simGroup(sources),
   ];
+  return groups.map((group) => (rerunning.includes(group.id) ? { ...group, loading: true } : group));
 }
 
 export function problemCounts(groups: readonly CheckGroup[]): { errors: number; warnings: number } {
