@@ -32,7 +32,7 @@ const set = tool(
       "layout {rows, cols, spacing, rotation 0 | 90 | 180 | 270, alternate none | rows | cols | both}.",
       "cuts {type mousebites | vcut, drill, pitch, offset, prolong, clearance}: switching the type brings the spacing, tabs and rail gap that go with it, as they were last set for it.",
       "tabs {type clear-edge | fixed | full, width, count, partClearance}: clear-edge tabs are automatic: placed where the edge is clear (corners, keepouts, away from parts).",
-      "rails {type top-bottom | left-right | frame | none, width, gap}. tooling {count 0 | 3 | 4, diameter, hoffset (across), voffset (in), maskMargin per side}. fiducials {count 0 | 3 | 4, copper, opening, hoffset, voffset}.",
+      "rails {type top-bottom | left-right | frame | none, width, gap}. tooling {count 0 | 3 | 4, diameter, hoffset (across), voffset (in), maskMargin per side}. fiducials {count 0 | 3 | 4, copper, opening, hoffset, voffset}. Rails that run the other way swap these offsets.",
       "text (on the rail), millRadius, sourceTolerance (null: from the board), name (null: the board's name followed by -panel).",
     ].join(" "),
     inputSchema: patchSchema.extend({

@@ -212,12 +212,26 @@ export function changePanel({ settings, otherCut }: SetPanel, raw: unknown): Set
   return { settings: patched(patched(settings, own), patch), otherCut: cutFitSchema.parse(settings) };
 }
 
-function patched(settings: PanelSettings, patch: z.output<typeof patchSchema>): PanelSettings {
+function patched(before: PanelSettings, patch: z.output<typeof patchSchema>): PanelSettings {
+  const isTurned = isUpright(patch.rails?.type ?? before.rails.type) !== isUpright(before.rails.type);
+  const settings = isTurned ? withTurnedMarks(before) : before;
   const sections = (["layout", "cuts", "tabs", "rails", "tooling", "fiducials"] as const).map((name) => [
     name,
     over<object>(settings[name], patch[name]),
   ]);
   return checked(settingsSchema, { ...over(settings, patch), ...Object.fromEntries(sections) });
+}
+
+const isUpright = (type: PanelSettings["rails"]["type"]) => type === "left-right";
+
+/** As far from the panel's edge, and as far along it, on rails that run the other way. */
+function withTurnedMarks(settings: PanelSettings): PanelSettings {
+  const turned = <T extends { hoffset: number; voffset: number }>(marks: T): T => ({
+    ...marks,
+    hoffset: marks.voffset,
+    voffset: marks.hoffset,
+  });
+  return { ...settings, tooling: turned(settings.tooling), fiducials: turned(settings.fiducials) };
 }
 
 /**

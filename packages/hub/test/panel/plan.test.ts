@@ -62,12 +62,23 @@ it.each<[PanelPatch, string[]]>([
   ],
   [{ ...BARE, rails: { type: "none" }, text: "jlcjlcjlcjlc" }, ["error P-50 Remove JLCJLCJLCJLC"]],
   [{ ...BARE, rails: { width: 2 } }, ["error P-30 Rails 2 · min 3 mm"]],
-  [{ assembly: "none", rails: { type: "left-right" } }, ["error F-rail Fiducials 9 in · rail 5 mm"]],
+  [
+    { assembly: "none", rails: { type: "left-right" }, fiducials: { hoffset: 8 } },
+    ["error F-rail Fiducials 9 in · rail 5 mm"],
+  ],
   [{ assembly: "none", rails: { type: "none" } }, ["error F-rail No rails for fiducials or holes"]],
 ])("finds in the settings %j", (patch, wanted) => {
   expect(
     settingsFindings(settings(patch), JLC).map(({ severity, rule, short }) => `${severity} ${rule} ${short}`),
   ).toEqual(wanted);
+});
+
+it("keeps fiducials and tooling holes on their rails when those run the other way", () => {
+  const wanted = settings();
+  const upright = applyPatch(wanted, { rails: { type: "left-right" } });
+  expect(upright).toMatchObject({ fiducials: { hoffset: 3.85, voffset: 8 }, tooling: { hoffset: 2.5, voffset: 3 } });
+  expect(settingsFindings(upright, JLC)).toEqual(settingsFindings(wanted, JLC));
+  expect(applyPatch(applyPatch(upright, { rails: { width: 5 } }), { rails: { type: "top-bottom" } })).toEqual(wanted);
 });
 
 it("holds a generic fab to our own checks alone", () => {
