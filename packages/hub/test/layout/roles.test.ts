@@ -408,6 +408,17 @@ describe("what parts are for", () => {
     expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
   });
 
+  it("deals out large capacitors by what needs them where a row is drawn far from all: a regulator's output first", () => {
+    const nets = {
+      "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VCC:power_in C1.1 C2.1 C3.1 C4.1",
+      GND: "C1.2 C2.2 C3.2 C4.2",
+    };
+    const value = Object.entries({ C1: "10u", C2: "22u", C3: "100n", C4: "100n" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const xs = { U1: [0, 0], U2: [0, 50], U3: [60, 0], C1: [200, 0], C2: [210, 0], C3: [220, 0], C4: [230, 0] };
+    expect(servedAt(t, xs)).toEqual(["C1 U1", "C2 U2", "C3 U2", "C4 U3"]);
+  });
+
   it("leaves a converter its output capacitors, though a chip that has none is drawn nearer to the last one", () => {
     const nets = {
       SW: "U1.1:SW:power_out L1.1",

@@ -253,13 +253,16 @@ function dealtOut(
   places: SchematicPlaces,
 ) {
   const dealt = new Map<string, Owner>();
+  const apart: string[] = [];
   for (const cap of caps) {
     const gaps = owners.map((owner) => ({ owner, ...away(owner, cap) }));
     const least = Math.min(...gaps.map(({ together }) => together));
     const nearest = greatest(gaps, ({ together, symbol }) => (together === least ? -symbol : Number.NEGATIVE_INFINITY));
     if (nearest && Number.isFinite(least)) dealt.set(cap, nearest.owner);
+    if (least === FAR && isBulk(t, cap) && gaps.some(({ symbol }) => Number.isFinite(symbol))) apart.push(cap);
   }
-  const suits = (owner: Owner, cap: string) => !owner.isSource || isLarge(t, cap);
+  dealByNeed(t, dealt, apart, owners, away);
+  const suits = ({ isSource }: Owner, cap: string) => (isSource ? isLarge(t, cap) : !apart.includes(cap));
   const has = (owner: Owner, but?: string) =>
     [...dealt].some(([cap, each]) => each === owner && cap !== but && suits(owner, cap));
   /** A converter counts on each of its equal large ones, and a chip keeps its only one from what is drawn far off. */
@@ -277,6 +280,31 @@ function dealtOut(
   }
   followBanks(t, dealt, away, places);
   return dealt;
+}
+
+/**
+ * Large capacitors that are drawn far from all, as in a row of their own: the supply's output needs one, then each chip
+ * with several pins on the rail. Which of them is a little less far tells nothing.
+ */
+function dealByNeed(
+  t: NetTopology,
+  dealt: Map<string, Owner>,
+  apart: readonly string[],
+  owners: readonly Owner[],
+  away: Distances,
+): void {
+  for (const cap of apart) dealt.delete(cap);
+  for (const cap of apart) {
+    const served = new Set([...dealt].flatMap(([other, { chip }]) => (isBulk(t, other) ? chip : [])));
+    const need = ({ chip, isSource, pins }: Owner) => {
+      // A chip with a single pin there does with a small one, so the supply rather has a second.
+      if (isSource) return served.has(chip) ? 1.5 : Number.POSITIVE_INFINITY;
+      return served.has(chip) ? 0 : pins.length;
+    };
+    const far = (owner: Owner) => away(owner, cap).symbol;
+    const nearestFirst = owners.filter((owner) => Number.isFinite(far(owner))).sort((a, b) => far(a) - far(b));
+    dealt.set(cap, greatest(nearestFirst, need)!);
+  }
 }
 
 /**

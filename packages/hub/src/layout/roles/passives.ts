@@ -212,7 +212,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     }
     const served = bulkPin(circuit, part, other);
     return served
-      ? serving("bulk", served, `drawn beside ${served.ref}`)
+      ? serving("bulk", served, `${served.ref}'s bulk cap`)
       : onNet("bulk", other, `between ${other} and ground`);
   }
   if (isInLine(t, nets)) {
