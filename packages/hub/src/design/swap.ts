@@ -26,7 +26,6 @@ import {
   copyFiles,
   type DesignCopy,
   designSheets,
-  exportNetlist,
   librariesOf,
   NO_SCHEMATIC,
   replaceFile,
@@ -207,7 +206,7 @@ async function carryOutChecked(
   checksBefore: Promise<CheckReport>,
   check: (folder: string) => Promise<CheckReport>,
 ): Promise<SwapResult> {
-  const { sch, pcb } = design;
+  const { pcb } = design;
   const { refs } = job.plan;
   const folder = join(scratch, "after");
   const changed = swapped.sheets.map(({ path }) => path);
@@ -220,7 +219,7 @@ async function carryOutChecked(
   const pcbnew = board ? await kicadFor(board.major) : null;
   const judging: JudgeJob = {
     ...job,
-    after: await exportNetlist(kicad, folder, sch!),
+    after: await keptNetlist(kicad, { folder, design }, "vesk-check.net"),
     expect: swapped.expect,
     to: pcb !== null && board ? { folder, kicad, pcbnew, configHome, parity: true } : null,
   };
