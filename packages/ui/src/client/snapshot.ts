@@ -181,6 +181,8 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     hellos: was.hellos + 1,
     build: was.build ?? hello.build,
     updated: was.build !== null && was.build !== hello.build,
+    // A file that a restarted hub has put back is told with the version that it had before.
+    files: {},
     state: foldAll(hello.events),
     drafts: hello.replies ?? {},
     progress: {},

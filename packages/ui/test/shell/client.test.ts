@@ -67,9 +67,13 @@ test("a hub that was updated is noticed at its next hello", () => {
 });
 
 test("a file's key changes with its version and with every hello, not with other files", () => {
+  const hello = { kind: "hello", events: [] } as unknown as HubHello;
   const key = (...messages: (HubMessage | HubHello)[]) => fileKey(after(firstSnapshot(), ...messages), "p", ["a"]);
   expect(key({ kind: "file", projectId: "q", path: "a", version: "1" })).toBe(key());
   const versions = ["1", ""].map((version) => key({ kind: "file", projectId: "p", path: "a", version }));
   expect(new Set([key(), ...versions]).size).toBe(3);
-  expect(key({ kind: "hello", events: [] } as unknown as HubHello)).not.toBe(key());
+  expect(key(hello)).not.toBe(key());
+  // The page may have asked while a restarted hub had yet to put the file back.
+  const told: HubMessage = { kind: "file", projectId: "p", path: "a", version: "1" };
+  expect(key(told, hello, told)).not.toBe(key(told, hello));
 });
