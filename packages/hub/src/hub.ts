@@ -133,6 +133,8 @@ export class Hub {
   readonly ordered = new Map<string, number>();
   /** By project: whose names of parts and nets its documents have. */
   readonly named = new Map<string, Named>();
+  /** By project: earlier names of its files, with those of today, as the last Undo or Redo found them. */
+  readonly renamed = new Map<string, ReadonlyMap<string, string>>();
   /** The chats that the last hub's end cut off, until the design is recorded as that left it. */
   readonly cutOff = new Set<string>();
   /** By project: what the person looks at. */

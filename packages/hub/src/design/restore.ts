@@ -5,6 +5,7 @@
 import { type BigIntStats, constants } from "node:fs";
 import { lstat, readdir, readlink } from "node:fs/promises";
 import { join } from "node:path";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { codeOf, digest, readFile } from "../files.js";
 import {
@@ -31,6 +32,8 @@ export interface RestorePlan {
 export interface RestoreOptions {
   /** Only these files. */
   only?: ReadonlySet<string>;
+  /** Earlier names of files, which stay as they are called now. */
+  renamed?: ReadonlyMap<string, string> | undefined;
   /** The chain on which the base was just recorded. */
   chain?: Chain | string;
   /** The plan approves staged changes. */
@@ -57,7 +60,7 @@ export async function planRestore(
   target: string,
   options: RestoreOptions = {},
 ): Promise<RestorePlan> {
-  const raw = (await history.diffRaw(base, target)).filter(
+  const raw = underNames(await history.diffRaw(base, target), options.renamed).filter(
     (change) => change.oldMode !== SUBMODULE && change.newMode !== SUBMODULE,
   );
   const fold = await history.ignoresCase();
@@ -267,6 +270,22 @@ export function pairCases(changes: readonly RawChange[]): CasedChange[] {
     const kept = group.find((change) => change.status !== "D");
     if (group.length !== 2 || !gone || !kept) return group;
     return [{ ...kept, status: "M", oldMode: gone.oldMode, oldBlob: gone.oldBlob, oldPath: gone.path }];
+  });
+}
+
+/** Changes by other names of their files: one that only got another is none. */
+export function underNames(
+  changes: readonly RawChange[],
+  names: ReadonlyMap<string, string> = new Map(),
+): readonly RawChange[] {
+  if (!changes.some(({ path }) => names.has(path))) return changes;
+  const groups = groupBy(changes, ({ path }) => names.get(path) ?? path);
+  return [...groups].flatMap(([path, group]): RawChange[] => {
+    const [gone, kept] = [group.find(({ newBlob }) => !newBlob), group.find(({ newBlob }) => newBlob)];
+    if (!gone || !kept) return group.map((change) => ({ ...change, path }));
+    const { oldMode, oldBlob } = gone;
+    const isSame = oldMode === kept.newMode && oldBlob === kept.newBlob;
+    return isSame ? [] : [{ ...kept, status: "M", path, oldMode, oldBlob }];
   });
 }
 

@@ -1,33 +1,74 @@
-// The person may rename a design's files. What asks for a version of one names it as it is called now.
+// The person may rename a design's files. What asks for a version of one names it as it is called now, and what is told
+// of one by an earlier name is about that file.
 
-import { extname, join } from "node:path";
+import { rename } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+import { underNames } from "../design/restore.js";
 import { exists, readFile } from "../files.js";
+import type { RawChange } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject } from "./core.js";
+import { lately } from "./lately.js";
 
 const SHEET = ".kicad_sch";
 
-/**
- * What a file of the design was called in a version; its own name where that version had no such file. KiCad
- * gives each sheet an id, which stays as it is renamed, and the design's project file and board have the name of
- * its root sheet, if it has one.
- */
+/** What has its name from the design or, as a sheet, an id: nothing else can be told by another name. */
+const NAMED = /\.kicad_(?:sch|pcb|pro|dru)$/;
+
+/** The design's files in a version, or on disk. */
+interface Files {
+  has(path: string): boolean | Promise<boolean>;
+  /** The text of a sheet, or at least its first lines. */
+  read(path: string): Promise<Buffer | null>;
+}
+
+/** A version's, with their names. */
+interface Listed extends Files {
+  names: readonly string[];
+}
+
+/** What a file of the design was called in a version; its own name where that version had no such file. */
 export async function nameThen(hub: Hub, projectId: string, commit: string, path: string): Promise<string> {
   const { root } = requireProject(hub, projectId);
-  const history = hub.history(projectId);
-  const then = await history.tree(commit);
+  const onDisk = (name: string) => join(root, name);
+  const now = {
+    has: (name: string) => exists(onDisk(name)),
+    read: (name: string) => readFile(onDisk(name)).catch(() => null),
+  };
+  return (await nameIn(await filesIn(hub, projectId, commit), now, path)) ?? path;
+}
+
+/**
+ * The other name that a file had. KiCad gives each sheet an id, which stays as it is renamed, and the design's project
+ * file and board have the name of its root sheet, if it has one.
+ */
+async function nameIn(then: Listed, now: Files, path: string): Promise<string | null> {
+  if (!NAMED.test(path)) return null;
   const kind = extname(path);
   const sheet = withKind(path, SHEET);
-  if (then.has(path) || then.has(sheet)) return path;
-  const id = sheetId(await readFile(join(root, sheet)).catch(() => null));
-  if (kind === SHEET && !id) return path;
-  for (const name of then.keys()) {
+  if ((await then.has(path)) || (await then.has(sheet))) return null;
+  const id = sheetId(await now.read(sheet));
+  if (kind === SHEET && !id) return null;
+  for (const name of then.names) {
     // One that is still there is no other name of this one, but what it was copied from.
-    if (extname(name) !== kind || (await exists(join(root, name)))) continue;
-    const its = withKind(name, SHEET);
-    if (sheetId(then.has(its) ? await history.read(commit, its) : null) === id) return name;
+    if (extname(name) !== kind || (await now.has(name))) continue;
+    if (sheetId(await then.read(withKind(name, SHEET))) === id) return name;
   }
-  return path;
+  return null;
+}
+
+async function filesIn(hub: Hub, projectId: string, commit: string): Promise<Listed> {
+  const history = hub.history(projectId);
+  const tree = await history.tree(commit);
+  const read = new Map<string, Promise<Buffer | null>>();
+  return {
+    names: [...tree.keys()],
+    has: (name) => tree.has(name),
+    read: (name) => {
+      if (!read.has(name)) read.set(name, tree.has(name) ? history.read(commit, name) : Promise.resolve(null));
+      return read.get(name)!;
+    },
+  };
 }
 
 const withKind = (path: string, kind: string): string => path.slice(0, -extname(path).length) + kind;
@@ -35,3 +76,56 @@ const withKind = (path: string, kind: string): string => path.slice(0, -extname(
 /** It stands in the file's first lines. */
 const sheetId = (sheet: Buffer | null): string | undefined =>
   sheet ? /\(uuid "?([\da-f-]{36})"?\)/.exec(sheet.toString("latin1", 0, 1000))?.[1] : undefined;
+
+/** The files of a version that have other names in a later one; both of them, the old one first. */
+export const renamedBetween = (
+  hub: Hub,
+  projectId: string,
+  from: string,
+  to: string,
+): Promise<[was: string, is: string][]> =>
+  lately(["renamed", projectId, from, to], async () => {
+    const [then, now] = [await filesIn(hub, projectId, from), await filesIn(hub, projectId, to)];
+    const renamed: [string, string][] = [];
+    for (const name of now.names) {
+      const was = await nameIn(then, now, name);
+      if (was !== null) renamed.push([was, name]);
+    }
+    return renamed;
+  });
+
+/**
+ * Gives the design in a folder that holds a version of it the names of today, by which KiCad is asked to read it. Its
+ * other sheets keep those by which the version refers to them.
+ */
+export async function renameAsNow(hub: Hub, projectId: string, version: string, folder: string): Promise<void> {
+  const { pro, sch, pcb } = (await hub.designOrNull(projectId))?.design ?? {};
+  for (const path of [pro, sch, pcb, pro && withKind(pro, ".kicad_dru")]) {
+    if (!path || (await exists(join(folder, path)))) continue;
+    const then = await nameThen(hub, projectId, version, path);
+    if (then !== path && dirname(then) === dirname(path)) await rename(join(folder, then), join(folder, path));
+  }
+}
+
+/** What a file is called today that is told of by the name which it had. */
+export const nameNow = (hub: Hub, projectId: string, path: string): string =>
+  hub.renamed.get(projectId)?.get(path) ?? path;
+
+/** A file at a version, by its name of today. */
+export async function readThen(hub: Hub, projectId: string, version: string, path: string): Promise<Buffer> {
+  return hub.history(projectId).read(version, await pathThen(hub, projectId, version, path));
+}
+
+/** Where a version has a file of today. */
+export async function pathThen(hub: Hub, projectId: string, version: string, path: string): Promise<string> {
+  const earlier = [...(hub.renamed.get(projectId) ?? new Map())].flatMap(([was, now]) => (now === path ? was : []));
+  if (earlier.length === 0) return path;
+  return lately(["path", projectId, version, path, earlier], async () => {
+    const then = await hub.history(projectId).tree(version);
+    return [path, ...earlier].find((name) => then.has(name)) ?? path;
+  });
+}
+
+/** What differs between two versions, by the names of today: a file that only got another is the same. */
+export const diffNow = async (hub: Hub, projectId: string, from: string, to: string): Promise<readonly RawChange[]> =>
+  underNames(await hub.history(projectId).diffRaw(from, to), hub.renamed.get(projectId) ?? new Map());

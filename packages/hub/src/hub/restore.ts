@@ -34,6 +34,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
+import { pathThen } from "./namethen.js";
 import { recordTold, tellSaved } from "./outside.js";
 import { recordWritten } from "./parts/record.js";
 import { errorsAgain, errorsLeft } from "./restore/again.js";
@@ -320,17 +321,16 @@ async function planLeaving(
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
   const before = await recordTold(hub, projectId);
-  const change =
-    after === undefined
-      ? null
-      : await changeOnly(hub, projectId, { ...request, to, after, before }, viaKicad, board, leaving);
+  const asked = { ...request, to, after: after!, before };
+  const change = after === undefined ? null : await changeOnly(hub, projectId, asked, viaKicad, board, leaving);
   // What was saved since in a mixed file is in its new text, and would pass for this change's own.
   const mixed = change?.mixed.map(({ path }) => path) ?? [];
   const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
   const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
   if (late.length > 0) throw new ConflictError(late, CHANGED_MEANWHILE);
   const base = before ?? (await history.emptyTree());
-  const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
+  const only = change && { only: change.files, renamed: hub.renamed.get(projectId) };
+  const plan = await planRestore(history, root, base, to, { chain, ...only });
   for (const write of change?.mixed ?? []) {
     plan.writes.push(write);
     plan.files.push({ status: "M", path: write.path });
@@ -444,6 +444,7 @@ async function restoringOf(
   const undidAt = await madeAt(hub, projectId, undid);
   const tried = triedBefore(requireProject(hub, projectId), { to, undid });
   const isInPart = change && !step && (change.kept.length > 0 || change.items.length > 0);
+  const kept = change?.kept.map((path) => pathThen(hub, projectId, undid!, path)) ?? [];
   const leftOf = isInPart
     ? await changesLeft(hub, projectId, { to, after: undid! }, change).catch((error) => {
         logFailure("Finding whose changes an Undo leaves")(error);
@@ -461,7 +462,7 @@ async function restoringOf(
     undo,
     ...(undid !== undefined && { undid }),
     ...(undidAt && { undidAt }),
-    ...(change && change.kept.length > 0 && { kept: change.kept }),
+    ...(kept.length > 0 && { kept: await Promise.all(kept) }),
     ...(change && change.items.length > 0 && { items: change.items }),
     ...leftOf,
     ...(followed.length > 0 && { followed }),

@@ -5,6 +5,7 @@ import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { overKicad, TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
 import {
   ownFiles,
   type RestoreRecord,
@@ -20,6 +21,7 @@ import type { Hub } from "../hub.js";
 import { folded } from "../paths.js";
 import { requireProject } from "./core.js";
 import { mayHold } from "./held/files.js";
+import { nameNow } from "./namethen.js";
 
 /** What the hub last did to a file. */
 interface Left {
@@ -313,9 +315,12 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
   const anew = overKicad(project, to)?.anew ?? [];
+  const named = (paths: readonly string[]) => unique(paths.map((path) => nameNow(hub, projectId, path)));
+  const ofOthers = (others: readonly OthersFile[]) =>
+    others.map((other) => ({ ...other, path: nameNow(hub, projectId, other.path) }));
   const inOne = (files: readonly (string | FileChange)[], others: readonly OthersFile[] = []): Extent => ({
-    steps: [{ from, to, files: files.map(pathOf).filter((path) => !anew.includes(path)) }],
-    others,
+    steps: [{ from, to, files: named(files.map(pathOf).filter((path) => !anew.includes(path))) }],
+    others: ofOthers(others),
   });
   const changes = [
     ...applies,
@@ -348,9 +353,9 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
       steps: made.map((step) => ({
         from: step.parent,
         to: step.commit,
-        files: ownFiles([step]).filter((path) => own.includes(path)),
+        files: named(ownFiles([step]).filter((path) => own.includes(path))),
       })),
-      others: made.flatMap((step) => step.others ?? []),
+      others: ofOthers(made.flatMap((step) => step.others ?? [])),
     };
   }
   // Its result may not have been recorded, and came with whatever was recorded next.
@@ -360,7 +365,8 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
 
 /** To take a change out of a file is to go its steps back. */
 function triedSteps(hub: Hub, projectId: string, { to, undid, tried }: RestoreRecord): Extent["steps"] {
-  const { before, files } = tried!;
+  const { before } = tried!;
+  const files = tried!.files.map((path) => nameNow(hub, projectId, path));
   const taken = undid === undefined ? null : changeBetween(hub, projectId, to, undid)?.steps;
   return (taken ?? [{ from: to, to: undid ?? before, files }]).toReversed().flatMap((step) => {
     const some = step.files.filter((path) => files.includes(path) && TOLD_APART.test(path));

@@ -5,10 +5,12 @@ import { join } from "node:path";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { netlistIn } from "../../design/netlists.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
+import { exists } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { type Kicad, keyOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { lately } from "../lately.js";
+import { nameThen, renameAsNow } from "../namethen.js";
 import * as pipelines from "../pipelines.js";
 import { usedTwice } from "../references.js";
 import { needKicad } from "../services.js";
@@ -24,10 +26,13 @@ export async function inVersion<T>(
 ): Promise<T> {
   return inScratchFolder(await needKicad(hub), "gavrovesk-check-", async (dir) => {
     const root = await hub.history(projectId).materialize(commit, dir);
+    await renameAsNow(hub, projectId, commit, root);
+    const pathIn = async (path: string) =>
+      (await exists(join(root, path))) ? path : nameThen(hub, projectId, commit, path);
     // the hashes are those of the project's own files
     await writeFiles(
       root,
-      writes.map(({ expect, ...write }) => write),
+      await Promise.all(writes.map(async ({ expect, ...write }) => ({ ...write, path: await pathIn(write.path) }))),
     );
     return use(root);
   });

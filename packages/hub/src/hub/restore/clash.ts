@@ -8,6 +8,7 @@ import type { ProjectState, RestoreRecord, TurnRecord } from "@gavrovesk/protoco
 import { firstFew, joined, timeMark } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
+import { diffNow, nameNow } from "../namethen.js";
 import { someFiles } from "../steps.js";
 import { type Clash, changedWith, differingIn, partsCalled } from "../texts.js";
 import { chatsOf } from "../writers.js";
@@ -222,7 +223,7 @@ export async function takenBy(
   now: string,
 ): Promise<string[]> {
   const found: Obstacle[] = [];
-  for (const { path } of await hub.history(projectId).diffRaw(version, now)) {
+  for (const { path } of await diffNow(hub, projectId, version, now)) {
     const [was, is] = path.endsWith(".kicad_sch") ? await readAlike(hub, projectId, [version, now], path) : [];
     const parts = was && is ? await partsCalled(was, is, refs) : [];
     found.push(...(await eachChanged(hub, projectId, path, { version, now: is ?? "" }, parts)));
@@ -276,12 +277,12 @@ async function changedMeanwhile(
 ): Promise<Obstacle> {
   const madeAt = timing(hub, projectId);
   const [start, end] = [await madeAt(to), await madeAt(after)];
+  const isIt = (named: string) => nameNow(hub, projectId, named) === path;
   const theirs = chatsOf(hub, projectId)
     .flatMap(({ id, steps }) => steps.map((step) => ({ ...step, id })))
     .filter(({ commit, at = 0 }) => at > start && at <= end && !own.includes(commit))
     .filter(
-      ({ files, others = [] }) =>
-        files.some((file) => file.path === path) && !others.some((other) => other.path === path),
+      ({ files, others = [] }) => files.some((file) => isIt(file.path)) && !others.some((other) => isIt(other.path)),
     )
     .sort((a, b) => b.at! - a.at!);
   for (const { id, parent, commit, at } of theirs) {
@@ -323,6 +324,7 @@ async function madeSince(
   const madeAt = timing(hub, projectId);
   const start = restores.findLast(({ after }) => after === version)?.at ?? (await madeAt(version));
   const made: Made[] = [];
+  const isIt = (named: string) => nameNow(hub, projectId, named) === path;
   const add = (
     commit: string | null | undefined,
     at: number,
@@ -330,7 +332,7 @@ async function madeSince(
     by: string,
     more: Partial<Omit<Made, "commit" | "at" | "by">> = {},
   ) => {
-    const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
+    const isIn = files.some((file) => isIt(typeof file === "string" ? file : file.path));
     if (commit && at > start && isIn)
       made.push({ commit, at, by, row: at, isReply: false, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
@@ -352,7 +354,7 @@ async function madeSince(
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
-      const other = others.find((other) => other.path === path);
+      const other = others.find((other) => isIt(other.path));
       // Another chat at work notes it as well, which may be later than what came next.
       if (other && other.by === own.by && !other.too) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];

@@ -19,6 +19,7 @@ import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
 import { logFailure } from "../core.js";
 import { drawnAt, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
+import { diffNow } from "../namethen.js";
 import { someFiles } from "../steps.js";
 import { takenBy } from "./clash.js";
 
@@ -64,7 +65,7 @@ export async function faultAfter(
   taken: Redrawing | null,
 ): Promise<Fault | null> {
   if (!writes.some(({ path }) => /\.kicad_(?:sch|sym|mod)$|-lib-table$/.test(path))) return null;
-  const rest = (await hub.history(projectId).diffRaw(to, version)).filter(
+  const rest = (await diffNow(hub, projectId, to, version)).filter(
     ({ path }) => !writes.some((write) => write.path === path),
   );
   if (!taken && !rest.some(({ path }) => path.endsWith(".kicad_sch"))) return null;

@@ -12,6 +12,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { requireProject } from "../core.js";
+import { diffNow, readThen } from "../namethen.js";
 import { isRewritten } from "../rewritten.js";
 import { inThread } from "../thread.js";
 import { textAfter } from "./stranded.js";
@@ -64,9 +65,8 @@ export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePla
  */
 export async function isLatest(hub: Hub, projectId: string, { after, version, alone }: Made): Promise<boolean> {
   if (!alone) return false;
-  const history = hub.history(projectId);
-  const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
-  const at = (version: string, path: string) => () => history.read(version, path);
+  const drawn = (await diffNow(hub, projectId, after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
+  const at = (version: string, path: string) => () => readThen(hub, projectId, version, path);
   const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
   return rewritten.every(Boolean);
 }

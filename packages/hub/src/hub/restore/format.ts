@@ -10,6 +10,7 @@ import { inScratchFolder } from "../../kicad/scratch.js";
 import { kicadEnv } from "../../kicad/settings.js";
 import { run } from "../../run.js";
 import { lately } from "../lately.js";
+import { pathThen } from "../namethen.js";
 
 /** A file's texts at several versions, the last of which is the newest, in that one's format; null for none. */
 export async function readAlike(
@@ -42,13 +43,14 @@ export async function readLike(
   if (syntaxOf(isBoard ? "board" : "schematic", formatOf(later)) < 10) return text;
   const kicad = await hub.walk().kicadFor(10);
   if (!kicad) return text;
+  const then = await pathThen(hub, projectId, version, path);
   const upgrade = async (dir: string) => {
     const root = await hub.history(projectId).materialize(version, dir);
-    const args = [isBoard ? "pcb" : "sch", "upgrade", path];
+    const args = [isBoard ? "pcb" : "sch", "upgrade", then];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
-    return error ? undefined : readTextOrNull(join(root, path));
+    return error ? undefined : readTextOrNull(join(root, then));
   };
-  const question = ["upgraded", projectId, version, path, keyOf(kicad)] as const;
+  const question = ["upgraded", projectId, version, then, keyOf(kicad)] as const;
   const upgraded = await lately(question, () => inScratchFolder(kicad, "gavrovesk-format-", upgrade));
   return upgraded === undefined ? text : upgraded;
 }
@@ -57,12 +59,13 @@ export async function readLike(
 const UPGRADE_MS = 600_000;
 
 async function recorded(hub: Hub, projectId: string, version: string, path: string): Promise<string | null> {
+  const then = await pathThen(hub, projectId, version, path);
   const read = () =>
     hub
       .history(projectId)
-      .read(version, path)
+      .read(version, then)
       .then(String, () => undefined);
-  return (await lately(["recorded", projectId, version, path], read)) ?? null;
+  return (await lately(["recorded", projectId, version, then], read)) ?? null;
 }
 
 /** Whether an older KiCad wrote a sheet or board than a later text of it. */

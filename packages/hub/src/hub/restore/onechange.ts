@@ -10,6 +10,7 @@ import type { EditorBoard } from "../../design/types.js";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
+import { diffNow, readThen } from "../namethen.js";
 import { hasOwnCalls } from "../outside.js";
 import { isRewritten } from "../rewritten.js";
 import { someFiles } from "../steps.js";
@@ -20,6 +21,7 @@ import { changesInTheWay } from "./clash.js";
 import type { Redrawing, Redrawn } from "./fault.js";
 import { readAlike } from "./format.js";
 import { takenOutBefore } from "./gone.js";
+import { followNames } from "./renamed.js";
 import { type Reordered, reordered } from "./reordered.js";
 import { namesOf } from "./since.js";
 import { type Blocked, blockedIn, fileWithout, isStuck, type Staying, spansOf, staysWith } from "./without.js";
@@ -100,7 +102,7 @@ export async function changeOnly(
 ): Promise<TakenOut> {
   const { before, step } = asked;
   const scope = await scopeOf(hub, projectId, asked, viaKicad, board);
-  const { extent, all, own, since, unsaved } = scope;
+  const { extent, isRenaming, all, own, since, unsaved } = scope;
   const staying = await staysWith(hub, projectId, leaving.items, scope.steps, isRedo(asked) ? asked.to : null);
   const { done, blocked, ...taken } = await takenApart(hub, projectId, asked, scope, staying);
   const rest = await leftAlone(hub, projectId, asked, scope);
@@ -130,7 +132,8 @@ export async function changeOnly(
       keys: staying.keys,
     };
   };
-  if (leaving.files && kept.length > 0 && kept.length < own.length) return without(kept);
+  // KiCad finds a design's files by their names, which have to fit each other.
+  if (leaving.files && kept.length > 0 && kept.length < own.length && !isRenaming) return without(kept);
   // What others did to the board can be told apart only once it is saved.
   if (unsaved !== null && !step) {
     const way = "the board has unsaved changes in KiCad: save them there first";
@@ -176,6 +179,8 @@ function alsoChanged(hub: Hub, asked: Asked, theirs: Others): Blocking {
 /** What a change is about. */
 interface Scope {
   extent: Extent;
+  /** It renamed files of the design. */
+  isRenaming: boolean;
   /** Its parts; those of a try that was cut off come first. */
   steps: Extent["steps"];
   order: Reordered | null;
@@ -200,8 +205,8 @@ async function scopeOf(
   viaKicad: readonly string[],
   board: EditorBoard | null,
 ): Promise<Scope> {
-  const history = hub.history(projectId);
-  const changes = await history.diffRaw(to, after);
+  const isRenaming = before !== null && (await followNames(hub, projectId, before, { to, after }));
+  const changes = await diffNow(hub, projectId, to, after);
   const differing = changes
     .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
     .map(({ path }) => path);
@@ -217,16 +222,16 @@ async function scopeOf(
   // One may have done again what another had undone meanwhile: its file is then as it was.
   const shared = others.map(({ path }) => path).filter((path) => isOwn(path) && TOLD_APART.test(path));
   // An earlier Undo may have taken out a part. What can be told apart is looked into item by item.
-  const away = before === null ? null : new Set((await history.diffRaw(to, before)).map(({ path }) => path));
+  const away = before === null ? null : new Set((await diffNow(hub, projectId, to, before)).map(({ path }) => path));
   const isBack = (path: string) => away !== null && !away.has(path) && !TOLD_APART.test(path);
   const all = unique([...differing.filter(isOwn), ...shared, ...triedIn, ...(order?.files ?? [])]);
   const own = all.filter((path) => !isBack(path));
-  const moved = before && new Set((await history.diffRaw(after, before)).map(({ path }) => path));
+  const moved = before && new Set((await diffNow(hub, projectId, after, before)).map(({ path }) => path));
   const since = own.filter((path) => !moved || moved.has(path) || triedIn.includes(path));
   const held = own.find((path) => viaKicad.includes(path));
   const unsaved = held !== undefined && board && (await board.read()).unsaved ? held : null;
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
-  return { extent, steps, order, differing, all, own, since, unsaved };
+  return { extent, isRenaming, steps, order, differing, all, own, since, unsaved };
 }
 
 /** What `takenApart` finds of a change. */
@@ -317,7 +322,7 @@ async function leftAlone(
     return writers.length > 0 && writers.every(({ by, too, unsure }) => (by !== null || isSure) && !too && !unsure);
   };
   const foreign = differing.filter((path) => !all.includes(path) && !isTheirs(path));
-  const at = (version: string, path: string) => () => hub.history(projectId).read(version, path);
+  const at = (version: string, path: string) => () => readThen(hub, projectId, version, path);
   const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after, path))));
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));

@@ -5,6 +5,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
+import { diffNow, nameNow } from "../namethen.js";
 
 export const YOU = "you";
 
@@ -41,9 +42,9 @@ export async function restoredLast(
   now: string | null,
   path: string,
 ): Promise<RestoreRecord | null> {
-  const restore = restores.findLast(({ files }) => files.some((file) => file.path === path));
+  const restore = restores.findLast(({ files }) => files.some((file) => nameNow(hub, id, file.path) === path));
   if (!restore?.after || now === null) return null;
-  const since = await hub.history(id).diffRaw(restore.after, now);
+  const since = await diffNow(hub, id, restore.after, now);
   return since.some((file) => file.path === path) ? null : restore;
 }
 

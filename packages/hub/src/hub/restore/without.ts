@@ -13,6 +13,7 @@ import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
+import { nameNow, renameAsNow } from "../namethen.js";
 import { beforeAllBut, type Clash, differingIn, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import { inThread } from "../thread.js";
 import type { ChangedItem, DesignChange } from "../types.js";
@@ -261,6 +262,7 @@ export async function staysWith(
   if (undone !== null) {
     const version = await hub.history(projectId).checkout(undone);
     try {
+      await renameAsNow(hub, projectId, undone, version.root);
       ({ keys, names } = await staysIn(version.root, { keys, names }, { ...touched, added: removed }, true));
     } finally {
       await rm(version.dir, { recursive: true, force: true });
@@ -286,7 +288,7 @@ export async function changesLeft(
   if (moved.length < 2) return undefined;
   // Net classes go by their names.
   const isSetting = keys.some((key) => !/^[\da-f]{8}-/.test(key));
-  const whole = { from: to, to: after, files: restore!.files.map(({ path }) => path) };
+  const whole = { from: to, to: after, files: restore!.files.map(({ path }) => nameNow(hub, projectId, path)) };
   let ofWhole: Promise<Touched> | undefined;
   const [leftOf, unmoved]: [string[], string[]] = [[], []];
   for (const { before, after } of moved) {
