@@ -17,13 +17,21 @@ export class NoDialogError extends CodedError {
   }
 }
 
-/** The chosen folder, or null when the person cancelled. The dialog shows `begin` first, if that is there. */
-export async function pickFolder(
-  system: NodeJS.Platform = process.platform,
+interface PickOptions {
+  /** Where the dialog begins, if that is there. */
+  begin?: string | null;
+  system?: NodeJS.Platform;
+  exec?: typeof run;
+  env?: Env;
+}
+
+/** The chosen folder, or null when the person cancelled. */
+export async function pickFolder({
+  begin = null,
+  system = process.platform,
   exec = run,
-  env: Env = process.env,
-  begin: string | null = null,
-): Promise<string | null> {
+  env = process.env,
+}: PickOptions = {}): Promise<string | null> {
   // There zenity ends as if the person had cancelled.
   if (!hasScreen(system, env)) throw new NoDialogError();
   const isThere = begin !== null && statSync(begin, { throwIfNoEntry: false })?.isDirectory();

@@ -14,7 +14,7 @@ test("a chosen folder comes back as a plain path; a missing dialog is not a canc
       const [code, stdout = ""] = answers.shift()!;
       return { code, stdout, stderr: "" };
     };
-    return pickFolder(system, exec, env);
+    return pickFolder({ system, exec, env });
   };
   for (const [system, printed, path] of [
     ["darwin", "/Users/me/Amp board/\n", "/Users/me/Amp board"],

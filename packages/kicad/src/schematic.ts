@@ -227,6 +227,10 @@ export class SchematicProject {
   }
 }
 
+/** The id of a sheet's own, by its file's text or the first kilobyte of it. It stays as the file is renamed. */
+export const sheetId = (text: string): string | undefined =>
+  /^[^(]*\(kicad_sch(?:\s*\([^()]*\))*?\s*\(uuid "?([^")\s]+)/.exec(text)?.[1];
+
 /** A point's identity: both coordinates with four decimals. */
 export function key(point: SheetPoint): string {
   return `${fixed4(point.x)},${fixed4(point.y)}`;

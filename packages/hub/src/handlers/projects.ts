@@ -26,7 +26,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       return { projectId, designs };
     },
     "project.pick": async ({ beside }) => {
-      const folder = await pickFolder(undefined, undefined, undefined, folderOf(beside));
+      const folder = await pickFolder({ begin: folderOf(beside) });
       return folder === null ? null : open(folder);
     },
     "fs.folders": ({ path, beside }) => listFolders(isText(path) ? path : null, undefined, folderOf(beside)),

@@ -3,6 +3,7 @@
 
 import { rename } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { sheetId } from "@gavrovesk/kicad/schematic";
 import { underNames } from "../design/restore.js";
 import { exists, readFile } from "../files.js";
 import type { RawChange } from "../history.js";
@@ -47,12 +48,12 @@ async function nameIn(then: Listed, now: Files, path: string): Promise<string | 
   const kind = extname(path);
   const sheet = withKind(path, SHEET);
   if ((await then.has(path)) || (await then.has(sheet))) return null;
-  const id = sheetId(await now.read(sheet));
+  const id = idOf(await now.read(sheet));
   if (kind === SHEET && !id) return null;
   for (const name of then.names) {
     // One that is still there is no other name of this one, but what it was copied from.
     if (extname(name) !== kind || (await now.has(name))) continue;
-    if (sheetId(await then.read(withKind(name, SHEET))) === id) return name;
+    if (idOf(await then.read(withKind(name, SHEET))) === id) return name;
   }
   return null;
 }
@@ -73,9 +74,8 @@ async function filesIn(hub: Hub, projectId: string, commit: string): Promise<Lis
 
 const withKind = (path: string, kind: string): string => path.slice(0, -extname(path).length) + kind;
 
-/** It stands in the file's first lines. */
-const sheetId = (sheet: Buffer | null): string | undefined =>
-  sheet ? /\(uuid "?([\da-f-]{36})"?\)/.exec(sheet.toString("latin1", 0, 1000))?.[1] : undefined;
+const idOf = (sheet: Buffer | null): string | undefined =>
+  sheet ? sheetId(sheet.toString("latin1", 0, 1000)) : undefined;
 
 /** The files of a version that have other names in a later one; both of them, the old one first. */
 export const renamedBetween = (

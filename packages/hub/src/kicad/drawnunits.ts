@@ -1,5 +1,6 @@
 // On which sheet each pin is drawn: KiCad's netlist names one sheet for a part, and its units may lie on several.
 
+import { sheetId } from "@gavrovesk/kicad/schematic";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 
@@ -10,7 +11,7 @@ export class DrawnUnits {
   #root = "";
 
   note(file: string, text: string, isRoot: boolean): void {
-    if (isRoot) this.#root = /\(uuid "?([^")\s]+)/.exec(text)?.[1] ?? "";
+    if (isRoot) this.#root = sheetId(text) ?? "";
     for (const [, root, ref, unit] of text.matchAll(INSTANCE)) {
       const parts = this.#designs.get(root!) ?? new Map<string, Map<string, string>>();
       this.#designs.set(root!, parts.set(ref!, (parts.get(ref!) ?? new Map()).set(unit!, file)));
