@@ -62,7 +62,8 @@ export function readStackup(board: BoardFile): BoardStackup {
     } else if (type === "top solder mask" || type === "bottom solder mask") {
       const { thickness = 0, er, tand, material } = layers[0] ?? BLANK;
       const mask = { thickness: rounded(thickness, 4), er };
-      plies.push({ name, kind: "mask", ...mask, tand, material, sublayers: 1 });
+      const colour = firstOf(layer, "color");
+      plies.push({ name, kind: "mask", ...mask, tand, material, sublayers: 1, ...(colour && { colour }) });
       read[type === "top solder mask" ? "top" : "bottom"] = mask;
     }
   }

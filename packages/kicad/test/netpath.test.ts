@@ -152,7 +152,7 @@ test("a stackup gives its plies and gaps, and names what the board leaves open",
   });
 
   const read = stackup(
-    `(layer "F.SilkS" (type "Top Silk Screen")) (layer "F.Mask" (type "Top Solder Mask") (epsilon_r 3.3))
+    `(layer "F.SilkS" (type "Top Silk Screen")) (layer "F.Mask" (type "Top Solder Mask") (color "Black") (epsilon_r 3.3))
     (layer "F.Cu" (type "copper") (thickness 0.018 locked))
     (layer "one" (type "core") (thickness 0.1) (epsilon_r 3) (loss_tangent 0.02) addsublayer
       (thickness 0.2) (material "FR4") (epsilon_r 6) (loss_tangent 0.01))
@@ -176,6 +176,7 @@ test("a stackup gives its plies and gaps, and names what the board leaves open",
     "B.Cu copper 0.035    1",
     "In2.Cu copper 0.035    1",
   ]);
+  expect(read.plies.map(({ colour }) => colour).join("")).toBe("Black");
   expect(read).toMatchObject({
     ...{ source: "board", top: { thickness: 0, er: 3.3 }, bottom: null, finish: null, impedance: true, copper: 4 },
     gaps: [

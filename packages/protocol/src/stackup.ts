@@ -41,6 +41,8 @@ export interface StackupPly {
   tand: number | null;
   material: string | null;
   sublayers: number;
+  /** A solder mask's, as KiCad writes it: a name, or "#RRGGBBAA" for one of the person's own. */
+  colour?: string;
 }
 
 export interface SolderMask {

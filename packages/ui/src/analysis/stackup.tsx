@@ -7,7 +7,7 @@ import type { DesignStackup } from "@gavrovesk/protocol/wire/fab";
 import { useState } from "react";
 import { useAsk } from "../client.js";
 import { classes, Icon, Loading } from "../kit.js";
-import { hasPlies, isDielectric, stackupRowHeights, thicknessText } from "../lib/stackup.js";
+import { hasPlies, isDielectric, maskColour, stackupRowHeights, thicknessText } from "../lib/stackup.js";
 import type { StackupPanelProps } from "../shell/pieces.js";
 import "./analysis.css";
 
@@ -83,8 +83,13 @@ function Plies({
   return (
     <div className="stackup">
       <div className="plies">
-        {rows.map(({ key, kind, height, on, lacking, hover }) => (
-          <div key={key} className={classes("ply", kind, on, lacking && "missing")} style={{ height }} {...hover} />
+        {rows.map(({ key, kind, height, colour, on, lacking, hover }) => (
+          <div
+            key={key}
+            className={classes("ply", kind, on, lacking && "missing")}
+            style={{ height, backgroundColor: maskColour(colour) }}
+            {...hover}
+          />
         ))}
       </div>
       <table className="table dense">

@@ -22,3 +22,17 @@ export function stackupRowHeights(plies: readonly Pick<StackupPly, "kind" | "thi
     isDielectric(ply) && thickness > 0 ? Math.max(THIN_PIXELS, (room * ply.thickness) / thickness) : THIN_PIXELS,
   );
 }
+
+/** By KiCad's names for them. Green is the usual one, in which the style sheet draws a mask. */
+const MASK_COLOURS: ReadonlyMap<string, string> = new Map([
+  ["red", "#a3201f"],
+  ["blue", "#1d4fa3"],
+  ["purple", "#4b2a6b"],
+  ["black", "#161616"],
+  ["white", "#f2f2f2"],
+  ["yellow", "#c9b21c"],
+]);
+
+/** A colour of the person's own comes without its opacity, since nothing lies under the drawn mask. */
+export const maskColour = (named = ""): string | undefined =>
+  MASK_COLOURS.get(named.toLowerCase()) ?? /^#[\da-f]{6}/i.exec(named)?.[0];

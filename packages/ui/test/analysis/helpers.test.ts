@@ -54,6 +54,7 @@ import {
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
+import { maskColour } from "../../src/lib/stackup.js";
 
 describe("charts", () => {
   test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {
@@ -376,6 +377,11 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
     null,
   ]);
   expect(withJ1("Connector_Coaxial:SMA_Molex_73251-1153_EdgeMount_Horizontal")).toEqual({ footprint: "AE1" });
+});
+
+test("a solder mask is drawn in its own colour, and in the usual green only where it has none", () => {
+  const drawn = ["Black", "#AABBCC80", "Green", "User defined", undefined].map(maskColour);
+  expect(drawn).toEqual(["#161616", "#AABBCC", undefined, undefined, undefined]);
 });
 
 test.each<[unknown, unknown]>([
