@@ -100,6 +100,9 @@ export interface PanelFacts {
   items: NearEdgeItem[];
   /** What lies along the outline, wherever that runs. */
   rim: RimItem[];
+  /** The parts that no board gets (DNP). */
+  absent: string[];
+  /** Without those. */
   overhang: Record<Edge, EdgeOverhang>;
   /** How far the free space that modules' antennas want reaches past each edge. */
   antennas: Record<Edge, EdgeOverhang>;
@@ -126,6 +129,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
   const things = thingsOn(board, footprints);
   const items = nearEdges(things, box, middle);
+  const absent = footprints.flatMap((footprint) => (fabAttributes(footprint).dnp ? footprint.reference : []));
   const general = child(board.root, "general") ?? board.root;
   return {
     name,
@@ -142,8 +146,12 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
     rim: rimOf(things, chords),
-    overhang: forEdges((edge) => overhangAt(items, edge)),
-    antennas: antennasPast(things, box),
+    absent,
+    overhang: forEdges((edge) => overhangAt(present({ items, absent }), edge)),
+    antennas: antennasPast(
+      things.filter(({ ref }) => ref === null || !absent.includes(ref)),
+      box,
+    ),
     origins: originsPast(things, footprints, box),
     silk: silkPast(board, footprints, box),
     anchor: anchorOf(footprints, box, middle),
@@ -399,6 +407,10 @@ export const padBoxes = ({ pads }: FootprintInfo): { box: Box; copper: boolean }
     box: padExtent(pad),
     copper: pad.type !== "np_thru_hole" && pad.layers.some((layer) => layer.endsWith(".Cu")),
   }));
+
+/** What is near the edges of a board as it is made. */
+export const present = ({ items, absent }: Pick<PanelFacts, "items" | "absent">): NearEdgeItem[] =>
+  items.filter(({ ref }) => ref === null || !absent.includes(ref));
 
 const overhangAt = (items: readonly NearEdgeItem[], edge: Edge): EdgeOverhang =>
   overhangOf(items.filter((item) => item.edge === edge));

@@ -10,7 +10,7 @@ import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
-import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type RimItem, runsAcross } from "./facts.js";
+import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, present, type RimItem, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
 import { bitePlaces, bittenBy, fixedTabs, isBent } from "./fixed.js";
 import { BENT, BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
@@ -25,7 +25,7 @@ export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab):
   const panel = { width: size.width, height: size.height, boards: settings.layout.rows * settings.layout.cols };
   const out = new Findings(fab, "plan");
   sizeFindings(out, facts, settings, panel);
-  overhangFindings(out, facts, settings);
+  overhangFindings(out, { ...facts, items: present(facts) }, settings);
   const sourceTolerance = toleranceFor(out, facts, settings);
   if (settings.cuts.type === "vcut") vCutFindings(out, facts, settings);
   if (settings.rails.type === "none" && settings.assembly !== "none") heldEdgeFindings(out, facts, settings);
@@ -232,12 +232,10 @@ function facing({ edge, from, to }: PartPast, items: readonly NearEdgeItem[], li
 }
 
 /** How far past the outline KiKit is to take parts along. */
-function toleranceFor(
-  out: Findings,
-  { overhang, origins }: PanelFacts,
-  { sourceTolerance: set }: PanelSettings,
-): number {
-  const reach = Math.max(origins.mm, ...EDGES.map((edge) => overhang[edge].mm));
+function toleranceFor(out: Findings, { items, origins }: PanelFacts, { sourceTolerance: set }: PanelSettings): number {
+  // The footprint of a part that no board gets is taken along, too.
+  const past = EDGES.flatMap((edge) => partsPast(items, edge));
+  const reach = Math.max(origins.mm, ...past.map((part) => part.reach));
   const needed = Math.ceil(reach + 1);
   if (set !== null && set < origins.mm)
     out.add(

@@ -70,7 +70,8 @@ test("reads a board's edges and what lies near them", () => {
     { edge: "top", kind: "overhang", ref: "C1", what: "C1", from: 9, to: 11, depth: -3, fitted: false },
   ]);
   expect(facts.overhang).toEqual({
-    top: { mm: 3, refs: ["C1"] },
+    // C1 is on no board.
+    top: { mm: 0, refs: [] },
     bottom: { mm: 1.23, refs: ["J1"] },
     left: { mm: 0, refs: [] },
     right: { mm: 0, refs: [] },

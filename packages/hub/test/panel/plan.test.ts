@@ -302,6 +302,16 @@ it.each<[what: string, items: string[], wanted: string, PanelPatch["assembly"]?]
   expect(faults.map(({ text }) => text).join(" ")).toMatch(what === "no room for a tab" ? none : /^$/);
 });
 
+it.each([
+  ["smd dnp", [], []],
+  // Somebody mounts it by hand.
+  ["through_hole exclude_from_pos_files", ["J1"], ["warning"]],
+])("counts a part over the edge that is “%s” as one that is there, or not", (attr, refs, severities) => {
+  const { overhang, findings } = planPanel(facts(bought(across("J1", "20 -1", 5), attr)), settings(), fabOf());
+  const told = findings.flatMap(({ rule, severity }) => (rule === "F-overhang" ? severity : []));
+  expect([overhang.top.refs, told]).toEqual([refs, severities]);
+});
+
 it("names the parts on both edges that face each other where no tab fits between them", () => {
   const board = facts(bought(across("J1", "12 2", 24)), bought(across("J2", "28 28", 24)));
   const { findings } = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), JLC);

@@ -28,7 +28,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { referenceHint } from "../../design/pcbedit/findings.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { EDGES, NEAR, panelFacts, runsAcross } from "../../panel/facts.js";
+import { EDGES, NEAR, panelFacts, present, runsAcross } from "../../panel/facts.js";
 import { lines } from "../answers.js";
 import { findNet, table } from "../design.js";
 import { capped, mm, place, segLength } from "./tables.js";
@@ -114,8 +114,9 @@ const fillOf = ({ area }: ZoneInfo, unit = "") =>
   [...area].map(([layer, mm2]) => `${layer} ${mm(mm2, 0)}${unit}`).join(", ") || "unfilled";
 
 export function edges(board: BoardFile): string {
-  const { width, height, items, overhang } = panelFactsOf(board);
-  const parts = items.filter(({ kind }) => kind !== "copper");
+  const facts = panelFactsOf(board);
+  const { width, height, items, overhang } = facts;
+  const parts = present(facts).filter(({ kind }) => kind !== "copper");
   const copper = [...groupBy(items, ({ edge }) => edge)].flatMap(([edge, all]) => {
     const depths = all.flatMap(({ kind, depth }) => (kind === "copper" ? depth : []));
     return depths.length > 0 ? `${edge} ${depths.length} (the nearest ${mm(Math.min(...depths))} mm inside)` : [];
