@@ -4,4 +4,4 @@
 export { COPPER_SIDES, copperTexts, otherWeights } from "./profile/copper.js";
 export { numberFindings, profileFindings } from "./profile/findings.js";
 export { applyProfilePatch, profileOptions, profilePatchSchema, profileSchema } from "./profile/patch.js";
-export { finishLabel, type SeedBasis, seedProfile } from "./profile/seed.js";
+export { asksForOther, finishLabel, type SeedBasis, seedProfile } from "./profile/seed.js";

@@ -450,6 +450,23 @@ Before ordering
 `);
   });
 
+  it.each([
+    ["Immersion gold", "Finish unset, board asks for ENIG"],
+    ["Hard gold", "Surface finish: Hard gold", "Finish unset, board asks for Hard gold"],
+    ["Immersion nickel", "Surface finish: Immersion nickel", "Finish unset, board asks for Immersion nickel"],
+    ["User defined", "Finish unset"],
+    [null, "Finish unset"],
+  ])("tell of the board's %s where the profile has no finish", (finish, generic, jlc = generic) => {
+    const told = (fab: string) => {
+      const profile = { ...seed, fab, finish: null };
+      const board = { stackup: { gaps: [], finish } } as unknown as BoardFab;
+      const { lines, missing } = orderNotes({ ...input, profile: { profile, board, findings: [] } });
+      const line = lines.flatMap(({ label, value }) => (label === "Surface finish" ? `${label}: ${value}` : []));
+      return [...line, ...missing.flatMap(({ short = "" }) => (short.startsWith("Finish") ? short : []))];
+    };
+    expect([told("generic"), told("jlcpcb")]).toEqual([[generic], [jlc]]);
+  });
+
   it("name what the design's checks and analyses found, and what is not known of it as it is", () => {
     const analysis = (setupId: string | null, name: string, status: "fail" | "stale" | "warn", verdict: string) => ({
       kind: setupId ? ("bench" as const) : ("antenna" as const),

@@ -6,10 +6,10 @@ import { layerLabel, type OwnNames } from "@gavrovesk/protocol/kicad/layers";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
-import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import type { BoardFab, FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
-import { COPPER_SIDES, copperTexts, finishLabel, otherWeights } from "../profile.js";
+import { asksForOther, COPPER_SIDES, copperTexts, finishLabel, otherWeights } from "../profile.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -125,7 +125,7 @@ function layerBuild(form: Form, input: NotesInput): void {
     if (copper[side]) answer(form, `${side}Copper`, copper[side], source);
   }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
-  else finishToChoose(form, finishLabel(board?.stackup));
+  else finishToChoose(form, board);
   const { mask, silkscreen, castellated, platedEdge, vias, unprinted } = board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (silkscreen) answer(form, "silkscreen", silkscreen, "board setup");
@@ -139,10 +139,13 @@ function layerBuild(form: Form, input: NotesInput): void {
   }
 }
 
-/** A fab that doesn't offer the board's finish leaves it open. */
-function finishToChoose(form: Form, asked: string | null): void {
+/** A fab that doesn't offer the board's finish leaves it open. One whose own list we don't know may offer it. */
+function finishToChoose(form: Form, board: BoardFab | null): void {
+  const asked = finishLabel(board?.stackup);
   const text = "Surface finish: not chosen in the profile";
-  if (asked === null) todo(form, `${text}.`, "Finish unset");
+  if (asked !== null && form.fab.capabilities.typical && asksForOther(board?.stackup))
+    answer(form, "finish", asked, "board setup");
+  else if (asked === null) todo(form, `${text}.`, "Finish unset");
   else todo(form, `${text}; the board’s setup asks for ${asked}.`, `Finish unset, board asks for ${asked}`);
 }
 

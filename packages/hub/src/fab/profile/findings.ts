@@ -30,7 +30,11 @@ export function profileFindings(
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
   const numbers = profile.assembly.type === "none" ? [] : numberFindings(fab, unnumbered);
-  return [...onBoard.map(asFinding), ...numbers, ...[...againstFab(profile, fab)].map(asFinding)];
+  return [
+    ...onBoard.map(asFinding),
+    ...numbers,
+    ...[...againstFab(profile, fab, finishLabel(board?.stackup))].map(asFinding),
+  ];
 }
 
 const asFinding = (told: Told): FabFinding => veskFinding("F-profile", "settings", ...told);
@@ -149,7 +153,7 @@ export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] 
   return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
-function* againstFab(profile: FabProfile, fab: Fab): Found {
+function* againstFab(profile: FabProfile, fab: Fab, asked: string | null): Found {
   const { layers, thickness, stackup, impedance, assembly, finish, quantity } = profile;
   const { call, capabilities, services } = fab;
   const tier = services.assembly.find(({ id }) => id === assembly.type);
@@ -189,6 +193,9 @@ function* againstFab(profile: FabProfile, fab: Fab): Found {
       `${ordered} mm is not among ${among} (${capabilities.thickness.join(", ")} mm); check the order form.`,
     ];
   }
-  if (finish === null) yield ["info", "No surface finish chosen."];
+  if (finish === null) {
+    const wish = asked === null ? "" : `; the board’s setup asks for ${asked}`;
+    yield ["info", `No surface finish chosen${wish}.`];
+  }
   if (quantity === null) yield ["info", "No quantity set."];
 }

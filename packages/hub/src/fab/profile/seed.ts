@@ -16,7 +16,7 @@ import { offeredAssembly, offeredThickness } from "./patch.js";
 export interface SeedBasis {
   /** Null when it can't be read. */
   board: BoardFab | null;
-  /** That of the panel settings, once somebody has set any. */
+  /** That of panel settings which an older version saved. */
   panelAssembly: AssemblyType | null;
 }
 
@@ -93,12 +93,16 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
 const finishOf = (kicadName: string | null): Finish | null =>
   KICAD_FINISHES.get(kicadName?.toLowerCase() ?? "") ?? null;
 
-/** The finish that the board's setup asks for, by its name in a profile where it has one. */
+/** The finish that the board's setup asks for, by its name in a profile where it has one. "User defined" names none. */
 export function finishLabel(stackup: BoardFab["stackup"] | undefined): string | null {
   const named = stackup?.finish ?? null;
   const own = finishOf(named);
-  return own ? FINISH_LABEL[own] : named;
+  return own ? FINISH_LABEL[own] : named === "User defined" ? null : named;
 }
+
+/** Whether the board's setup asks for a finish that no profile can hold, such as "Hard gold". */
+export const asksForOther = (stackup: BoardFab["stackup"] | undefined): boolean =>
+  finishLabel(stackup) !== null && finishOf(stackup!.finish) === null;
 
 const onBoard = (found: unknown) => (found ? "board" : "default");
 
@@ -146,7 +150,7 @@ function seedAssembly({ board, panelAssembly }: SeedBasis, fab: Fab): Seed<Assem
     return [type, "project", `Vesk’s panel settings (.gavrovesk/panel.json): ${lowerFirst(tierLabel(fab, type))}`];
   }
   const usual = fab.services.assembly[0]?.id ?? "none";
-  // The first change saves the seed, and most boards get parts.
+  // Most boards get parts.
   if (!board || board.empty) return [usual, "default", "No parts on the board yet"];
   const count = board.parts.top + board.parts.bottom;
   if (count === 0) return ["none", "board", "No parts to assemble on the board"];
