@@ -38,8 +38,8 @@ import { type Fab, fabOf, fabSummary } from "./registry.js";
 import {
   changeProfile,
   currentProfile,
+  readChoices,
   readFabSettings,
-  readProfile,
   settingsWrite,
   writeFabSettings,
 } from "./settings.js";
@@ -103,19 +103,19 @@ export class FabOutputs {
    * numbers they have, and an MPN will do as well.
    */
   async sourcing(projectId: string): Promise<Sourcing> {
-    const { root } = await this.#host.design(projectId);
-    const saved = await readProfile(root);
-    // A schematic may have no board yet.
-    const board = await this.#host.panels.board(projectId).catch(() => null);
+    const { root, reading: board, basis } = await this.#read(projectId);
+    const chosen = await readChoices(root);
     const keptOut = board?.allParts.filter(({ out }) => out) ?? [];
     const unbought = new Set(keptOut.flatMap(({ ref, out }) => (UNBOUGHT.includes(out) ? ref : [])));
     const isBought = (ref: string) => !unbought.has(ref);
-    if (!saved) {
+    const isBare = chosen?.assembly?.type === "none";
+    if (chosen?.fab === undefined && !isBare) {
       const distributor = usedDistributor((board?.parts ?? []).map(({ fields }) => fields));
       return { distributor, needsIt: () => false, isBought };
     }
-    const fab = fabOf(saved.fab);
-    if (fab.sourcing.by !== "distributor" || saved.assembly.type === "none") {
+    const { profile } = await currentProfile(root, basis);
+    const fab = fabOf(profile.fab);
+    if (fab.sourcing.by !== "distributor" || profile.assembly.type === "none") {
       return { distributor: null, needsIt: () => false, isBought };
     }
     const { leaveOff } = (await readFabSettings(root, fab)).outputs;
@@ -263,7 +263,7 @@ export class FabOutputs {
 
   /**
    * The part numbers that an order would have for other values than their parts', and those that it would
-   * lack, once a fab was chosen or written for. Null for bare boards, which are ordered without any, and
+   * lack, once anything of the order was chosen or written. Null for bare boards, which are ordered without any, and
    * where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
@@ -316,8 +316,7 @@ export class FabOutputs {
       boardError = messageOf(error);
     }
     // Only a stored assembly type counts, so the fab that the defaults are for does not matter.
-    const { defaults, settings } = await readPanelFile(root, null, fabOf());
-    const panelAssembly = defaults ? null : settings.assembly;
+    const { assembly: panelAssembly } = await readPanelFile(root, null, fabOf());
     const basis: SeedBasis = { board: reading?.fab ?? null, panelAssembly };
     return { root, design, reading, boardError, basis };
   }

@@ -4,10 +4,10 @@
 
 import { join } from "node:path";
 import { isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
-import type { FabProfile, FabSettings, OutputSettings, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { FabSettings, OutputSettings, ProfilePatch, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import { writeFiles } from "../design/write.js";
 import { readOrNull, sha256 } from "../files.js";
-import { applyProfilePatch, profileSchema, type SeedBasis, seedProfile } from "./profile.js";
+import { changeChoices, chosenProfile, profilePatchSchema, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf } from "./registry.js";
 
 export const FAB_PATH = ".gavrovesk/fab.json";
@@ -70,14 +70,14 @@ export const settingsText = (json: object): string => `${JSON.stringify(json, nu
 
 export const defaultFabSettings = (fab = fabOf()): FabSettings => fabSettingsOf({}, fab);
 
-/** `seed` is the fab that the board names: its folders hold until a profile is saved. */
+/** `seed` is the fab that the board names: its folders hold until another is chosen. */
 export const readFabSettings = async (root: string, seed?: Fab): Promise<FabSettings> =>
   fabSettingsOf((await readSettingsFile(root, FAB_PATH)).json, seed);
 
 export function fabSettingsOf(json: Json, seed = fabOf()): FabSettings {
   const profile = profileIn(json);
   const { leaveOff, rotations, folder } = recordOf(json.outputs);
-  const usual = (profile ? fabOf(profile.fab) : seed).outputs.folder;
+  const usual = (profile?.fab === undefined ? seed : fabOf(profile.fab)).outputs.folder;
   const { board, panel } = recordOf(folder);
   const degrees = Object.entries(recordOf(rotations)).filter((entry): entry is [string, number] =>
     Number.isFinite(entry[1]),
@@ -94,37 +94,35 @@ export function fabSettingsOf(json: Json, seed = fabOf()): FabSettings {
 export async function writeFabSettings(root: string, { profile, outputs }: FabSettings, seed?: Fab): Promise<void> {
   const { json, hash } = await readSettingsFile(root, FAB_PATH);
   const named = profile ?? profileIn(json);
-  const usual: Json = (named ? fabOf(named.fab) : seed)?.outputs.folder ?? {};
+  const usual: Json = (named?.fab === undefined ? seed : fabOf(named.fab))?.outputs.folder ?? {};
   const folder = Object.fromEntries(Object.entries(outputs.folder).filter(([target, path]) => path !== usual[target]));
   const written = { ...json, version: 1, ...(profile && { profile }), outputs: { ...outputs, folder } };
   await writeSettingsFile(root, FAB_PATH, written, hash);
 }
 
-/** Null when none is saved that can be read. */
-export const readProfile = async (root: string): Promise<FabProfile | null> =>
+/** What was chosen of the profile; null when that is nothing, or can't be read. */
+export const readChoices = async (root: string): Promise<ProfilePatch | null> =>
   profileIn((await readSettingsFile(root, FAB_PATH)).json);
 
-/** The saved profile, else the seed; the sources are the seed's either way. */
 export async function currentProfile(
   root: string,
   basis: SeedBasis,
 ): Promise<Pick<ProfileStatus, "profile" | "seeded" | "sources">> {
-  const saved = await readProfile(root);
-  const { profile, sources } = seedProfile(basis, saved ? fabOf(saved.fab) : undefined);
-  return { profile: saved ?? profile, seeded: saved === null, sources };
+  const chosen = await readChoices(root);
+  return { ...chosenProfile(basis, chosen ?? {}), seeded: chosen === null };
 }
 
-/** The first change saves the seed with it; `reset` starts from the seed again. */
-export async function changeProfile(
-  root: string,
-  basis: SeedBasis,
-  patch: unknown,
-  reset = false,
-): Promise<FabProfile> {
+/** Saves what was chosen and nothing else; `reset` forgets all earlier choices. */
+export async function changeProfile(root: string, basis: SeedBasis, patch: unknown, reset = false): Promise<void> {
   const { json, hash } = await readSettingsFile(root, FAB_PATH);
-  const profile = applyProfilePatch((!reset && profileIn(json)) || seedProfile(basis).profile, patch, basis.board);
-  await writeSettingsFile(root, FAB_PATH, { ...json, version: 1, profile }, hash);
-  return profile;
+  const profile = changeChoices(basis, (!reset && profileIn(json)) || {}, patch);
+  const { profile: _, ...others } = json;
+  const kept = Object.keys(profile).length > 0 ? { ...json, version: 1, profile } : { ...others, version: 1 };
+  await writeSettingsFile(root, FAB_PATH, kept, hash);
 }
 
-const profileIn = (json: Json): FabProfile | null => profileSchema.safeParse(json.profile).data ?? null;
+/** Older versions saved every field with the first change: all of those count as chosen. */
+function profileIn(json: Json): ProfilePatch | null {
+  const chosen = profilePatchSchema.safeParse(json.profile).data;
+  return chosen && Object.keys(chosen).length > 0 ? chosen : null;
+}

@@ -21,7 +21,7 @@ const profileGet = tool(
     title: "Manufacturing profile",
     description: [
       "The manufacturing profile (.gavrovesk/fab.json): fab, copper layers, thickness, stackup template, copper weights, surface finish, impedance control, assembly and quantity.",
-      "Until it is set it is seeded from the board: the fab the board names, else the generic fab; its layers; its stackup matched to the fab's templates; its finish; the stackup's \"Impedance controlled\" mark; the parts on each side.",
+      "What nobody has chosen follows the board: the fab the board names, else the generic fab; its layers; its stackup matched to the fab's templates; its finish; the stackup's \"Impedance controlled\" mark; the parts on each side.",
       "Shows where each value comes from and where profile and board disagree, and the order notes for the board or its panel.",
     ].join(" "),
     inputSchema: z.object({
@@ -46,7 +46,7 @@ const profileSet = tool(
   {
     title: "Set the manufacturing profile",
     description: [
-      "Changes the given fields of the manufacturing profile and no others, and the first change saves the seed with it; the panel rules use the profile's fab and assembly type, the impedance calculator its stackup, the order files and notes all of it.",
+      "Changes the given fields of the manufacturing profile; all that was never chosen goes on following the board. The panel rules use the profile's fab and assembly type, the impedance calculator its stackup, the order files and notes all of it.",
       `Fields: fab (${fabIds.join(" | ")}; generic means no fab chosen, and changing the fab drops values it does not offer), layers, thickness (mm), stackup (one of the fab's templates), outerOz, innerOz, finish, impedance, assembly {type, sides}, quantity (boards), and reset.`,
       "Set only what the board, the person or an earlier order states: never guess a fab, a finish or a quantity.",
     ].join(" "),
@@ -54,7 +54,7 @@ const profileSet = tool(
       reset: z
         .boolean()
         .optional()
-        .describe("true: start from Vesk’s seed from the board instead of the current profile"),
+        .describe("true: forget all earlier choices, so that the whole profile follows the board again"),
     }),
     annotations: WRITES,
   },

@@ -19,7 +19,7 @@ import { checked } from "../fab/entry.js";
 import type { Actor } from "../fab/outputs/host.js";
 import { type Fab, fabOf, fabs, inferFab, LEGACY_FAB } from "../fab/registry.js";
 import { countFindings, orderMarker } from "../fab/rules.js";
-import { changeProfile, currentProfile, readProfile, type SettingsHost, settingsWrite } from "../fab/settings.js";
+import { changeProfile, currentProfile, readChoices, type SettingsHost, settingsWrite } from "../fab/settings.js";
 import { fabThread } from "../fab/thread.js";
 import { exists } from "../files.js";
 import { type Kicad, ofMajor } from "../kicad/register.js";
@@ -177,7 +177,7 @@ export class PanelService {
         : { settings, otherCut };
       const changed = changePanel(base, given);
       if (given.assembly) await changeProfile(root, basis, { assembly: { type: given.assembly } });
-      await writePanelFile(root, { ...changed, saved });
+      await writePanelFile(root, { ...changed, saved, assembly: given.assembly ? null : basis.panelAssembly });
     });
     return this.status(projectId);
   }
@@ -278,12 +278,12 @@ export class PanelService {
       throw new Error("In a Staged or Plan chat the panel is a preview: the person saves it from the Fab stage.");
     return settingsWrite(this.#options, projectId, "panel saved", async () => {
       const board = await this.board(projectId);
-      const { root, settings, otherCut, saved: last } = await this.#stored(projectId, board);
+      const { root, basis, settings, otherCut, saved: last } = await this.#stored(projectId, board);
       const openInKicad = (paths: string[]) => this.#options.openInKicad(root, paths);
       const saving = { ...options, board, by, last, cacheDir: this.cacheDir(projectId), openInKicad };
       const builds = (await this.builds(projectId)).map((build) => asHashedNow(build, board.src));
       const saved = await saveBuild(builds, saving);
-      await writePanelFile(root, { settings, otherCut, saved });
+      await writePanelFile(root, { settings, otherCut, saved, assembly: basis.panelAssembly });
       const { buildId, files } = saved;
       this.#options.commit({
         type: "PanelSaved",
@@ -362,11 +362,9 @@ export class PanelService {
   async #stored(projectId: string, board: BoardReading | null) {
     const { root, design } = board ?? (await this.#options.design(projectId));
     const fab = await fabInUse(root, async () => board);
-    const { settings, otherCut, defaults, saved } = await readPanelFile(root, board?.facts ?? null, fab);
-    const basis = {
-      board: board?.fab ?? null,
-      panelAssembly: defaults ? null : settings.assembly,
-    };
+    const file = await readPanelFile(root, board?.facts ?? null, fab);
+    const { settings, otherCut, defaults, saved } = file;
+    const basis = { board: board?.fab ?? null, panelAssembly: file.assembly };
     const { profile } = await currentProfile(root, basis);
     const assembly = profile.assembly.type;
     const own = trusted(saved, design);
@@ -384,9 +382,9 @@ export class PanelService {
   }
 }
 
-/** The saved profile's, for which the board is not read; else the one that the board names. */
+/** The chosen one, for which the board is not read; else the one that the board names. */
 async function fabInUse(root: string, read: () => Promise<BoardReading | null>): Promise<Fab> {
-  const saved = await readProfile(root);
-  if (saved) return fabOf(saved.fab);
+  const chosen = (await readChoices(root))?.fab;
+  if (chosen !== undefined) return fabOf(chosen);
   return inferFab((await read())?.fab ?? null).fab;
 }

@@ -4,7 +4,7 @@
 import { basename } from "node:path";
 import { isRecord, listOf } from "@gavrovesk/protocol/json";
 import { LONGEST_RAIL_TEXT, PANEL_BOUNDS } from "@gavrovesk/protocol/panel";
-import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { AssemblyType, FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary, SavedPanel } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import { checked } from "../fab/entry.js";
@@ -23,6 +23,8 @@ export interface PanelFile {
   saved: SavedPanel | null;
   /** None were stored, or none that can be used. */
   defaults: boolean;
+  /** As older versions stored it here; by now it is the profile's. */
+  assembly: AssemblyType | null;
 }
 
 type SetPanel = Pick<PanelFile, "settings" | "otherCut">;
@@ -162,15 +164,23 @@ export async function readPanelFile(root: string, board: BoardSize | null, fab: 
   const saved = (savedSchema.safeParse(json.saved).data ?? null) as SavedPanel | null;
   const otherCut = cutFitSchema.safeParse(json.otherCut).data;
   const whole = settingsSchema.safeParse(json.settings);
-  if (whole.success) return { settings: whole.data, otherCut, saved, defaults: false };
+  if (whole.success) {
+    const { assembly } = whole.data;
+    return { settings: whole.data, otherCut, saved, defaults: false, assembly };
+  }
   // Older or partial settings keep every field that they give.
   const usable = isRecord(json.settings) && patchSchema.safeParse(json.settings).success;
   const settings = defaultSettings(board, fab);
-  return { settings: usable ? applyPatch(settings, json.settings) : settings, otherCut, saved, defaults: !usable };
+  if (!usable) return { settings, otherCut, saved, defaults: true, assembly: null };
+  const assembly = patchSchema.parse(json.settings).assembly ?? null;
+  return { settings: applyPatch(settings, json.settings), otherCut, saved, defaults: false, assembly };
 }
 
-export const writePanelFile = (root: string, { settings, otherCut, saved }: Omit<PanelFile, "defaults">) =>
-  writeSettingsFile(root, PANEL_PATH, { settings, otherCut, saved });
+export const writePanelFile = (
+  root: string,
+  { settings, assembly, otherCut, saved }: Omit<PanelFile, "defaults" | "assembly"> & Partial<PanelFile>,
+) =>
+  writeSettingsFile(root, PANEL_PATH, { settings: { ...settings, assembly: assembly ?? undefined }, otherCut, saved });
 
 export function defaultSettings(board: BoardSize | null, fab: Fab): PanelSettings {
   const grid = board ? suggestGrid(board.width, board.height, 2, 14, smallestPanel(fab)) : { rows: 2, cols: 2 };

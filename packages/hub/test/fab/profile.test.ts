@@ -5,7 +5,14 @@ import { join } from "node:path";
 import { withoutNumber } from "@gavrovesk/hub/fab/assembly";
 import { boardFab } from "@gavrovesk/hub/fab/board";
 import { fabStackup, matchTemplate, presetOf } from "@gavrovesk/hub/fab/matching";
-import { applyProfilePatch, copperTexts, profileFindings, seedProfile } from "@gavrovesk/hub/fab/profile";
+import {
+  applyProfilePatch,
+  changeChoices,
+  chosenProfile,
+  copperTexts,
+  profileFindings,
+  seedProfile,
+} from "@gavrovesk/hub/fab/profile";
 import { type Fab, fabFromEntry, fabOf, impedanceFab, inferFab } from "@gavrovesk/hub/fab/registry";
 import { allRules, finding } from "@gavrovesk/hub/fab/rules";
 import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
@@ -17,7 +24,7 @@ import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel
 import { dataPath } from "@gavrovesk/hub/shipped/data";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
-import type { BoardFab, FabProfile, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
+import type { BoardFab, FabProfile, ProfilePatch, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -173,6 +180,39 @@ describe("the profile", () => {
     expect(moved.stackup).toBe(name);
     const shorts = profileFindings(moved, own).flatMap(({ short }) => short ?? []);
     expect(shorts).toEqual(said.map((how) => `Board’s stackup ${how} ${name}`));
+  });
+
+  it.each<[ProfilePatch, ProfilePatch, ProfilePatch]>([
+    [{}, { quantity: 5 }, { quantity: 5 }],
+    [{ quantity: 5 }, { assembly: { sides: "both" } }, { quantity: 5, assembly: { sides: "both" } }],
+    // A template says which fab and how many layers; another of these takes it back.
+    [{}, { stackup: "JLC04161H-7628" }, { fab: "jlcpcb", layers: 4, stackup: "JLC04161H-7628" }],
+    [{ stackup: "JLC04161H-7628", innerOz: 1 }, { layers: 2 }, { layers: 2 }],
+    [{ fab: "generic", finish: "osp" }, { fab: "jlcpcb" }, { fab: "jlcpcb", finish: null }],
+  ])("keeps of %j and the change %j what was chosen, and nothing of the board’s", (chosen, patch, kept) => {
+    expect(changeChoices({ board, panelAssembly: null }, chosen, patch)).toEqual(kept);
+  });
+
+  it("follows a changed board in all that nobody has chosen, and a profile saved whole in nothing", () => {
+    const now = boardOf(
+      { ...stackup("JLC06161H-3313"), finish: "HAL lead-free" },
+      { top: 1, bottom: 1, smd: 2, tht: 0 },
+    );
+    const follow = (chosen: ProfilePatch, own = now) => chosenProfile({ board: own, panelAssembly: null }, chosen);
+    const { profile: followed, sources } = follow({ quantity: 5, outerOz: 2 });
+    expect(followed).toMatchObject({ layers: 6, finish: "hasl-lead-free", assembly: { sides: "both" }, outerOz: 2 });
+    expect(sources.flatMap(({ field, from }) => (from === "profile" ? field : []))).toEqual(["outerOz", "quantity"]);
+    expect(follow(profile).profile).toEqual(profile);
+    expect(follow({ fab: "jlcpcb", layers: 2, thickness: 0.8 }).profile).toMatchObject({
+      stackup: "JLC0208",
+      innerOz: null,
+    });
+    // The board no longer names the fab that offered this.
+    const plain = boardOf(stackup("JLC04161H-7628"));
+    expect(follow({ assembly: { type: "economic" } }, plain).profile).toMatchObject({
+      fab: "generic",
+      assembly: { type: "standard" },
+    });
   });
 
   it("compares the dielectric of two layers with the fab’s only where impedance hangs on it", () => {
@@ -384,6 +424,19 @@ describe("the settings files", () => {
       outputs: { leaveOff: ["R2", "R10"], rotations: { A: 90 }, folder: { board: "a", panel: "b" } },
     });
     await expect(ask("fab.set", { leaveOff: "R1" })).rejects.toThrow("leaveOff: ");
+  });
+
+  it("fab.json and panel.json hold no value of the board’s, and Reset leaves no choice", async () => {
+    const { hub, projectId, root } = await stage({ watch: false });
+    const ask = (method: string, params: object) => handlers(hub).get(method)!({ projectId, ...params }, {});
+    const file = (name: string) => JSON.parse(readFileSync(join(root, ".gavrovesk", name), "utf8"));
+    await ask("fab.setProfile", { patch: { quantity: 5 } });
+    expect(file("fab.json")).toEqual({ version: 1, profile: { quantity: 5 } });
+    await ask("panel.set", { patch: { assembly: "none", layout: { rows: 3 } } });
+    expect(file("fab.json").profile).toEqual({ quantity: 5, assembly: { type: "none" } });
+    const reset = await ask("fab.setProfile", { reset: true });
+    expect(reset).toMatchObject({ seeded: true, profile: { quantity: null, assembly: { type: "standard" } } });
+    expect([file("fab.json"), file("panel.json").settings.assembly]).toEqual([{ version: 1 }, undefined]);
   });
 
   it("a part on the leave-off list lacks no number", async () => {

@@ -11,7 +11,7 @@ export interface FabMethods {
   /** The rules of the project's fab, or without a project those of `fab`. */
   "fab.rules": { params: { projectId?: string; fab?: string }; result: FabRule[] };
   "fab.profile": { params: { projectId: string }; result: ProfileStatus };
-  /** With `reset` the patch goes over a fresh seed from the board. */
+  /** Only what is chosen is saved. With `reset` all that was chosen before follows the board again. */
   "fab.setProfile": { params: { projectId: string; patch?: ProfilePatch; reset?: boolean }; result: ProfileStatus };
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
   "fab.outdated": { params: { projectId: string }; result: OutdatedOrder[] };
@@ -135,16 +135,19 @@ export interface FabProfile {
 
 export type ProfilePatch = Partial<Omit<FabProfile, "assembly">> & { assembly?: Partial<FabProfile["assembly"]> };
 
-/** Why the seed has a value. "project" is the panel settings. */
+/**
+ * Where a value comes from. "project" is the panel settings; "profile" is somebody's choice, and the text then tells
+ * what would hold without it.
+ */
 export interface ProfileSource {
   field: Exclude<keyof FabProfile, "assembly"> | "assembly.type" | "assembly.sides";
-  from: "board" | "project" | "default";
+  from: "board" | "project" | "default" | "profile";
   text: string;
 }
 
 export interface ProfileStatus {
   profile: FabProfile;
-  /** None is saved: this one is read from the board. */
+  /** Nothing of it was chosen: all is read from the board. */
   seeded: boolean;
   sources: ProfileSource[];
   /** The weights, with the layers of the board that have others: "0.5 oz, but L3 2 oz". */
@@ -184,7 +187,8 @@ export type OrderTarget = "board" | "panel";
 /** `.gavrovesk/fab.json` as it reads. */
 export interface FabSettings {
   version: 1;
-  profile?: FabProfile;
+  /** What was chosen of it. */
+  profile?: ProfilePatch;
   outputs: OutputSettings;
 }
 

@@ -36,15 +36,11 @@ export function applyProfilePatch(profile: FabProfile, raw: unknown, board: Boar
   if (patch.fab !== undefined && !knownFab(patch.fab)) {
     throw new Error(`No fab ${patch.fab}. Fabs: ${ids(fabs())}.`);
   }
-  const { layers = profile.layers, thickness = profile.thickness, fab: id = profile.fab } = patch;
+  const { layers = profile.layers, fab: id = profile.fab } = patch;
   const fab = fabOf(id);
   const base = id === profile.fab ? { ...profile } : movedTo(fab, profile);
   if (id !== profile.fab || layers !== profile.layers) {
-    // Two layers differ by their thickness alone.
-    const own = layers > 2 ? board?.stackup : null;
-    const match = matchFabTemplate(fab, own ?? null, layers, thickness);
-    const template = match && stackupTemplate(fab, match.template);
-    base.stackup = template && isFor(template, patch.thickness ?? base.thickness) ? template.name : null;
+    base.stackup = followedStackup(fab, board, layers, patch.thickness ?? base.thickness);
   }
   const next: FabProfile = { ...over(base, patch), assembly: over(base.assembly, patch.assembly) };
   next.innerOz = layers > 2 ? (next.innerOz ?? 0.5) : null;
@@ -78,6 +74,15 @@ export function profileOptions(fab: Fab): ProfileOptions {
     copper,
     impedance: impedance && { min: impedance.min, max: impedance.max },
   };
+}
+
+/** The fab's template for such a board that is nearest to the board's own stackup. */
+export function followedStackup(fab: Fab, board: BoardFab | null, layers: number, thickness: number): string | null {
+  // Two layers differ by their thickness alone.
+  const own = layers > 2 ? board?.stackup : null;
+  const match = matchFabTemplate(fab, own ?? null, layers, thickness);
+  const template = match && stackupTemplate(fab, match.template);
+  return template && isFor(template, thickness) ? template.name : null;
 }
 
 export const offeredThickness = (fab: Fab, wanted: number): number =>

@@ -19,6 +19,7 @@ const SOURCE: Record<ProfileSource["from"], string> = {
   board: "board",
   project: "panel settings",
   default: "default",
+  profile: "chosen; otherwise",
 };
 
 export const paragraphs = (...parts: (string | false | null)[]): string => parts.filter(Boolean).join("\n\n");
@@ -28,7 +29,7 @@ export function describeProfile(status: ProfileStatus): string {
   const { layers, thickness, stackup, finish, impedance, assembly, quantity } = profile;
   const row = (label: string, field: ProfileSource["field"], value: string | number) => {
     const source = sources.find((one) => one.field === field);
-    return [label, String(value), source ? (seeded ? `${SOURCE[source.from]}: ` : "") + source.text : ""];
+    return [label, String(value), source ? `${SOURCE[source.from]}: ${source.text}` : ""];
   };
   const tier = options.assembly.find(({ id }) => id === assembly.type)?.label ?? assembly.type;
   const rows = [
@@ -44,11 +45,13 @@ export function describeProfile(status: ProfileStatus): string {
     row("Assembly sides", "assembly.sides", assembly.sides),
     row("Quantity (boards)", "quantity", quantity ?? "not set"),
   ];
-  const where = seeded ? "seeded from the board; not saved: fab_profile_set saves it" : ".gavrovesk/fab.json";
+  const where = seeded
+    ? "read from the board; nothing chosen yet"
+    : "what was chosen, from .gavrovesk/fab.json; the rest follows the board";
   return paragraphs(
     `# Manufacturing profile (${where})`,
     boardError && `Board: ${boardError}`,
-    table(["Field", "Value", seeded ? "From" : "The board says"], rows),
+    table(["Field", "Value", "From"], rows),
     choices(status),
     findingsTable(status.findings),
   );

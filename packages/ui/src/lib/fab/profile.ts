@@ -5,7 +5,12 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabRule, ProfileSource } from "@gavrovesk/protocol/wire/fab";
 import { linesOf } from "../text.js";
 
-export const SOURCE_LABELS = { board: "Board", project: "Panel settings", default: "Default" };
+export const SOURCE_LABELS = {
+  board: "Board",
+  project: "Panel settings",
+  default: "Default",
+  profile: "Chosen. Otherwise",
+};
 
 export const sourceLines = (sources: readonly ProfileSource[], ...fields: ProfileSource["field"][]): string =>
   linesOf(...sources.map(({ field, from, text }) => fields.includes(field) && `${SOURCE_LABELS[from]}: ${text}`));

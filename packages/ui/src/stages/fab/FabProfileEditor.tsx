@@ -85,12 +85,16 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
           <h3 className="label" title={seeded ? undefined : ".gavrovesk/fab.json"}>
             {seeded ? "Not saved" : "Saved · fab.json"}
           </h3>
-          {seeded && <span className="small muted">Read from the board. Your first change saves it.</span>}
+          <span className="small muted">
+            {seeded
+              ? "Read from the board. What you change is saved."
+              : "Only your choices. The rest follows the board."}
+          </span>
           {!seeded && (
             <ConfirmButton
               label="Reset"
               title="Replace the profile with Gavro Vesk’s reading of the board"
-              question="Replace your choices?"
+              question="Forget your choices?"
               disabled={disabled}
               onConfirm={() => onPatch({}, true)}
             />
