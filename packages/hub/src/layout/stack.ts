@@ -109,6 +109,25 @@ export function layerUse(board: BoardFile): LayerUse[] {
   }));
 }
 
+/** With ground on more than this share of the board, a layer's lines are coplanar. */
+const POURED = 0.1;
+
+/** Whether a layer's lines have ground beside them: as poured, or as planned while the board has no pours at all. */
+export function isCoplanar(
+  layer: string,
+  use: readonly LayerUse[],
+  area: number | null,
+  isGround: (net: string) => boolean,
+  plan: Pick<LayerPlan, "roles"> | null,
+): boolean {
+  if (use.some(({ fills }) => fills.size > 0)) {
+    const fills = use.find((each) => each.layer === layer)?.fills ?? [];
+    return !!area && [...fills].some(([net, fill]) => isGround(net) && fill > POURED * area);
+  }
+  const planned = plan?.roles.find((role) => role.layer === layer);
+  return planned?.net ? isGround(planned.net) : planned?.role === "ground";
+}
+
 /**
  * The gap between a line and the ground poured beside it: the greatest of the line's own clearance, the pour's
  * and that of the ground's net.

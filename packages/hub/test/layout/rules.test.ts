@@ -303,6 +303,15 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [planned] }).fact("rf")).toMatch(
       /\(cpwg, W 0\.27, G 0\.15\) once ground is poured beside it; target 50 Ω$/,
     );
+    const layers = item<LayerPlan>({
+      count: 4,
+      roles: [{ layer: "F.Cu", role: "mixed", net: "GND", direction: "h" }],
+    });
+    const alone = row("rf", "rf", [], { ...ohms(50), width: 0.35, clearance: 0.15 });
+    expect(
+      check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [alone], layers }).said(207),
+      "right without the ground that the plan pours there",
+    ).toEqual([expect.stringMatching(/^error rf: rf: 4\d\.\d Ω on F\.Cu \(cpwg, W 0\.35, G 0\.15\)/)]);
     const usb = row("usb", "diff", [], {
       target: { ohms: 90, tolerance: 0.15, mode: "diff" },
       pair: { width: 0.2, gap: 0.15 },

@@ -18,7 +18,16 @@ import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts } from "../conte
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
-import { boardStack, defaultRoles, density, type LayerUse, outlineArea, pourGap, recommendLayers } from "../stack.js";
+import {
+  boardStack,
+  defaultRoles,
+  density,
+  isCoplanar,
+  type LayerUse,
+  outlineArea,
+  pourGap,
+  recommendLayers,
+} from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
 import { isPlane, mainFills, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
@@ -31,8 +40,6 @@ import { NO_BOARD, targetText } from "./words.js";
 const GROUND = /^(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;
 /** In mm²: less of another net on the ground layer is no island. */
 const ISLAND = 0.5;
-/** A layer with this share of ground on it has ground beside its lines. */
-const COPLANAR = 0.1;
 
 interface Layers {
   board: BoardFile;
@@ -40,6 +47,7 @@ interface Layers {
   /** Inside the outline, in mm²; 0 without one. */
   area: number;
   poured: boolean;
+  plan: LayerPlan | null;
   isGround(net: string): boolean;
   clearanceOf(net: string): number;
 }
@@ -99,6 +107,7 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
     use,
     area: outlineArea(board) ?? 0,
     poured: use.some(({ fills }) => fills.size > 0),
+    plan: layout.layers,
     isGround: (net) => grounds.has(net) || GROUND.test(ownName(net)),
     clearanceOf: clearanceOf(facts, layout),
   };
@@ -125,7 +134,7 @@ export function plannedLines(
   const stack = tlineStack(board);
   return controlled.map((row) => {
     const layer = layerOf(row);
-    const coplanar = isCoplanar(layers, layer);
+    const coplanar = isBesideGround(layers, layer);
     const line = stack && lineOf(row, coplanar, facts, layers, stack);
     return [
       row.id,
@@ -139,12 +148,8 @@ export function plannedLines(
 
 const layerOf = ({ layers }: Row) => layers?.[0] ?? "F.Cu";
 
-const isCoplanar = (layers: Layers, layer: string) =>
-  !isInner(layers, layer) &&
-  layers.area > 0 &&
-  [...(layers.use.find((use) => use.layer === layer)?.fills ?? [])].some(
-    ([net, area]) => layers.isGround(net) && area > COPLANAR * layers.area,
-  );
+const isBesideGround = (layers: Layers, layer: string) =>
+  !isInner(layers, layer) && isCoplanar(layer, layers.use, layers.area, layers.isGround, layers.plan);
 
 /** KiCad writes into a class only what is its own, and keeps the default class's clearance for the others. */
 function gapBeside(row: Row, layer: string, facts: LayoutFacts, { board, isGround, clearanceOf }: Layers): number {
@@ -326,7 +331,7 @@ function lineOf(row: Row, ground: boolean, facts: LayoutFacts, layers: Layers, s
 function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: Layers, stack: CalcLayer[]): boolean {
   const { id } = row;
   const layer = layerOf(row);
-  const line = lineOf(row, isCoplanar(layers, layer), facts, layers, stack);
+  const line = lineOf(row, isBesideGround(layers, layer), facts, layers, stack);
   if (!line) {
     out.skip("LW-207", `${id} has no geometry yet (width${row.kind === "diff" ? " and gap" : ""}).`);
     return false;

@@ -17,6 +17,7 @@ import {
   boardStack,
   defaultRoles,
   density,
+  isCoplanar,
   type LayerUse,
   layerUse,
   outlineArea,
@@ -37,8 +38,6 @@ type StackupChoice = { label: string; stackup: ImpedanceInput["stackup"] };
 
 /** The gap in mm where neither a row nor its KiCad class has one. */
 const USUAL_GAP = 0.2;
-/** With ground on more than this share of the front, lines there are coplanar. */
-const POURED = 0.1;
 
 export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry | null } | null> = (
   facts,
@@ -78,8 +77,7 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   const count = isDrawn ? copper : advice.count;
   const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, count);
   if (!choice) return { lines, geometry: null };
-  const front = use.find(({ layer }) => layer === "F.Cu")?.fills ?? [];
-  const coplanar = area !== null && [...front].some(([net, fill]) => isGround(net) && fill > POURED * area);
+  const coplanar = isCoplanar("F.Cu", use, area, isGround, layout.layers);
   const solves = controlled.map((row) => lineOf(row, facts, layout, choice, coplanar));
   return { lines, geometry: { label: choice.label, lines: solves } };
 };
