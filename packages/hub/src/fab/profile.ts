@@ -5,4 +5,4 @@ export { changeChoices, chosenProfile } from "./profile/choices.js";
 export { COPPER_SIDES, copperTexts, otherWeights } from "./profile/copper.js";
 export { numberFindings, profileFindings } from "./profile/findings.js";
 export { applyProfilePatch, profileOptions, profilePatchSchema, profileSchema } from "./profile/patch.js";
-export { asksForOther, finishLabel, type SeedBasis, seedProfile } from "./profile/seed.js";
+export { finishLabel, finishOfBoard, type SeedBasis, seedProfile } from "./profile/seed.js";

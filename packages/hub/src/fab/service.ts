@@ -33,7 +33,14 @@ import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
 import { chosenIn, faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
-import { copperTexts, numberFindings, profileFindings, profileOptions, type SeedBasis } from "./profile.js";
+import {
+  copperTexts,
+  finishOfBoard,
+  numberFindings,
+  profileFindings,
+  profileOptions,
+  type SeedBasis,
+} from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
 import {
   changeProfile,
@@ -329,6 +336,7 @@ export class FabOutputs {
     return {
       ...current,
       copper: copperTexts(current.profile, basis.board),
+      boardFinish: finishOfBoard(fab, basis.board?.stackup),
       board: basis.board,
       boardError,
       findings: profileFindings(current.profile, basis.board, reading?.bottom, withoutNumber(bought, fab)),

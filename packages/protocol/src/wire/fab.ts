@@ -152,6 +152,8 @@ export interface ProfileStatus {
   sources: ProfileSource[];
   /** The weights, with the layers of the board that have others: "0.5 oz, but L3 2 oz". */
   copper: { outer: string; inner: string | null };
+  /** The board's own finish, which is ordered while the profile has none, where no profile can hold it: "Hard gold". */
+  boardFinish: string | null;
   board: BoardFab | null;
   /** Why the board, or only its outline, could not be read. */
   boardError: string | null;

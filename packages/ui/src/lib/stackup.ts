@@ -23,13 +23,13 @@ export function stackupRowHeights(plies: readonly Pick<StackupPly, "kind" | "thi
   );
 }
 
-/** By KiCad's names for them. Green is the usual one, in which the style sheet draws a mask. */
+/** By KiCad's names for them; black and white stand out from both themes. Green is the usual one, in which the style sheet draws a mask. */
 const MASK_COLOURS: ReadonlyMap<string, string> = new Map([
   ["red", "#a3201f"],
   ["blue", "#1d4fa3"],
   ["purple", "#4b2a6b"],
-  ["black", "#161616"],
-  ["white", "#f2f2f2"],
+  ["black", "#3d3d40"],
+  ["white", "#d9d9d6"],
   ["yellow", "#c9b21c"],
 ]);
 

@@ -381,7 +381,7 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
 
 test("a solder mask is drawn in its own colour, and in the usual green only where it has none", () => {
   const drawn = ["Black", "#AABBCC80", "Green", "User defined", undefined].map(maskColour);
-  expect(drawn).toEqual(["#161616", "#AABBCC", undefined, undefined, undefined]);
+  expect(drawn).toEqual(["#3d3d40", "#AABBCC", undefined, undefined, undefined]);
 });
 
 test.each<[unknown, unknown]>([

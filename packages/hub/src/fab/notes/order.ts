@@ -9,7 +9,7 @@ import { joined, percent } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
-import { asksForOther, COPPER_SIDES, copperTexts, finishLabel, otherWeights } from "../profile.js";
+import { COPPER_SIDES, copperTexts, finishLabel, finishOfBoard, otherWeights } from "../profile.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -139,12 +139,12 @@ function layerBuild(form: Form, input: NotesInput): void {
   }
 }
 
-/** A fab that doesn't offer the board's finish leaves it open. One whose own list we don't know may offer it. */
+/** A fab that doesn't offer the board's finish leaves it open. */
 function finishToChoose(form: Form, board: BoardFab | null): void {
+  const own = finishOfBoard(form.fab, board?.stackup);
   const asked = finishLabel(board?.stackup);
   const text = "Surface finish: not chosen in the profile";
-  if (asked !== null && form.fab.capabilities.typical && asksForOther(board?.stackup))
-    answer(form, "finish", asked, "board setup");
+  if (own !== null) answer(form, "finish", own, "board setup");
   else if (asked === null) todo(form, `${text}.`, "Finish unset");
   else todo(form, `${text}; the board’s setup asks for ${asked}.`, `Finish unset, board asks for ${asked}`);
 }

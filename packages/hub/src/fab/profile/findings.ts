@@ -10,7 +10,7 @@ import { type Fab, fabOf, numberAdvice, sourcingLabel, sourcingNumber } from "..
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 import { boardWeights, COPPER_SIDES, type CopperSide, otherWeights } from "./copper.js";
-import { finishLabel } from "./seed.js";
+import { finishLabel, finishOfBoard } from "./seed.js";
 
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
@@ -30,11 +30,7 @@ export function profileFindings(
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
   const numbers = profile.assembly.type === "none" ? [] : numberFindings(fab, unnumbered);
-  return [
-    ...onBoard.map(asFinding),
-    ...numbers,
-    ...[...againstFab(profile, fab, finishLabel(board?.stackup))].map(asFinding),
-  ];
+  return [...onBoard.map(asFinding), ...numbers, ...[...againstFab(profile, fab, board)].map(asFinding)];
 }
 
 const asFinding = (told: Told): FabFinding => veskFinding("F-profile", "settings", ...told);
@@ -153,7 +149,7 @@ export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] 
   return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
-function* againstFab(profile: FabProfile, fab: Fab, asked: string | null): Found {
+function* againstFab(profile: FabProfile, fab: Fab, board: BoardFab | null): Found {
   const { layers, thickness, stackup, impedance, assembly, finish, quantity } = profile;
   const { call, capabilities, services } = fab;
   const tier = services.assembly.find(({ id }) => id === assembly.type);
@@ -193,7 +189,8 @@ function* againstFab(profile: FabProfile, fab: Fab, asked: string | null): Found
       `${ordered} mm is not among ${among} (${capabilities.thickness.join(", ")} mm); check the order form.`,
     ];
   }
-  if (finish === null) {
+  if (finish === null && finishOfBoard(fab, board?.stackup) === null) {
+    const asked = finishLabel(board?.stackup);
     const wish = asked === null ? "" : `; the board’s setup asks for ${asked}`;
     yield ["info", `No surface finish chosen${wish}.`];
   }

@@ -100,9 +100,14 @@ export function finishLabel(stackup: BoardFab["stackup"] | undefined): string | 
   return own ? FINISH_LABEL[own] : named === "User defined" ? null : named;
 }
 
-/** Whether the board's setup asks for a finish that no profile can hold, such as "Hard gold". */
-export const asksForOther = (stackup: BoardFab["stackup"] | undefined): boolean =>
-  finishLabel(stackup) !== null && finishOf(stackup!.finish) === null;
+/**
+ * The finish that is ordered as the board's setup names it, since no profile can hold it, such as "Hard gold". A fab
+ * whose own list we know doesn't offer it.
+ */
+export function finishOfBoard(fab: Fab, stackup: BoardFab["stackup"] | undefined): string | null {
+  const asked = finishLabel(stackup);
+  return fab.capabilities.typical && asked !== null && !finishOf(stackup!.finish) ? asked : null;
+}
 
 const onBoard = (found: unknown) => (found ? "board" : "default");
 
@@ -135,6 +140,7 @@ function seedFinish(board: BoardFab | null, fab: Fab): Seed<Finish | null> {
   const finish = finishOf(named);
   const text = `The board’s copper finish: ${named}`;
   if (finish && fab.capabilities.finishes.includes(finish)) return [finish, "board", text];
+  if (finishOfBoard(fab, board.stackup) !== null) return [null, "board", text];
   return [null, "default", `${text} (not a ${fab.name} option)`];
 }
 

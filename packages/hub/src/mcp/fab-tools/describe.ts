@@ -25,7 +25,7 @@ const SOURCE: Record<ProfileSource["from"], string> = {
 export const paragraphs = (...parts: (string | false | null)[]): string => parts.filter(Boolean).join("\n\n");
 
 export function describeProfile(status: ProfileStatus): string {
-  const { profile, copper, seeded, sources, options, boardError } = status;
+  const { profile, copper, boardFinish, seeded, sources, options, boardError } = status;
   const { layers, thickness, stackup, finish, impedance, assembly, quantity } = profile;
   const row = (label: string, field: ProfileSource["field"], value: string | number) => {
     const source = sources.find((one) => one.field === field);
@@ -39,7 +39,7 @@ export function describeProfile(status: ProfileStatus): string {
     row("Stackup", "stackup", stackup ?? "none chosen"),
     row("Outer copper", "outerOz", copper.outer),
     ...(copper.inner === null ? [] : [row("Inner copper", "innerOz", copper.inner)]),
-    row("Surface finish", "finish", finish ? FINISH_LABEL[finish] : "not chosen"),
+    row("Surface finish", "finish", finish ? FINISH_LABEL[finish] : (boardFinish ?? "not chosen")),
     row("Impedance control", "impedance", impedance ? "yes" : "no"),
     row("Assembly", "assembly.type", assembly.type === "none" ? "none (bare boards)" : lowerFirst(tier)),
     row("Assembly sides", "assembly.sides", assembly.sides),

@@ -117,7 +117,7 @@ function BoardGroup({ st, stack, onPatch }: Pick<FabProfileEditorProps, "st" | "
     .map((template) => ({ value: template.name, label: template.name + bracketed(template.default && "default") }));
   const stackups = [{ value: "", label: templates.length > 0 ? "None chosen" : "None" }, ...templates];
   const finishes = [
-    { value: "", label: "Not chosen" },
+    { value: "", label: st.boardFinish ?? "Not chosen" },
     ...options.finishes.map(({ id, label }) => ({ value: id, label })),
   ];
   const range = options.impedance && `${st.fab.name}: ${options.impedance.min}–${options.impedance.max} layers`;
