@@ -6,10 +6,10 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
-import { readFile as read } from "../files.js";
+import { isReachable, namesIn, readFile as read } from "../files.js";
 import { GitError } from "../history/git.js";
-import { listHistory } from "../history/repository.js";
-import { isCommitId } from "../history.js";
+import { isPrivate, listHistory } from "../history/repository.js";
+import { DesignHistory, isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
 import { chooseProject, discoverDesigns, keepFirst, showChoice } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
@@ -43,9 +43,14 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   const openThere = () => Object.values(hub.state.projects).find((project) => samePath(project.root, root));
   if (isProject) await chooseProject(root, basename(path), openThere() !== undefined);
   const [design] = await discoverDesigns(root);
+  const former = openThere() ? null : await formerProject(hub, root, design);
   // Looked for after the wait, so that a folder added twice at once is one project.
   const open = openThere();
   if (open) return open.id;
+  if (former && entryOf(hub.state.projects, former)) {
+    moveProject(hub, former, root);
+    return former;
+  }
   if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
     throw new Error(`${path} can’t be a project: Vesk keeps its own files there. Open a folder inside it.`);
   const projectId = shortId();
@@ -54,6 +59,48 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   guardHistories(hub);
   if (hub.opts.watch !== false) watch(hub, projectId);
   return projectId;
+}
+
+/** By folder: two at once would get in each other's way in its history. */
+const lookedFor = new Map<string, Promise<string | null>>();
+
+function formerProject(hub: Hub, root: string, design: Design | undefined): Promise<string | null> {
+  const known = lookedFor.get(root);
+  if (known) return known;
+  // Without git, nothing tells.
+  const found = findFormer(hub, root, design).catch(() => null);
+  lookedFor.set(root, found);
+  return found.finally(() => lookedFor.delete(root));
+}
+
+/**
+ * The open project that was moved to this folder, with its versions: by them its chats and its history go on here. One
+ * whose disk isn't connected has left no folder, or an empty one; it may come back.
+ */
+async function findFormer(hub: Hub, root: string, design: Design | undefined): Promise<string | null> {
+  const history = new DesignHistory(root);
+  // A copy has the versions of what it was copied from as well, and is the later project.
+  for (const { id, root: former } of Object.values(hub.state.projects).reverse()) {
+    if ((await isReachable(former)) || (await namesIn(dirname(former)).catch(() => [])).length === 0) continue;
+    const repo = await history.existing();
+    const version = repo && (await history.head({ kind: "projects", id }));
+    if (!version) continue;
+    // The person's own repository has those of all projects in it.
+    if (isPrivate(repo) || (design && (await history.read(version, design.pro).catch(() => null)))) return id;
+  }
+  return null;
+}
+
+function moveProject(hub: Hub, projectId: string, root: string): void {
+  listHistory(requireProject(hub, projectId).root, true);
+  hub.watchers.get(projectId)?.stop();
+  hub.watchers.delete(projectId);
+  hub.histories.delete(projectId);
+  hub.commit({ type: "ProjectMoved", projectId, root });
+  guardHistories(hub);
+  // Their programs work in the folder that is gone.
+  for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
+  if (hub.opts.watch !== false) watch(hub, projectId);
 }
 
 /** Takes a project out of the hub. Its files and its chats stay; their agent programs end. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
@@ -142,6 +142,38 @@ describe("a project", () => {
     await scene.restart();
     expect(scene.hub.state.projects[scene.projectId]!.root).toBe(realpathSync(moved));
     expect(scene.events("ProjectMoved")).toHaveLength(1);
+  });
+
+  it.each(["its own history", "the person's repository"])("goes on in its renamed folder with %s", async (kept) => {
+    const scene = await stage({ watch: false });
+    const { hub, root, projectId } = scene;
+    if (kept !== "its own history") tool("git", ["init", "-q"], { cwd: root });
+    const { commit } = await hub.createCheckpoint(projectId, "First");
+    const renamed = `${root} 2`;
+    cpSync(root, `${root} copy`, { recursive: true });
+    expect(await hub.addProject(`${root} copy`), "a copy is another project").not.toBe(projectId);
+    renameSync(root, renamed);
+    writeFileSync(join(renamed, "amp.kicad_sch"), `${SHEET.slice(0, -2)} (paper "A4"))\n`);
+    const other = scratch("other");
+    writeFileSync(join(other, "amp.kicad_pro"), "{}");
+    expect(await hub.addProject(other)).not.toBe(projectId);
+    expect(await Promise.all([hub.addProject(renamed), hub.addProject(renamed)])).toEqual([projectId, projectId]);
+    expect(hub.state.projects[projectId]).toMatchObject({
+      root: realpathSync(renamed),
+      checkpoints: [{ name: "First" }],
+    });
+    expect(await hub.restore(projectId, commit)).toMatchObject({ ok: true });
+    expect(readFileSync(join(renamed, "amp.kicad_sch"), "utf8")).toBe(SHEET);
+  });
+
+  it("stays where its disk is not connected, though a copy is opened", async () => {
+    const { hub, root, projectId } = await stage({ watch: false });
+    await hub.createCheckpoint(projectId, "");
+    const copy = join(scratch("copy"), "amp");
+    renameSync(root, copy);
+    const added = await hub.addProject(copy);
+    expect(added).not.toBe(projectId);
+    expect(hub.state.projects[projectId]!.root).toBe(root);
   });
 
   it("tells what changed on disk, and keeps it as a version", async () => {
