@@ -64,7 +64,10 @@ export const isReachable = async (path: string): Promise<boolean> => (await stat
 
 /** Fails for a project's folder that is away: nothing in it could be told from what is missing. */
 export async function requireFolder(root: string): Promise<void> {
-  if (!(await isReachable(root))) throw new Error(`The folder ${root} is gone, or its disk is not connected.`);
+  if (await isReachable(root)) return;
+  throw new Error(
+    `The folder ${root} is gone, or its disk is not connected. If you moved it, open it where it is now.`,
+  );
 }
 
 export interface HashedText {

@@ -20,7 +20,8 @@ export interface ClientSnapshot {
   /** There is no usable credential. */
   locked: boolean;
   /**
-   * How many hellos have come, and how often KiCad has become another since. What was asked before may be old by then.
+   * How many hellos have come, and how often KiCad has become another or a project has moved since. What was asked
+   * before may be old by then.
    */
   hellos: number;
   /**
@@ -209,7 +210,8 @@ function afterEvent(was: ClientSnapshot, event: HubEvent): Partial<ClientSnapsho
     const goesOn = line && thread && event.type === "ToolEnded" && toolRunning(thread, line.tool);
     if (!goesOn) progress = dropKey(progress, event.threadId);
   }
-  return { state, drafts, progress };
+  // All that was read of the folder that is gone is asked for anew.
+  return { state, drafts, progress, ...(event.type === "ProjectMoved" && { hellos: was.hellos + 1 }) };
 }
 
 function dropKey<Value>(record: ById<Value>, key: string): ById<Value> {

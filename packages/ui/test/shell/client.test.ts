@@ -66,7 +66,7 @@ test("a hub that was updated is noticed at its next hello", () => {
   ]);
 });
 
-test("a file's key changes with its version and with every hello, not with other files", () => {
+test("a file's key changes with its version, with every hello and when a project moves, not with other files", () => {
   const hello = { kind: "hello", events: [] } as unknown as HubHello;
   const key = (...messages: (HubMessage | HubHello)[]) => fileKey(after(firstSnapshot(), ...messages), "p", ["a"]);
   expect(key({ kind: "file", projectId: "q", path: "a", version: "1" })).toBe(key());
@@ -76,4 +76,5 @@ test("a file's key changes with its version and with every hello, not with other
   // The page may have asked while a restarted hub had yet to put the file back.
   const told: HubMessage = { kind: "file", projectId: "p", path: "a", version: "1" };
   expect(key(told, hello, told)).not.toBe(key(told, hello));
+  expect(key(event({ type: "ProjectMoved", projectId: "p", root: "/moved" }))).not.toBe(key());
 });
