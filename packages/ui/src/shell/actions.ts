@@ -196,7 +196,7 @@ export function useHistoryActions(shell: Shell) {
         action: before ? back : undefined,
         inHistory: true,
         // The hub may note on a layout at once how far the board has come with it.
-        holds: (state) => !cardIn(state)?.log.some((later) => later.rev > rev && later.source !== "board"),
+        offers: (state) => !cardIn(state)?.log.some((later) => later.rev > rev && later.source !== "board"),
       });
     });
   const actions = useActions({

@@ -5,7 +5,7 @@ import { leftApart, movedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText, openedText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
-import { entryOf, type HubState } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import { capitalize, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
@@ -77,10 +77,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const { projectId, commit, threadId = null, undo = false, after, force = false, partly, withFaults } = wish;
     const more = { ...(after && { after }), ...(partly && { partly }), ...(withFaults && { withFaults }) };
     const asked = { projectId, commit, force, threadId, undo, ...more };
-    const restoresIn = ({ projects }: HubState) => entryOf(projects, projectId)?.restores.length;
-    const known = restoresIn(client.snapshot.state);
-    // What was refused may be done from a card or by somebody else.
-    const holds = (state: HubState) => restoresIn(state) === known;
+    const restoresIn = ({ projects }: HubState) => entryOf(projects, projectId)?.restores ?? [];
+    const known = restoresIn(client.snapshot.state).length;
+    // Somebody else may do what was refused here. Any other Undo of theirs leaves the refusal unread.
+    const isSame = (made: RestoreRecord) => made.to === commit && made.undo === undo;
+    const holds = (state: HubState) => !restoresIn(state).slice(known).some(isSame);
     const answer = await ask("history.restore", asked, known).catch((error) => {
       const verb = undo ? "Undo" : "Redo";
       if (failureCode(error) === "partly") {
@@ -94,7 +95,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
         const run = () => actions.runRestore({ ...wish, withFaults: true });
         const action = { label: `${verb} anyway`, title, run };
         // Once somebody has changed the design, there may be others.
-        return toasts.show({ text: messageOf(error), error: true, action, holds: asNow(projectId) });
+        return toasts.show({ text: messageOf(error), error: true, action, holds, offers: asNow(projectId) });
       }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
@@ -152,7 +153,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       ...outcome(text.filter(Boolean).join(" · "), answer, detail),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
       inHistory: true,
-      holds: asNow(projectId),
+      offers: asNow(projectId),
     });
   }
 
@@ -228,15 +229,15 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     projectId: string,
     change: { before?: string | null; after?: string | null },
     threadId?: string,
-  ): Pick<ToastNote, "action" | "inHistory" | "holds"> {
+  ): Pick<ToastNote, "action" | "inHistory" | "offers"> {
     const { before: commit, after } = change;
     if (!commit) return {};
     const run = () => actions.runRestore({ projectId, commit, threadId, undo: true, after });
-    return { action: { label: "Undo", run }, inHistory: true, holds: asNow(projectId) };
+    return { action: { label: "Undo", run }, inHistory: true, offers: asNow(projectId) };
   }
 
   /** Until somebody changes the design. */
-  function asNow(projectId: string): ToastNote["holds"] {
+  function asNow(projectId: string): ToastNote["offers"] {
     const treeIn = ({ projects }: HubState) => entryOf(projects, projectId)?.tree;
     const tree = treeIn(client.snapshot.state);
     return (state) => treeIn(state) === tree;

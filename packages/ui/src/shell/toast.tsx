@@ -28,8 +28,10 @@ export interface ToastNote {
   running?: boolean;
   /** It goes when KiCad has closed them all. */
   held?: readonly string[];
-  /** It goes when what it says or offers is no longer so. */
+  /** It goes when what it says is no longer so. */
   holds?(state: HubState): boolean;
+  /** Its action goes when what that offers is no longer so: the person may not have read the text yet. */
+  offers?(state: HubState): boolean;
   /** It goes when the person is there. */
   leadsTo?: StageId | false;
   action?: { label: string; title?: string; run(): void };
@@ -82,7 +84,9 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
   const note = notes.get(projectId) ?? null;
   const holds = useSnapshot(({ state }) => note?.holds?.(state) ?? true);
   useOnChange(holds, () => holds || toasts.change((now) => (now === note ? null : now)));
-  return [holds ? note : null, toasts];
+  const offers = useSnapshot(({ state }) => note?.offers?.(state) ?? true);
+  const shown = useMemo(() => (offers || !note ? note : { ...note, action: undefined }), [note, offers]);
+  return [holds ? shown : null, toasts];
 }
 
 function toastsOf(projectId: string | null, put: (project: string | null, next: Change) => void) {

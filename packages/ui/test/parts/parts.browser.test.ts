@@ -38,7 +38,10 @@ function connections(sheet: string): string[] {
 }
 
 test("a part is replaced with every connection, and Undo brings back the same bytes", async () => {
-  const { page, ask, projectId, root } = await openWorkbench({ root: demoWith("Device"), stage: "parts" });
+  const { page, ask, projectId, root, link, stranger } = await openWorkbench({
+    root: demoWith("Device"),
+    stage: "parts",
+  });
   const sheet = join(root, "ecc83-pp.kicad_sch");
   const design = () =>
     [".kicad_sch", ".kicad_pcb"].flatMap((end) => filesBelow(root, end)).map((file) => readFileSync(file, "utf8"));
@@ -106,9 +109,20 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await undo.waitFor();
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
   await undo.waitFor({ state: "detached" });
-  await page.getByRole("button", { name: /^History/ }).click();
-  await button(drawer(page).getByRole("listitem").filter({ hasText: "Restored" }), "Undo").click();
-  await button(page.locator(".toast"), "Restore version").click();
+  expect(await page.locator(".toast").textContent()).toMatch(/^Restored · 2 files/);
+  const undoOf = async (page: Page, change: string) => {
+    await page.getByRole("button", { name: /^History/ }).click();
+    await button(drawer(page).getByRole("listitem").filter({ hasText: change }).first(), "Undo").click();
+  };
+  await undoOf(page, "Restored");
+  const refusal = button(page.locator(".toast"), "Restore version");
+  await refusal.waitFor();
+  // It stays for the person to read, whatever somebody else undoes meanwhile.
+  const somebody = await stranger();
+  await somebody.goto(`${link}&s=parts&p=${projectId}`);
+  await undoOf(somebody, "Changed outside");
+  await page.getByText("1 new").waitFor();
+  await refusal.click();
   await button(page.locator(".toast"), "Restore").click();
   await expect.poll(design).toEqual(before.design);
 });
