@@ -166,8 +166,15 @@ async function draw(
     return removing(items);
   };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
-  const specOf = (nets: string[]) =>
-    stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas).spec;
+  /** By their nets: every try asks for the same ones again, and each takes 2 s on a board of 70 MB. */
+  const specs = new Map<string, RouteStepSpec>();
+  const specOf = (nets: string[]) => {
+    const key = nets.join("\0");
+    const known =
+      specs.get(key) ?? stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas).spec;
+    specs.set(key, known);
+    return known;
+  };
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
   // They join their pads, too, which a track could only reach from the side.
