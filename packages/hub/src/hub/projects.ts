@@ -74,14 +74,13 @@ function formerProject(hub: Hub, root: string, design: Design | undefined): Prom
 }
 
 /**
- * The open project that was moved to this folder, with its versions: by them its chats and its history go on here. One
- * whose disk isn't connected has left no folder, or an empty one; it may come back.
+ * The open project that was moved to this folder, with its versions: by them its chats and its history go on here.
  */
 async function findFormer(hub: Hub, root: string, design: Design | undefined): Promise<string | null> {
   const history = new DesignHistory(root);
   // A copy has the versions of what it was copied from as well, and is the later project.
   for (const { id, root: former } of Object.values(hub.state.projects).reverse()) {
-    if ((await isReachable(former)) || (await namesIn(dirname(former)).catch(() => [])).length === 0) continue;
+    if ((await isReachable(former)) || (await mayComeBack(former))) continue;
     const repo = await history.existing();
     const version = repo && (await history.head({ kind: "projects", id }));
     if (!version) continue;
@@ -89,6 +88,16 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
     if (isPrivate(repo) || (design && (await history.read(version, design.pro).catch(() => null)))) return id;
   }
   return null;
+}
+
+/** Where the systems show other disks, each as long as it is connected. */
+const DISKS = /^\/(?:Volumes|mnt|(?:run\/)?media(?:\/[^/]+)?)$/;
+
+/** Whether a missing folder may be on a disk that isn't connected: that has left an empty folder, or none. */
+async function mayComeBack(folder: string): Promise<boolean> {
+  let above = dirname(folder);
+  while (above !== dirname(above) && !(await isReachable(above))) above = dirname(above);
+  return DISKS.test(above) || (await namesIn(above).catch(() => [])).length === 0;
 }
 
 function moveProject(hub: Hub, projectId: string, root: string): void {

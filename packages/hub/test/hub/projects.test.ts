@@ -1,4 +1,13 @@
-import { cpSync, existsSync, readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
@@ -164,6 +173,18 @@ describe("a project", () => {
     });
     expect(await hub.restore(projectId, commit)).toMatchObject({ ok: true });
     expect(readFileSync(join(renamed, "amp.kicad_sch"), "utf8")).toBe(SHEET);
+  });
+
+  it("goes on where the folder above its own was renamed", async () => {
+    const { hub } = await stage({ watch: false });
+    const top = scratch("top");
+    const [boards, renamed] = [join(top, "boards"), join(top, "old boards")];
+    mkdirSync(join(boards, "amp"), { recursive: true });
+    writeFileSync(join(boards, "amp/amp.kicad_pro"), "{}");
+    const projectId = await hub.addProject(join(boards, "amp"));
+    await hub.createCheckpoint(projectId, "");
+    renameSync(boards, renamed);
+    expect(await hub.addProject(join(renamed, "amp"))).toBe(projectId);
   });
 
   it("stays where its disk is not connected, though a copy is opened", async () => {
