@@ -496,6 +496,11 @@ class VersionsInMemory {
     return commit && this.#version(commit).tree;
   }
 
+  /** @param {string} commit */
+  async tree(commit) {
+    return new Map([...this.#version(commit).files].map(([path, blob]) => [path, { blob, mode: "100644" }]));
+  }
+
   /** @param {string} commit @param {string} path */
   async read(commit, path) {
     const blob = this.#version(commit).files.get(path);
