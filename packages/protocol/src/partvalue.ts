@@ -173,9 +173,13 @@ export function symbolsNumbers({ ref, value, fields }: Valued & { ref: string },
 }
 
 function isForAnother(kind: string, symbol: string, value: string): boolean {
-  const [own, drawn] = [amountOf(kind, symbol), amountOf(kind, value)];
+  const own = amountOf(kind, symbol) ?? amountAmong(kind, symbol);
+  const drawn = amountOf(kind, value);
+  if (own !== null) {
+    const amount = drawn ?? amountAmong(kind, value);
+    return amount !== null && !isBoughtAlike(own, amount);
+  }
   if (drawn === null) return false;
-  if (own !== null) return !isBoughtAlike(own, drawn);
   return MAKERS_NUMBER.test(symbol) && VALUE_CODE[kind]?.test(symbol) === true && !namesValue(symbol, value);
 }
 
@@ -183,6 +187,16 @@ function isForAnother(kind: string, symbol: string, value: string): boolean {
 function amountOf(kind: string, value: string): number | null {
   const amount = /^\d{5,}$/.test(value.trim()) ? null : quantity(value);
   return amount !== null && kind !== "R" && amount >= 1e-3 ? null : amount;
+}
+
+/** Some libraries name a part by all that it is, as in "R1206_10K_1%_0.25W" and "CTEB_2.2UF_35V". */
+function amountAmong(kind: string, name: string): number | null {
+  const prefixes = kind === "R" ? "RKM" : "PNU";
+  const amounts = name.split("_").flatMap((fact) => {
+    const [, figures, letter = ""] = /^(\d+(?:\.\d+)?)([RKMPNU])[FH]?$/.exec(fact.toUpperCase()) ?? [];
+    return letter && prefixes.includes(letter) ? Number(figures) * LETTERS[letter as keyof typeof LETTERS] : [];
+  });
+  return amounts.length === 1 ? amounts[0]! : null;
 }
 
 /**

@@ -68,7 +68,11 @@ it.each([
   ["R1", "RC0402FR-075K1L", "10k", true],
   ["R1", "0402WGF1002TCE", "4k7 1%", true],
   ["L1", "2.2uH", "10uH", true],
+  ["R1", "R1206_10K_1%_0.25W_100PPM", "1k", true],
+  ["C1", "CTEB_2.2UF_35V_10%_254-500X840", "CTEB_4.7UF_35V", true],
   // The same value.
+  ["R1", "R1206_10K_1%_0.25W_100PPM", "10k", false],
+  ["C1", "CC1206_100NF_50V_10%_X7R", "0.1uF", false],
   ["C1", "CC0402KRX7R6BB104", "0.1uF/25V", false],
   ["C1", "100nF", "0.1", false],
   ["R1", "ERJ2RKF2100X", "210", false],
