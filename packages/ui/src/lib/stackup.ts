@@ -23,7 +23,10 @@ export function stackupRowHeights(plies: readonly Pick<StackupPly, "kind" | "thi
   );
 }
 
-/** By KiCad's names for them; black and white stand out from both themes. Green is the usual one, in which the style sheet draws a mask. */
+/**
+ * By KiCad's names for them; black and white stand out from both themes. Green is the usual one, in which the style
+ * sheet draws a mask.
+ */
 const MASK_COLOURS: ReadonlyMap<string, string> = new Map([
   ["red", "#a3201f"],
   ["blue", "#1d4fa3"],
