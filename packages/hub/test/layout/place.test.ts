@@ -17,12 +17,13 @@ import { blockOps, farFromPins, replicateCopperOps, replicateOps } from "@gavrov
 import { entrySpots } from "@gavrovesk/hub/layout/place/entry";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
+import { endsOf, laidOut } from "@gavrovesk/hub/layout/place/laying";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { openingOps, walledNotes } from "@gavrovesk/hub/layout/place/walled";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
-import { keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
+import { boxTaken, keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile, type PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -1142,6 +1143,24 @@ it("keeps what compensates a converter on its pin's side of the switch node, and
     expect.stringMatching(/^warning R2: R2 is across U1’s switch node from U1\.6: .* Move R2 .*anchor: "U1\.6"/),
   ]);
   expect(place(away).notes).toContain("parts across a switch node 1 → 0");
+});
+
+it("leads nothing from a chip's pin across its others, where a place a little farther off needs no way round", () => {
+  const pins = ["GND", "VIN", "EN", "RON"].map((net, i): Pad => [net, `${1.27 * i - 1.9} 2.7`, 0.6]);
+  const board = boardOf(OUTLINE, part("U1", "30 20", ...pins), part("R1", "30 35", ["RON", "0 0"], ["GND", "1.6 0"]));
+  const pieces = ["U1", "R1"].map((ref) => {
+    const footprint = board.footprint(ref)!;
+    return { part: footprint, box: boxTaken(board, footprint)!, isNeeded: true };
+  });
+  const [from, pin] = [
+    { ref: "R1", pads: ["1"] },
+    { ref: "U1", pads: ["4"] },
+  ];
+  const blockers = [{ box: { x1: 26.5, y1: 10, x2: 40, y2: 29 }, gap: 0.2 }];
+  const laid = laidOut(pieces, [{ from, to: [pin], weight: 0.5, way: "RON", off: [] }], { blockers })!;
+  const [a, b] = endsOf({ from, to: [pin], weight: 1 }, laid.parts)!;
+  const others = laid.parts.get("U1")!.pads.filter(({ net }) => net !== "RON");
+  expect(others.filter(({ box }) => cuts({ a, b }, box))).toEqual([]);
 });
 
 it("hangs the coil of a radio's output on its line before the capacitors of the supply that it brings", () => {

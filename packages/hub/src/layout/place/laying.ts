@@ -136,7 +136,8 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   let tooFar = 0;
   const ways: { net: string; a: Point; b: Point }[] = [];
   const drawnOn: { net: string; a: Point; b: Point }[] = [];
-  const around = [...parts.values()].slice(1).flatMap((part) => part.pads);
+  const [chip, ...others] = [...parts.values()];
+  const around = others.flatMap((part) => part.pads);
   for (const tie of ties) {
     const { weight, most, way, net, off } = tie;
     const drawn = drawnBetween(tie, parts, pads);
@@ -149,6 +150,8 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
     if (way !== undefined) {
       for (const other of ways) if (other.net !== way && segmentsCross(a, b, other.a, other.b)) cost += DETOUR;
       for (const pad of around) if (pad.net !== way && cuts({ a, b }, grow(pad.box, ROOM))) cost += DETOUR;
+      // It leaves the chip close to its pin's neighbours, but doesn't run across them.
+      if (off && chip!.pads.some((pad) => pad.net !== way && cuts({ a, b }, pad.box))) cost += DETOUR;
       ways.push({ net: way, a, b });
     }
     if (net) drawnOn.push({ net, a, b });
