@@ -184,6 +184,7 @@ describe("the profile", () => {
 
   it.each<[ProfilePatch, ProfilePatch, ProfilePatch]>([
     [{}, { quantity: 5 }, { quantity: 5 }],
+    [{ quantity: 5 }, { quantity: null }, {}],
     [{ quantity: 5 }, { assembly: { sides: "both" } }, { quantity: 5, assembly: { sides: "both" } }],
     // A template says which fab and how many layers; another of these takes it back.
     [{}, { stackup: "JLC04161H-7628" }, { fab: "jlcpcb", layers: 4, stackup: "JLC04161H-7628" }],

@@ -42,6 +42,8 @@ export function changeChoices(basis: SeedBasis, chosen: ProfilePatch, raw: unkno
   // Another fab or layer count has put its own in place of the one that was chosen.
   if (patch.stackup === undefined && next.stackup !== chosen.stackup) delete choices.stackup;
   if (next.innerOz === null) delete choices.innerOz;
+  // No board says how many are ordered: none chosen is no choice.
+  if (next.quantity === null) delete choices.quantity;
   if (given(assembly).length === 0) delete choices.assembly;
   return choices;
 }
