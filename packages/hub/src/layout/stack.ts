@@ -112,7 +112,7 @@ export function layerUse(board: BoardFile): LayerUse[] {
 /** With ground on more than this share of the board, a layer's lines are coplanar. */
 const POURED = 0.1;
 
-/** Whether a layer's lines have ground beside them: as poured, or as planned while the board has no pours at all. */
+/** Whether a layer's lines have ground beside them: as poured, or as planned while nothing is poured on that layer. */
 export function isCoplanar(
   layer: string,
   use: readonly LayerUse[],
@@ -120,10 +120,8 @@ export function isCoplanar(
   isGround: (net: string) => boolean,
   plan: Pick<LayerPlan, "roles"> | null,
 ): boolean {
-  if (use.some(({ fills }) => fills.size > 0)) {
-    const fills = use.find((each) => each.layer === layer)?.fills ?? [];
-    return !!area && [...fills].some(([net, fill]) => isGround(net) && fill > POURED * area);
-  }
+  const fills = [...(use.find((each) => each.layer === layer)?.fills ?? [])];
+  if (fills.length > 0) return !!area && fills.some(([net, fill]) => isGround(net) && fill > POURED * area);
   const planned = plan?.roles.find((role) => role.layer === layer);
   return planned?.net ? isGround(planned.net) : planned?.role === "ground";
 }

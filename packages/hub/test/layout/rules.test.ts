@@ -312,6 +312,11 @@ describe("Layers", () => {
       check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [alone], layers }).said(207),
       "right without the ground that the plan pours there",
     ).toEqual([expect.stringMatching(/^error rf: rf: 4\d\.\d Ω on F\.Cu \(cpwg, W 0\.35, G 0\.15\)/)]);
+    const plane = boardOf(OUTLINE, STACKUP, filled("GND", "In1.Cu", "ground", 0, 0, 60, 40));
+    expect(
+      check("layers", { board: plane }, { classes: [alone], layers }).fact("rf"),
+      "another layer is poured first",
+    ).toMatch(/\(cpwg, W 0\.35, G 0\.2\)/);
     const usb = row("usb", "diff", [], {
       target: { ohms: 90, tolerance: 0.15, mode: "diff" },
       pair: { width: 0.2, gap: 0.15 },
