@@ -4,6 +4,7 @@
 import { rename } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { sheetId } from "@gavrovesk/kicad/schematic";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { underNames } from "../design/restore.js";
 import { exists, readFile } from "../files.js";
 import type { RawChange } from "../history.js";
@@ -91,7 +92,8 @@ export const renamedBetween = (
       const was = await nameIn(then, now, name);
       if (was !== null) renamed.push([was, name]);
     }
-    return renamed;
+    // The copy of a sheet has its id, too: where both have new names, nothing tells which is which.
+    return [...groupBy(renamed, ([was]) => was).values()].flatMap((same) => (same.length === 1 ? same : []));
   });
 
 /**

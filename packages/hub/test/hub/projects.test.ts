@@ -12,6 +12,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
+import { renamedBetween } from "@gavrovesk/hub/hub/namethen";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
 import { keepFirst } from "@gavrovesk/hub/kicad/designs";
@@ -195,6 +196,22 @@ describe("a project", () => {
     const added = await hub.addProject(copy);
     expect(added).not.toBe(projectId);
     expect(hub.state.projects[projectId]!.root).toBe(root);
+  });
+
+  it("takes no sheet for another that was copied from the same", async () => {
+    const { hub, root, projectId } = await stage({ watch: false });
+    const sheet = (width: number) => `(kicad_sch (uuid "11111111-0000-4000-8000-000000000000") (wire ${width}))`;
+    const record = async () =>
+      (await hub.history(projectId).capture({ kind: "projects", id: projectId }, null))!.commit;
+    for (const name of ["left", "right"]) writeFileSync(join(root, `${name}.kicad_sch`), sheet(name.length));
+    const versions = [await record()];
+    for (const name of ["left", "right"]) {
+      renameSync(join(root, `${name}.kicad_sch`), join(root, `${name} amp.kicad_sch`));
+      versions.push(await record());
+    }
+    const [start, one, both] = versions as [string, string, string];
+    expect(await renamedBetween(hub, projectId, start, one)).toEqual([["left.kicad_sch", "left amp.kicad_sch"]]);
+    expect(await renamedBetween(hub, projectId, start, both)).toEqual([]);
   });
 
   it("tells what changed on disk, and keeps it as a version", async () => {
