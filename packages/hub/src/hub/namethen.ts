@@ -2,13 +2,14 @@
 // of one by an earlier name is about that file.
 
 import { rename } from "node:fs/promises";
-import { dirname, extname, join } from "node:path";
+import { dirname, extname, join, posix } from "node:path";
 import { sheetId } from "@gavrovesk/kicad/schematic";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { underNames } from "../design/restore.js";
 import { exists, readFile } from "../files.js";
 import type { RawChange } from "../history.js";
 import type { Hub } from "../hub.js";
+import { projectSheets } from "../kicad/project.js";
 import { requireProject } from "./core.js";
 import { lately } from "./lately.js";
 
@@ -22,6 +23,8 @@ interface Files {
   has(path: string): boolean | Promise<boolean>;
   /** The text of a sheet, or at least its first lines. */
   read(path: string): Promise<Buffer | null>;
+  /** Whether the design has a sheet: its file may still be there when another has taken its place. */
+  uses(sheet: string): Promise<boolean>;
 }
 
 /** A version's, with their names. */
@@ -36,6 +39,10 @@ export async function nameThen(hub: Hub, projectId: string, commit: string, path
   const now = {
     has: (name: string) => exists(onDisk(name)),
     read: (name: string) => readFile(onDisk(name)).catch(() => null),
+    uses: async (sheet: string) => {
+      const design = (await hub.designOrNull(projectId))?.design;
+      return !design?.sch || (await projectSheets(root, design.pro, design.sch)).has(sheet);
+    },
   };
   return (await nameIn(await filesIn(hub, projectId, commit), now, path)) ?? path;
 }
@@ -52,8 +59,9 @@ async function nameIn(then: Listed, now: Files, path: string): Promise<string | 
   const id = idOf(await now.read(sheet));
   if (kind === SHEET && !id) return null;
   for (const name of then.names) {
-    // One that is still there is no other name of this one, but what it was copied from.
-    if (extname(name) !== kind || (await now.has(name))) continue;
+    if (extname(name) !== kind) continue;
+    // One that is still there is no other name of this one, but what it was copied from, unless this took its place.
+    if ((await now.has(name)) && (kind !== SHEET || (await now.uses(name)) || !(await now.uses(path)))) continue;
     if (idOf(await then.read(withKind(name, SHEET))) === id) return name;
   }
   return null;
@@ -70,7 +78,30 @@ async function filesIn(hub: Hub, projectId: string, commit: string): Promise<Lis
       if (!read.has(name)) read.set(name, tree.has(name) ? history.read(commit, name) : Promise.resolve(null));
       return read.get(name)!;
     },
+    uses: async (sheet) =>
+      tree.has(withKind(sheet, ".kicad_pro")) || (await sheetsDrawn(hub, projectId, commit)).includes(sheet),
   };
+}
+
+/** The sheets that others in a version refer to. */
+const sheetsDrawn = (hub: Hub, projectId: string, commit: string): Promise<string[]> =>
+  lately(["drawn sheets", projectId, commit], async () => {
+    const history = hub.history(projectId);
+    const sheets = [...(await history.tree(commit))].flatMap(([path, { blob }]) =>
+      path.endsWith(SHEET) ? { path, blob } : [],
+    );
+    const texts = await history.readBlobs(sheets);
+    return sheets.flatMap(({ path }, i) =>
+      [...String(texts[i]).matchAll(/"Sheet ?file" "([^"]+)"/g)].map(([, file]) => posix.join(dirname(path), file!)),
+    );
+  });
+
+/** Of some files, those that a version no longer has, or no longer uses. */
+export async function goneFrom(hub: Hub, projectId: string, commit: string, paths: readonly string[]) {
+  const files = await filesIn(hub, projectId, commit);
+  const gone = paths.map(async (path) => !files.has(path) || (path.endsWith(SHEET) && !(await files.uses(path))));
+  const isGone = await Promise.all(gone);
+  return paths.filter((_, i) => isGone[i]);
 }
 
 const withKind = (path: string, kind: string): string => path.slice(0, -extname(path).length) + kind;

@@ -84,3 +84,18 @@ it("takes a renaming back as a whole, or not at all", async () => {
   expect(await undo()).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(start);
 });
+
+it("undoes a reply in the sheet that the design has now, though the file of the old name is still there", async () => {
+  const scene = await demo();
+  const { hub, projectId, root } = scene;
+  const start = text(scene, AMP);
+  const one = await working(scene, "One");
+  await one.edit(AMP, ...wire(12.7));
+  const { to, after } = await one.stop();
+  const made = text(scene, AMP);
+  writeFileSync(join(root, SHEET), made);
+  writeFileSync(join(root, ROOT), text(scene, ROOT).replaceAll(`"${AMP}"`, `"${SHEET}"`));
+  expect(String(await hub.readFile(projectId, SHEET, to))).toBe(start);
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: SHEET }] });
+  expect([text(scene, SHEET), text(scene, AMP)]).toEqual([start, made]);
+});

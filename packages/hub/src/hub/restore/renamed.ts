@@ -2,7 +2,7 @@
 
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
-import { renamedBetween } from "../namethen.js";
+import { goneFrom, renamedBetween } from "../namethen.js";
 import { approvalsIn, chatsOf } from "../writers.js";
 import type { Change } from "./order.js";
 
@@ -15,10 +15,10 @@ import type { Change } from "./order.js";
 export async function followNames(hub: Hub, projectId: string, now: string, { to, after }: Change): Promise<boolean> {
   hub.renamed.delete(projectId);
   if ((await renamedBetween(hub, projectId, to, after)).length > 0) return true;
-  const today = await hub.history(projectId).tree(now);
-  const gone = new Map([...filesTold(hub, projectId)].filter(([path]) => !today.has(path)));
+  const told = filesTold(hub, projectId);
+  const gone = await goneFrom(hub, projectId, now, [...told.keys()]);
   const renamed = new Map<string, string>();
-  for (const version of new Set(gone.values()))
+  for (const version of new Set(gone.map((path) => told.get(path)!)))
     for (const [was, is] of await renamedBetween(hub, projectId, version, now)) renamed.set(was, is);
   hub.renamed.set(projectId, renamed);
   return false;
