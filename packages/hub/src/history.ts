@@ -283,10 +283,11 @@ export class DesignHistory {
     return repo && revision(repo, `${chainRef(chainOf(chain))}^{commit}`);
   }
 
-  /** The ids of all chains of a kind. */
+  /** The ids of all chains of a kind, the last written first. */
   async chainIds(kind: ChainKind): Promise<string[]> {
     const repo = await this.existing();
-    const refs = repo && (await gitMaybeIn(repo, ["for-each-ref", "--format=%(refname)", `refs/gavrovesk/${kind}/`]));
+    const args = ["for-each-ref", "--sort=-committerdate", "--format=%(refname)", `refs/gavrovesk/${kind}/`];
+    const refs = repo && (await gitMaybeIn(repo, args));
     return (refs || "").split("\n").flatMap((ref) => ref.split("/")[3] ?? []);
   }
 

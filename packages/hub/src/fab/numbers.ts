@@ -53,3 +53,15 @@ export function noteNumbers(
     logFailure("Noting the part numbers")(error);
   }
 }
+
+/** For a project that begins as a copy of another: its files don't tell which numbers were outgrown before. */
+export function inheritNumbers(dataDir: string, from: string, to: string): void {
+  try {
+    for (const holder of ["schematic", "board"] as const) {
+      const known = givenNumbers(dataDir, from, holder);
+      if (known.size > 0) replacePrivate(place(dataDir, to, holder), JSON.stringify(Object.fromEntries(known)));
+    }
+  } catch (error) {
+    logFailure("Taking over the part numbers")(error);
+  }
+}

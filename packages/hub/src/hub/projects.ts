@@ -6,6 +6,7 @@ import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
+import { inheritNumbers } from "../fab/numbers.js";
 import { isReachable, namesIn, readFile as read } from "../files.js";
 import { GitError } from "../history/git.js";
 import { isPrivate, listHistory } from "../history/repository.js";
@@ -47,24 +48,31 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   // Looked for after the wait, so that a folder added twice at once is one project.
   const open = openThere();
   if (open) return open.id;
-  if (former && entryOf(hub.state.projects, former)) {
-    moveProject(hub, former, root);
-    return former;
+  if (former?.hasMoved && entryOf(hub.state.projects, former.id)) {
+    moveProject(hub, former.id, root);
+    return former.id;
   }
   if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
     throw new Error(`${path} can’t be a project: Vesk keeps its own files there. Open a folder inside it.`);
   const projectId = shortId();
   const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
+  if (former && hub.opts.dataDir) inheritNumbers(hub.opts.dataDir, former.id, projectId);
   hub.commit({ type: "ProjectAdded", projectId, name, root });
   guardHistories(hub);
   if (hub.opts.watch !== false) watch(hub, projectId);
   return projectId;
 }
 
-/** By folder: two at once would get in each other's way in its history. */
-const lookedFor = new Map<string, Promise<string | null>>();
+interface Former {
+  id: string;
+  /** Its chats and its history go on in the new folder. Otherwise that is a copy, or the project was taken out. */
+  hasMoved: boolean;
+}
 
-function formerProject(hub: Hub, root: string, design: Design | undefined): Promise<string | null> {
+/** By folder: two at once would get in each other's way in its history. */
+const lookedFor = new Map<string, Promise<Former | null>>();
+
+function formerProject(hub: Hub, root: string, design: Design | undefined): Promise<Former | null> {
   const known = lookedFor.get(root);
   if (known) return known;
   // Without git, nothing tells.
@@ -73,20 +81,22 @@ function formerProject(hub: Hub, root: string, design: Design | undefined): Prom
   return found.finally(() => lookedFor.delete(root));
 }
 
-/**
- * The open project that was moved to this folder, with its versions: by them its chats and its history go on here.
- */
-async function findFormer(hub: Hub, root: string, design: Design | undefined): Promise<string | null> {
+/** The project whose versions came along with this folder. */
+async function findFormer(hub: Hub, root: string, design: Design | undefined): Promise<Former | null> {
   const history = new DesignHistory(root);
+  const isFrom = async (id: string) => {
+    const repo = await history.existing();
+    const version = repo && (await history.head({ kind: "projects", id }));
+    if (!version) return false;
+    // The person's own repository has those of all projects in it.
+    return isPrivate(repo) || Boolean(design && (await history.read(version, design.pro).catch(() => null)));
+  };
   // A copy has the versions of what it was copied from as well, and is the later project.
   for (const { id, root: former } of Object.values(hub.state.projects).reverse()) {
     if ((await isReachable(former)) || (await mayComeBack(former))) continue;
-    const repo = await history.existing();
-    const version = repo && (await history.head({ kind: "projects", id }));
-    if (!version) continue;
-    // The person's own repository has those of all projects in it.
-    if (isPrivate(repo) || (design && (await history.read(version, design.pro).catch(() => null)))) return id;
+    if (await isFrom(id)) return { id, hasMoved: true };
   }
+  for (const id of await history.chainIds("projects")) if (await isFrom(id)) return { id, hasMoved: false };
   return null;
 }
 

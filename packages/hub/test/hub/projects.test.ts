@@ -11,6 +11,7 @@ import {
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
+import { givenNumbers, noteNumbers } from "@gavrovesk/hub/fab/numbers";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { renamedBetween } from "@gavrovesk/hub/hub/namethen";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
@@ -196,6 +197,21 @@ describe("a project", () => {
     const added = await hub.addProject(copy);
     expect(added).not.toBe(projectId);
     expect(hub.state.projects[projectId]!.root).toBe(root);
+  });
+
+  it("knows in a copy, and once it is opened again, for which values its part numbers were", async () => {
+    const { hub, root, projectId } = await stage({ watch: false });
+    const { dataDir } = hub.opts;
+    await hub.createCheckpoint(projectId, "");
+    const resistor = (value: string) => [{ ref: "R1", value, fields: new Map([["MPN", "RC0402-10K"]]) }];
+    for (const value of ["10k", "11k"]) noteNumbers(dataDir!, projectId, "schematic", resistor(value));
+    cpSync(root, `${root} copy`, { recursive: true });
+    const copy = await hub.addProject(`${root} copy`);
+    hub.removeProject(projectId);
+    for (const id of [copy, await hub.addProject(root)]) {
+      expect(id).not.toBe(projectId);
+      expect([...givenNumbers(dataDir!, id, "schematic")]).toEqual([["R1 MPN", ["RC0402-10K", "10k"]]]);
+    }
   });
 
   it("takes no sheet for another that was copied from the same", async () => {
