@@ -25,6 +25,7 @@ import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
 import { hotReturns, loopBox, nearestReturns, smoothedPads } from "./hotreturns.js";
 import { CARRYING } from "./ipc.js";
+import { isolatorGaps } from "./isolators.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
 import { padBox, padExtent, sideOfPad } from "./slots.js";
@@ -89,9 +90,16 @@ export const tracksAvoid = (
   on: readonly string[],
   antennas?: readonly string[],
 ): FilledArea[] => [
-  ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds, smoothed].flatMap((areas) =>
-    areas(board, settings, on),
-  ),
+  ...[
+    returnPaths,
+    groundsBeside,
+    quietAreas,
+    underModules,
+    underSwitchNodes,
+    hotGrounds,
+    smoothed,
+    betweenSides,
+  ].flatMap((areas) => areas(board, settings, on)),
   ...antennaGrounds(board, on, antennas),
 ];
 
@@ -351,6 +359,21 @@ function smoothed(
     const polygon = strip(pad.at, cap.at, Math.min(...pad.size, ...cap.size) / 2);
     return on.includes(layer) ? { net: pad.net!, layer, polygon, box: boxOf(polygon), cost: HOT } : [];
   });
+}
+
+/** How many times its length a track counts in an isolator's gap. */
+const IN_GAP = 50;
+
+/** Between an isolator's two rows of pads, on some layers: copper there brings its two sides nearer to each other. */
+function betweenSides(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const grounds = board.netNames().filter((net) => isGround(net) || geometry(net).kind === "ground");
+  return isolatorGaps(board, new Set(grounds)).flatMap(({ nets: also, box }) =>
+    on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, cost: IN_GAP })),
+  );
 }
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */

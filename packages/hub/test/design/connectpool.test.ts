@@ -27,7 +27,8 @@ import {
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import { lengthWithin, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import { boxCorners } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it, vi } from "vitest";
@@ -429,6 +430,20 @@ it("tries a net, before anybody routes it, round the arms of the RF setups' ante
     return tryRouting(board, copper, "A", trialOf(board, copper, "A").key).drawn;
   };
   expect([drawn(), drawn("RF")]).toEqual([1, 0]);
+});
+
+it.each([
+  ["round an isolator", [], false],
+  ["through an isolator's gap where nothing else goes", [track("B", "-4 5", "1 5"), track("B", "9 5", "44 5")], true],
+])("leads a track %s", (_, others, isThrough) => {
+  const rows = [0, 10].flatMap((x, i) => [0, 5, 10].map((y): [string, string] => [i ? "GND_BUS" : "GND", `${x} ${y}`]));
+  const ends = ["5 -4", "5 14"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+  const board = boardOf(edge, part("U1", "0 0", ...rows), ...ends, ...others);
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
+  const [route] = routeStep(board, spec, rules).routed;
+  const box = { x1: 0.5, y1: 0, x2: 9.5, y2: 10 };
+  const gap = { net: "", layer: "F.Cu", polygon: boxCorners(box), box };
+  expect(lengthWithin("A", route!.path, [gap]) > 0).toBe(isThrough);
 });
 
 const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;

@@ -1,73 +1,17 @@
 // Keeps the barrier between two grounds that nothing joins, as round a bus transceiver with a supply of its own: what
 // crosses it straddles one line, each pad towards its own ground, and every other part stands on its ground's side.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { partsOf } from "../checks/survey.js";
-import { isCap, isConnector, isFuse, isHighOhmic, isInductor, isJumper, isRes } from "../roles/parts.js";
-import { type NetTopology, netsOf, partIs } from "../roles/topology.js";
+import { type Barrier, barrierAt, between, ends, groundSides, isAcross, isIsolator, sidesOf } from "../isolators.js";
+import type { NetTopology } from "../roles/topology.js";
 import { rule } from "../rules.js";
-import { bestSpot, type OffCopper, type PartSpot, padBox, ROTATIONS, SPOT_GRID, type SpotOptions } from "../slots.js";
+import { bestSpot, type OffCopper, type PartSpot, ROTATIONS, SPOT_GRID, type SpotOptions } from "../slots.js";
 import { areaOfPart, boxOfPart, type Spot, withPart } from "./trial.js";
-
-/** A strip across the board that nothing but its isolators stands in, with a ground on either side of it. */
-interface Barrier {
-  axis: 0 | 1;
-  from: number;
-  to: number;
-  /** By a ground of each, in the order along the axis. */
-  sides: readonly string[];
-}
-
-/**
- * A ground's side for each net that it is joined to, other than through a chip or the like; empty where all have one.
- */
-function groundSides(t: NetTopology): ReadonlyMap<string, string> {
-  const grounds = unique([...t.parts.keys()].flatMap((ref) => netsOf(t, ref))).filter(t.isGround);
-  const sides = new Map<string, string>();
-  for (const ground of grounds) {
-    if (grounds.length < 2 || sides.has(ground)) continue;
-    const side = new Set([ground]);
-    for (const net of side)
-      for (const { ref } of t.on(net)) if (isJoining(t, ref)) for (const next of netsOf(t, ref)) side.add(next);
-    for (const net of side) sides.set(net, ground);
-  }
-  return new Set(sides.values()).size > 1 ? sides : new Map();
-}
-
-/** A capacitor or a large resistor between two grounds is what such a barrier may have across it. */
-function isJoining(t: NetTopology, ref: string): boolean {
-  const part = t.parts.get(ref)!;
-  if (isCap(part) || isHighOhmic(part)) return !netsOf(t, ref).every(t.isGround);
-  return isRes(part) || isInductor(part) || isFuse(part) || isJumper(part) || ["D", "Q"].includes(prefixOf(ref));
-}
-
-/** The strip between a part's pads on one ground's side and those on the other's; null where they aren't apart. */
-function barrierAt({ pads, at }: FootprintInfo, sides: ReadonlyMap<string, string>): Barrier | null {
-  const bySide = groupBy(
-    pads.filter(({ net }) => sides.has(net ?? "")),
-    ({ net }) => sides.get(net!)!,
-  );
-  if (bySide.size !== 2) return null;
-  const boxes = [...bySide].map(([side, own]) => ({ side, box: padBox({ pads: own, at }) }));
-  const strips = ([0, 1] as const).map((axis): Barrier => {
-    const [first, second] = boxes.toSorted((a, b) => ends(a.box, axis)[0] - ends(b.box, axis)[0]);
-    const [from, to] = [ends(first!.box, axis)[1], ends(second!.box, axis)[0]];
-    return { axis, from, to, sides: [first!.side, second!.side] };
-  });
-  const widest = greatest(strips, ({ from, to }) => to - from)!;
-  return widest.to > widest.from ? widest : null;
-}
-
-const ends = ({ x1, y1, x2, y2 }: Box, axis: 0 | 1): [number, number] => (axis === 0 ? [x1, x2] : [y1, y2]);
-
-/** A box with other ends along an axis. */
-const between = (box: Box, axis: 0 | 1, [low, high]: readonly [number, number]): Box =>
-  axis === 0 ? { ...box, x1: low, x2: high } : { ...box, y1: low, y2: high };
 
 /** How a block's parts keep to a barrier. */
 export interface Isolation {
@@ -94,15 +38,12 @@ interface Site {
 export function isolationOf(site: Site, tried: () => BoardFile): Isolation | null {
   const { t, staying, region, offCopper } = site;
   const sides = groundSides(t);
-  const sidesOf = (ref: string) => unique(netsOf(t, ref).flatMap((net) => sides.get(net) ?? []));
-  const across = site.refs.filter(
-    (ref) => partsOf(site.board).has(ref) && !partIs(t, ref, isConnector) && sidesOf(ref).length > 1,
-  );
+  const across = site.refs.filter((ref) => partsOf(site.board).has(ref) && isAcross(t, ref, sides));
   const gapOf = (ref: string) => {
     const { from, to } = barrierAt(partsOf(site.board).get(ref)!, sides) ?? { from: 0, to: 0 };
     return to - from;
   };
-  const isolators = across.filter((ref) => !partIs(t, ref, isCap) && !partIs(t, ref, isRes));
+  const isolators = across.filter((ref) => isIsolator(t, ref, sides));
   const standing = isolators.filter((ref) => staying.has(ref) && boxHolds(region, partsOf(site.board).get(ref)!.at));
   const first = greatest(standing.length > 0 ? standing : isolators, gapOf);
   const made = first && partsOf(staying.has(first) ? site.board : tried()).get(first);
@@ -127,7 +68,7 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
   return {
     spots,
     roomFor(ref, room, beside) {
-      const [side, ...more] = sidesOf(ref);
+      const [side, ...more] = sidesOf(t, ref, sides);
       if (side === undefined || more.length > 0 || !barrier.sides.includes(side)) return room;
       const [low, high] = ends(room, barrier.axis);
       const { from, to } = strips.get(beside) ?? barrier;
