@@ -11,7 +11,7 @@
 //
 //     undone-back  a value that was undone stands in the file again
 //     value        another value stands there than should
-//     idle         an Undo or Redo was offered, and changed nothing
+//     idle         an Undo or Redo was offered, and had nothing to do
 //     error        a restore failed otherwise than by naming what has changed since
 //     crash        something else failed
 //     check        a version was offered that the reckoning here doesn't know
@@ -334,7 +334,7 @@ class Project {
     const { values } = this;
     const told = `${label}${how}${left.length > 0 ? ` (left ${left.join(" ")})` : ""} ${old}→${values}`;
     this.story.push(told);
-    if (request.after && !(result.ok && result.files.length > 0)) this.fail("idle", told);
+    if (request.after && !(result.ok && result.files.length > 0) && !record?.covered) this.fail("idle", told);
     const expected = this.#expected();
     if (values === expected) return;
     const isBack = PARTS.some((_, part) => {
@@ -350,33 +350,25 @@ class Project {
    * @param {RestoreRecord} record
    * @param {{ to: string, after: string | undefined, left: readonly string[] }} asked `left`: the parts that it left alone
    */
-  #reckon(record, { to, after, left }) {
+  #reckon(record, { to, after: asked, left }) {
     const old = new Set(this.standing);
-    if (after === undefined) {
+    // The Undo of a Redo takes out all of the change where an earlier Undo had left some.
+    const own = this.changes.find(
+      ({ before, after }) => (before === to && after === asked) || (before === record.to && after === record.undid),
+    );
+    if (asked === undefined) {
       const standing = this.standingIn.get(to);
       if (standing) this.standing = new Set(standing);
       else this.fail("check", `Version ${to} is not known.`);
     } else {
-      const origin = this.#originOf(record, to, after);
-      const earlier = this.moved.get(`${to} ${after}`);
+      // Of several restores that an Undo or Redo could take back, the product may choose a later one.
+      const moved = this.moved.get(`${record.to} ${record.undid}`) ?? this.moved.get(`${to} ${asked}`);
       for (const write of this.writes) {
-        const { change, part, value } = write;
-        if (left.includes(/** @type {string} */ (PARTS[part]))) continue;
-        const was = earlier?.get(write);
-        if (origin?.isOwn) {
-          if (change === origin.change) this.#put(write, false);
-        } else if (change !== origin?.change) {
-          // A restore that moved several changes is taken back with all of them.
-          if (was !== undefined && this.standing.has(write) === was) this.#put(write, !was);
-        } else if (!origin.isRedo) {
-          // Where others have gone on with the rest, only what the Redo had brought back.
-          if (this.#newest(part, old)?.change === change || was) this.#put(write, false);
-        } else if (was === false) this.#put(write, true);
-        else if (!this.standing.has(write)) {
-          // What an earlier Undo took out may come back as well, or not.
-          this.#put(write, true);
-          if (this.#newest(part) !== write || value !== this.values.charAt(part)) this.#put(write, false);
-        }
+        if (left.includes(/** @type {string} */ (PARTS[write.part]))) continue;
+        const was = moved?.get(write);
+        if (own) {
+          if (write.change === own.name) this.#put(write, false);
+        } else if (was !== undefined && this.standing.has(write) === was) this.#put(write, !was);
       }
     }
     const moved = this.writes.filter((write) => old.has(write) !== this.standing.has(write));
@@ -385,23 +377,6 @@ class Project {
       new Map(moved.map((write) => [write, this.standing.has(write)])),
     );
     if (record.after) this.standingIn.set(record.after, new Set(this.standing));
-  }
-
-  /**
-   * The change that an Undo or Redo is about in the end: it may take back a restore that took back another.
-   * @param {RestoreRecord} record its own
-   * @param {string} to
-   * @param {string} after
-   * @returns {{ change: string, isOwn: boolean, isRedo: boolean } | null}
-   */
-  #originOf(record, to, after) {
-    const change = this.changes.find((change) => change.before === to && change.after === after);
-    if (change) return { change: change.name, isOwn: true, isRedo: false };
-    const earlier = this.state.restores.findLast(
-      (restore) => restore !== record && restore.before === to && (restore.after ?? restore.to) === after,
-    );
-    const origin = earlier?.undid ? this.#originOf(record, earlier.to, earlier.undid) : null;
-    return origin && { ...origin, isOwn: false, isRedo: !origin.isRedo };
   }
 
   /** @param {string} change @param {string} old @param {string} values */

@@ -399,7 +399,7 @@ function changeFrom({ outside = [] }: ProjectState, before: string, after: strin
   // A chat's versions may have a save, too, from before it was told.
   const saved = outside.find((save) => save.after === after)?.tree;
   if (saved) versions.set(saved, 3n);
-  return { before, after, at, versions, since: sinceSecond(at, 3n), inFiles: SOME, apart: 3n };
+  return { before, after, at, versions, since: sinceSecond(at, 3n), inFiles: SOME, inStep: () => 3n };
 }
 
 /** What an Undo or a Redo is about. */
@@ -465,34 +465,52 @@ export const changesMovedBy = (
 ): Pick<Change, "before" | "after">[] =>
   changesOf(project, threads).filter((change) => taleOf(project, change).isLeft(restore) !== null);
 
-/** A change of which the design holds another part than it did at an earlier time. */
-export interface MovedSince extends Pick<Change, "before" | "after"> {
-  was: Place;
-  is: Place;
+/** How a change has fared in the design. */
+export interface Course extends Pick<Change, "before" | "after" | "at"> {
+  /**
+   * What of one of its steps the design held in a file after so many restores; null where that can't be told.
+   * @param isIt tells the file by its name in the log
+   */
+  held(count: number, version: string, isIt: (file: string) => boolean): HeldPart | null;
+  /** Whether the design held another part of it after so many restores than after others. */
+  hasMoved(one: number, other: number): boolean;
 }
 
-/** How much of a change the design holds. */
-export type Place = "in" | "partly" | "out";
+export interface HeldPart {
+  isIn: boolean;
+  /** The items, by their names, for which it is the other way round. */
+  but: readonly string[];
+}
 
 /**
- * The changes that were undone, or done again, since there were so many restores, by whatever way.
- * @param restores those of the project that count
+ * How all changes have fared.
+ * @param undoing what is about to be taken back: it counts as one more restore
  */
-export function placesSince(
+export function coursesOf(
   project: ProjectState,
   threads: ById<ThreadState>,
-  restores: readonly RestoreRecord[],
-  count: number,
-): MovedSince[] {
-  if (restores.length === count) return [];
-  const [then, now] = [restores.slice(0, count), restores].map((some) => ({ ...project, tree: null, restores: some }));
-  const placeIn = (project: ProjectState, change: Change): Place => {
-    const { held, out } = standing(project, change);
-    return out.length === 0 ? "in" : held === 0n ? "out" : "partly";
+  undoing: Pick<RestoreRecord, "to" | "undid">,
+): Course[] {
+  const unmade = {
+    before: null,
+    after: null,
+    beforeTree: null,
+    afterTree: null,
+    threadId: null,
+    files: [],
+    undo: true,
   };
-  return changesOf(project, threads).flatMap((change) => {
-    const [was, is] = [placeIn(then!, change), placeIn(now!, change)];
-    return was === is && is !== "partly" ? [] : { before: change.before, after: change.after, was, is };
+  const restores = [...project.restores, { ...unmade, ...undoing, at: Number.POSITIVE_INFINITY }];
+  return changesOf(project, threads).map((change) => {
+    const { after, names, itemsOf } = taleOf({ ...project, restores }, change);
+    const held: Course["held"] = (count, version, isIt) => {
+      const [all, parts] = [after(count), change.inStep(version, isIt)];
+      const isIn = (all & parts) !== 0n;
+      if (isIn && (all & parts) !== parts) return null;
+      return { isIn, but: names.filter((name) => ((all & itemsOf([name])) !== 0n) !== isIn) };
+    };
+    const hasMoved: Course["hasMoved"] = (one, other) => after(one) !== after(other);
+    return { before: change.before, after: change.after, at: change.at, held, hasMoved };
   });
 }
 
@@ -542,7 +560,8 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
   const since = sinceSecond(at, 1n);
   return (
-    standing(project, { before: to, after: before!, at, versions, since, inFiles: SOME, apart: 1n }).out.length === 0
+    standing(project, { before: to, after: before!, at, versions, since, inFiles: SOME, inStep: () => 1n }).out
+      .length === 0
   );
 }
 
@@ -726,17 +745,19 @@ function aroundRestore(project: ProjectState, restore: RestoreRecord): [before: 
 function heldByVersion(
   { base, baseTree }: TurnRecord,
   steps: readonly Step[],
-): Pick<Change, "versions" | "since" | "inFiles" | "apart"> {
+): Pick<Change, "versions" | "since" | "inFiles" | "inStep"> {
   const versions = new Map<string, Held>();
   for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
   const since: { at: number; held: Held }[] = [];
   const byFile = new Map<string, Held>();
+  const byStep: { commit: string; file: string; part: Held }[] = [];
   let held = 0n;
   let next = 1n;
   for (const step of steps) {
     // What others did meanwhile is no part of the turn's work.
     for (const file of ownFiles([step])) {
       byFile.set(file, (byFile.get(file) ?? 0n) | next);
+      byStep.push({ commit: step.commit, file, part: next });
       held |= next;
       next <<= 1n;
     }
@@ -750,5 +771,7 @@ function heldByVersion(
   for (const [version, held] of versions) versions.set(version, held & made);
   for (const version of since) version.held &= made;
   const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n) & made;
-  return { versions, since, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
+  const inStep: Change["inStep"] = (version, isIt) =>
+    byStep.reduce((all, { commit, file, part }) => (commit === version && isIt(file) ? all | part : all), 0n) & made;
+  return { versions, since, inFiles, inStep };
 }

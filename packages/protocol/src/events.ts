@@ -193,6 +193,8 @@ export interface EventFields {
      * them.
      */
     followed?: readonly string[];
+    /** What it brought back is in the design again, but under newer changes: no file was changed. */
+    covered?: true;
     tried?: EarlierTry;
   };
   CheckpointCreated: {

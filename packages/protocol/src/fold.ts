@@ -281,7 +281,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { undidAt, leftOf, unmoved, followed, tried } = event;
+        const { undidAt, leftOf, unmoved, followed, covered, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -300,6 +300,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(leftOf && { leftOf }),
           ...(unmoved && { unmoved }),
           ...(followed && { followed }),
+          ...(covered && { covered }),
           ...(tried && { tried }),
         };
         return {

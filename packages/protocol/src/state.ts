@@ -158,6 +158,8 @@ export interface RestoreRecord {
   unmoved?: readonly string[];
   /** The parts whose fields, flags or nets it left on the board as others had drawn them. */
   followed?: readonly string[];
+  /** What it brought back is in the design again, but under newer changes: no file was changed. */
+  covered?: true;
   tried?: EarlierTry;
 }
 

@@ -247,7 +247,9 @@ async function restoreLeaving(
   let { before } = planned;
   if (plan.writes.length === 0 && plan.renames.length === 0) {
     const told =
-      !isTrial && change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : null;
+      !isTrial && change?.isOver && before
+        ? await tellNothingLeft(hub, projectId, to, before, request, change.covered)
+        : null;
     return { ok: true, files: [], before, after: before, ...told, ...leftBy(change) };
   }
 
@@ -481,6 +483,7 @@ async function tellNothingLeft(
   to: string,
   before: string,
   { threadId = null, undo = false, after: undid }: RestoreRequest,
+  covered: boolean,
 ): Promise<{ after: string; files: FileChange[] }> {
   const beside = { version: before, but: [] };
   const mark = hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`, { beside });
@@ -494,6 +497,7 @@ async function tellNothingLeft(
     before,
     ...(undid !== undefined && { undid }),
     ...(undidAt && { undidAt }),
+    ...(covered && ({ covered } as const)),
     ...(tried && { tried }),
   };
   const files: FileChange[] = (await followTargets(hub, change, after)) ? [{ status: "M", path: IMPEDANCE_JSON }] : [];

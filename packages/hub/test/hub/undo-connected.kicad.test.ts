@@ -317,20 +317,21 @@ it("takes replaced parts back in any order, and schematic and board together", a
   expect(files(scene)).toEqual(start);
 
   const [pcb, sch] = ["interf_u.kicad_pcb", "interf_u.kicad_sch"];
-  const refuses = async (redo: number, why: string) => {
-    const end = files(scene);
-    const { to, after } = redos[redo]!;
-    for (const partly of [false, true])
-      await expect(hub.restore(projectId, to, { after, partly })).rejects.toMatchObject({
-        code: "changed-since",
-        message: expect.stringMatching(refusal(`Not redone. Changed since: ${why}`)),
-      });
-    expect(files(scene)).toEqual(end);
-  };
-  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1, TIME). Redo that first`);
+  // What it had replaced is still undone.
+  const [{ to, after }, { to: before, after: undone }] = [redos[0]!, redos[1]!];
+  expect(await hub.restore(projectId, to, { after })).toMatchObject({ ok: true });
+  for (const file of [pcb, sch])
+    expect(text(scene, file)).toMatch(/"Reference" "R1"(?:(?!"Reference").)*"Value" "1K"/s);
+
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
-  await refuses(1, `${sch} (C2 by you, TIME). Undo that first`);
+  const end = files(scene);
+  for (const partly of [false, true])
+    await expect(hub.restore(projectId, before, { after: undone, partly })).rejects.toMatchObject({
+      code: "changed-since",
+      message: expect.stringMatching(refusal(`Not redone. Changed since: ${sch} (C2 by you, TIME). Undo that first`)),
+    });
+  expect(files(scene)).toEqual(end);
 });
 
 it("brings a replaced part back on the board, too, where a try of the Undo that was cut off had taken it out there", async () => {

@@ -207,16 +207,28 @@ it("takes out what the taking back of an older version has brought back of a cha
 it("undoes a change of what an earlier one had been taken out of before, though the rest of that went later", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");
-  const first = await sheet.apply("a00");
   const other = await sheet.apply("bb0");
-  const undo = await sheet.takeBack(other);
-  await sheet.takeBack(first);
-  await sheet.takeBack(undo, true);
+  const later = await sheet.apply("bc0");
+  await sheet.takeBack(other, true);
+  await sheet.takeBack(later);
   expect(sheet.values).toBe("0b0");
   const change = await sheet.apply("cb0");
   await sheet.takeBack(other);
   expect(sheet.values).toBe("c00");
   await sheet.takeBack(change);
+  expect(sheet.values).toBe("000");
+});
+
+it("brings a change back whole, though what it had replaced is undone by now", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const other = await sheet.apply("bb0");
+  const undo = await sheet.takeBack(other);
+  await sheet.takeBack(first);
+  await sheet.takeBack(undo);
+  expect([sheet.values, sheet.placeOf(first), sheet.placeOf(other)]).toEqual(["bb0", "out", "in"]);
+  await sheet.takeBack(other);
   expect(sheet.values).toBe("000");
 });
 
@@ -235,16 +247,33 @@ it("takes no change for gone that others have gone on with, after an older versi
 it("offers no way back any more that has found nothing to do, until the design changes", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");
+  const undo = await sheet.takeBack(await sheet.apply("a00"));
+  await sheet.apply("a0b");
+  expect(sheet.offers(undo)).toBe(true);
+  await sheet.redo(undo);
+  expect([sheet.values, sheet.offers(undo)]).toEqual(["a0b", false]);
+  await sheet.apply("a0c");
+  expect(sheet.offers(undo)).toBe(true);
+});
+
+it("does a change again that lies under a newer one, though no file changes, and offers that no more", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
   const first = await sheet.apply("a00");
-  await sheet.apply("b00");
+  const newer = await sheet.apply("b00");
   const whole = await sheet.restore(first.after!);
   const undo = await sheet.takeBack(first);
   await sheet.takeBack(whole);
-  expect([sheet.values, sheet.offers(undo)]).toEqual(["b00", true]);
+  expect([sheet.values, sheet.placeOf(first), sheet.offers(undo)]).toEqual(["b00", "out", true]);
   await sheet.redo(undo);
-  expect([sheet.values, sheet.offers(undo)]).toEqual(["b00", false]);
+  expect([sheet.values, sheet.placeOf(first), sheet.offers(undo)]).toEqual(["b00", "in", false]);
   await sheet.apply("b0c");
-  expect(sheet.offers(undo)).toBe(true);
+  expect(sheet.offers(undo)).toBe(false);
+  await expect(sheet.takeBack(first)).rejects.toMatchObject({ code: "changed-since" });
+  await sheet.takeBack(newer);
+  expect(sheet.values).toBe("a0c");
+  await sheet.takeBack(first);
+  expect([sheet.values, sheet.placeOf(first)]).toEqual(["00c", "out"]);
 });
 
 it("takes out what an older version has brought back of a reply, though others went on while that ended", async () => {
@@ -281,9 +310,9 @@ it("brings back no value of a change that is undone when what is left of a later
   const undo = await sheet.takeBack(change);
   await sheet.restore(first.after!);
   await sheet.takeBack(first);
-  await sheet.takeBack(undo, true);
-  expect(sheet.values).toBe("0ef");
-  await sheet.takeBack(change, true);
+  await sheet.takeBack(undo);
+  expect(sheet.values).toBe("def");
+  await sheet.takeBack(change);
   expect([sheet.values, sheet.placeOf(first), sheet.placeOf(change)]).toEqual(["000", "out", "out"]);
 });
 

@@ -19,8 +19,8 @@ export interface Change {
   since: readonly { at: number; held: Held }[];
   /** What it did in some of its files. */
   inFiles(files: readonly string[]): Held;
-  /** What it did in those in which several changes can be told apart. */
-  apart: Held;
+  /** What one of its steps did in some of its files. */
+  inStep(version: string, isIt: (file: string) => boolean): Held;
 }
 
 /**
@@ -44,6 +44,12 @@ export interface TakenOut {
 /** What became of a change. */
 export interface Tale {
   now: Standing;
+  /** What the design held of it after so many restores of the project. */
+  after(count: number): Held;
+  /** The parts that some restore has left as they were, by their names: each may stand where the rest doesn't. */
+  names: readonly string[];
+  /** Stands for them in `Held`. */
+  itemsOf(names: readonly string[]): Held;
   /**
    * Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither.
    * What had been taken back when an older version of the whole design came doesn't count: that has its own Undo.
@@ -52,7 +58,8 @@ export interface Tale {
 }
 
 export function taleOf(project: ProjectState, change: Change): Tale {
-  const later = restoresInEffect(project).filter(({ at }) => at >= change.at);
+  const all = restoresInEffect(project);
+  const later = all.filter(({ at }) => at >= change.at);
   // Most changes stand as they were made, and there may be hundreds for a list to tell of.
   const isTouched = later.some(({ to, undid }) => !undid || (undid === change.after && to === change.before));
   const restores = isTouched ? later : [];
@@ -78,23 +85,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     const earlier = taken > whole ? aboutOf(restores[taken]!) : null;
     return earlier ? { ...earlier, taken, again: !earlier.again } : { taken, first: taken, by, again: false };
   };
-  const without = (place: number, by: RestoreRecord): Standing =>
-    place === ITSELF ? takenOutBy(by, start) : after(place - 1);
   const movedBy = (place: number): Held => (place === ITSELF ? start.held : after(place - 1).held ^ after(place).held);
-
-  /** Without all that is undone, as it was when that stood, the latest first. */
-  const withoutAll = (undone: ReadonlyMap<number, RestoreRecord>, then: Standing): Standing => {
-    const spans: { from: Standing; to: Standing; end: string | null }[] = [];
-    for (const [place, by] of [...undone].sort(([a], [b]) => a - b)) {
-      const { before, after: made, to } = place === ITSELF ? { ...change, to: "" } : restores[place]!;
-      const span = { to: after(place), end: made ?? to };
-      const last = spans.at(-1);
-      // What followed at once is taken out with it, as one.
-      if (last?.end === before) Object.assign(last, span);
-      else spans.push({ from: without(place, by), ...span });
-    }
-    return spans.reduceRight((left, { from, to }) => partly(left, from, from.held ^ to.held), then);
-  };
 
   /** What an Undo or Redo leaves as it was. */
   const staysBy = (by: RestoreRecord, taken: number): Held => {
@@ -106,37 +97,60 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     return change.inFiles(still) | (some.length === 0 && still.length > 0 ? items : itemsOf(some));
   };
 
-  const takeBack = (restore: RestoreRecord, place: number): Standing => {
+  const takenBy = ({ to, undid }: RestoreRecord): number | undefined => places.get(`${to} ${undid}`);
+  /** In which parts an older version is taken back at a place, and that has not been taken back in turn. */
+  const overIn = (taken: number, place: number): Held => {
+    if (taken < 0 || restores[taken]!.undid) return 0n;
+    const goneIn = (one: number): Held => {
+      let parts = 0n;
+      for (let i = one + 1; i < place; i++)
+        if (takenBy(restores[i]!) === one) parts |= ~(staysBy(restores[i]!, one) | goneIn(i));
+      return parts;
+    };
+    return goneIn(taken);
+  };
+  /** Whether an older version had been taken back before a place. */
+  const isWholeAgain = (taken: number, place: number): boolean =>
+    taken >= 0 && !restores[taken]!.undid && restores.slice(taken + 1, place).some((made) => takenBy(made) === taken);
+  /**
+   * In which parts the restores before a place have been taken back, and not been done again, once `now` is taken back.
+   * Where that had something to do, it is told from what the design has, unless `now` had been taken back before.
+   */
+  const takenBack = (place: number, now: number): ReadonlyMap<RestoreRecord, Held> => {
+    const over = new Map([[restores[now]!, -1n]]);
+    const isAgain = isWholeAgain(now, place);
+    for (let i = place - 1; i >= 0; i--) {
+      const taken = takenBy(restores[i]!);
+      if (taken === undefined) continue;
+      const parts = ~(staysBy(restores[i]!, taken) | (over.get(restores[i]!) ?? 0n) | (isAgain ? 0n : movedBy(i)));
+      over.set(restores[taken]!, (over.get(restores[taken]!) ?? 0n) | parts);
+    }
+    return over;
+  };
+
+  /** @param isMade it is no mere question */
+  const takeBack = (
+    restore: RestoreRecord,
+    place: number,
+    isMade: boolean = restore.files.length > 0 || restore.covered === true,
+  ): Standing => {
     const last = after(place - 1);
     const it = aboutOf(restore);
     if (!it || (movedBy(it.taken) | movedBy(it.first)) === 0n) return last;
-    const stays = staysBy(restore, it.taken);
-    const moving = (now: Standing, from: Standing, to: Standing, parts: Held) =>
-      partly(now, to, (now.held ^ to.held) & (from.held ^ to.held) & parts & ~stays);
-
-    // What has to do with the change, of all that was undone or done again since that version.
-    const since = restores.slice(whole + 1, place).flatMap((other) => {
-      const about = aboutOf(other);
-      return about && movedBy(about.first) !== 0n ? [{ ...about, other }] : [];
-    });
-    const undone = new Map<number, RestoreRecord>();
-    const note = ({ first, by, again }: About) => void (again ? undone.delete(first) : undone.set(first, by));
-    for (const about of since) note(about);
-    const isInPart = since.some(
-      ({ other }) => other.kept || other.items || lackingFiles(project, other.after).length > 0,
-    );
-    // What was undone of the time after it has gone already.
-    const isLatest = !it.again && [...undone.keys()].every((first) => first >= it.first);
-    const mixed = since.length === 0 || isInPart || isLatest || change.apart === 0n ? 0n : change.apart | items;
+    // What else has become of its changes since it was taken back is not its doing. Older logs have some that did so.
+    const stays = staysBy(restore, it.taken) | (isMade ? 0n : overIn(it.taken, place));
+    if (it.taken === ITSELF) return partly(last, takenOutBy(restore, start), last.held & ~stays);
+    const then = after(it.taken - 1);
+    // What was undone or done again since is as that has left it.
+    const asLeft = ~(last.held ^ after(it.taken).held);
+    const moving = movedBy(it.taken) & asLeft & ~stays;
+    const goes = moving & ~then.held;
+    // What had been out before may have been taken back since, which then had nothing to do in these parts.
+    const over = goes === 0n ? new Map<RestoreRecord, Held>() : takenBack(place, it.taken);
+    const stale = then.out.reduce((all, { by, parts }) => all | (parts & (over.get(by) ?? 0n)), 0n);
+    const now = partly(last, then, moving & ~stale);
     // A restore that is about more than the change would do more than bring it back.
-    const told = (now: Standing) => (it.first === ITSELF ? takenLast(restore, last, now) : now);
-    const now = moving(last, after(it.taken), without(it.taken, restore), ~mixed);
-    if (mixed === 0n) return told(now);
-    // What else is undone may have done the same to the change, or the opposite.
-    const then = after(restores.indexOf(since[0]!.other) - 1);
-    const was = withoutAll(undone, then);
-    note(it);
-    return told(moving(now, was, withoutAll(undone, then), mixed));
+    return it.first === ITSELF ? takenLast(restore, last, now) : now;
   };
 
   const putBack = (restore: RestoreRecord, place: number): Standing => {
@@ -149,7 +163,17 @@ export function taleOf(project: ProjectState, change: Change): Tale {
       return partly(last, then, last.held ^ then.held);
     }
     // the whole design as it was at an earlier time
-    return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
+    if (!toAt) return last;
+    const then = after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt)));
+    // An older version that has been taken back since can't be so again.
+    const out = then.out.flatMap(({ by, parts }) => {
+      const over = parts & overIn(restores.indexOf(by), place);
+      return [
+        { by, parts: parts & ~over },
+        { by: restore, parts: over },
+      ];
+    });
+    return { ...then, out: out.filter(({ parts }) => parts !== 0n) };
   };
 
   /** What it would have changed to take a restore back just before the one at a place. */
@@ -157,7 +181,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     const { kept: _, items: __, ...made } = restore;
     const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
     whole = restores.findLastIndex(({ undid }, i) => i < place && !undid);
-    return takeBack(back, place).held ^ after(place - 1).held;
+    return takeBack(back, place, false).held ^ after(place - 1).held;
   };
   /** What a restore did and had been taken back when an older version of the whole design came. */
   const takenBackOf = (restore: RestoreRecord): Held => {
@@ -180,6 +204,9 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   let moving: ReadonlySet<RestoreRecord> | undefined;
   return {
     now: isBack ? start : last,
+    after: (count) => after(Math.min(count - (all.length - later.length), restores.length) - 1).held,
+    names: left,
+    itemsOf,
     isLeft(restore) {
       moving ??= new Set(restores.filter((_, place) => movedBy(place) !== 0n));
       if (!moving.has(restore)) return null;
@@ -217,8 +244,8 @@ function takenLast(by: RestoreRecord, last: Standing, now: Standing): Standing {
 }
 
 /** Whether nothing was left to undo or to do again. */
-export const foundNothing = ({ files, beforeTree, afterTree, tried }: RestoreRecord): boolean =>
-  files.length === 0 && beforeTree !== null && beforeTree === afterTree && !tried;
+export const foundNothing = ({ files, beforeTree, afterTree, tried, covered }: RestoreRecord): boolean =>
+  files.length === 0 && beforeTree !== null && beforeTree === afterTree && !tried && !covered;
 
 /** The one standing, but in some parts the other. */
 function partly(one: Standing, other: Standing, parts: Held): Standing {

@@ -156,6 +156,7 @@ const LOG = [
   {"type":"PartsRenumbered","projectId":"p-own","savedAt":159500,"parts":[["U1","U2"],["U2","U1"]],"nets":[["Net-(U1-FB)","Net-(U2-FB)"]],"seq":160,"at":160000},
   {"type":"DesignRestored","projectId":"p-own","to":"7777777777777777777777777777777777777777","before":"8888888888888888888888888888888888888888","after":"9999999999999999999999999999999999999999","files":[],"threadId":null,"undo":true,"undid":"8888888888888888888888888888888888888888","items":["R1"],"leftOf":["5555555555555555555555555555555555555555"],"unmoved":["5555555555555555555555555555555555555555"],"seq":161,"at":161000},
   {"type":"CheckpointCreated","projectId":"p-own","checkpointId":"k3","name":"Panel","commit":"9999999999999999999999999999999999999999","tree":"6666666666666666666666666666666666666666","brief":null,"layout":null,"seq":162,"at":162000},
+  {"type":"DesignRestored","projectId":"p-own","to":"8888888888888888888888888888888888888888","before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","files":[],"threadId":null,"undo":false,"undid":"9999999999999999999999999999999999999999","covered":true,"seq":163,"at":163000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

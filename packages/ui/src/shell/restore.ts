@@ -5,7 +5,7 @@ import { leftApart, movedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText, openedText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
-import { entryOf, type HubState, type RestoreRecord } from "@gavrovesk/protocol/state";
+import { entryOf, type HubState, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import { capitalize, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
@@ -49,6 +49,8 @@ const LONG_MS = 1000;
 
 /** An earlier version may have hundreds. */
 const ERRORS_TOLD = 10;
+
+const COVERED = "Back under newer changes: the files stay as they are";
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
 
@@ -127,9 +129,12 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
     const apart = project ? leftApart(project, answer.after).filter(({ ref }) => !stranded.includes(ref)) : [];
+    const covered = project && recordOf(project, answer)?.covered;
     const text = [
-      files.length > 0 ? restoreToast(undo, files.length, lost) : "No changes",
-      files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
+      files.length > 0 ? restoreToast(undo, files.length, lost) : covered ? COVERED : "No changes",
+      files.length > 0
+        ? whatOf(projectId, answer)
+        : undo && !covered && left.length === 0 && "Nothing was left to undo",
       itemsText(items),
       followedText(followed),
       left.length > 0 && leftText(left, unsure),
@@ -158,10 +163,10 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   }
 
   /** What was undone or restored, much as History names it: the toast may stand for long. */
-  function whatOf(projectId: string, { before, after }: Extract<RestoreResult, { ok: true }>): string {
+  function whatOf(projectId: string, answer: Restored): string {
     const { projects, threads } = client.snapshot.state;
     const project = entryOf(projects, projectId);
-    const made = project?.restores.findLast((restore) => restore.before === before && restore.after === after);
+    const made = project && recordOf(project, answer);
     if (!made) return "";
     const chats = Object.values(threads).filter((thread) => thread.projectId === projectId);
     return movedText(movedBy(project!, chats, made)) || restoredInShort(project!, threads, made);
@@ -280,6 +285,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   const waiting: ToastNote | null = text ? { text, waits: true } : null;
   return { restoring: restoring !== null, approving: approvals > 0, waiting, ...actions };
 }
+
+type Restored = Extract<RestoreResult, { ok: true }>;
+
+const recordOf = ({ restores }: ProjectState, { before, after }: Restored): RestoreRecord | undefined =>
+  restores.findLast((restore) => restore.before === before && restore.after === after);
 
 function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {
   const them = files.length > 1 ? "them" : "it";

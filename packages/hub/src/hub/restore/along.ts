@@ -24,7 +24,7 @@ import type { RestorePlan } from "../../design/restore.js";
 import { type FileWrite, inside } from "../../design/write.js";
 import { readHashed } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { drawnAt, drawnIn, inVersion } from "../drafts/effect.js";
+import { drawnIn, inVersion } from "../drafts/effect.js";
 import { lately } from "../lately.js";
 import { designNetlist } from "../services.js";
 import { inThread } from "../thread.js";
@@ -38,20 +38,12 @@ export interface Both {
   netlist: Netlist;
 }
 
-/**
- * What on a board is as its schematic says: pads, fields and, for flags, footprints, by their uuids.
- * @param board the design's as it is now, or that of a version
- */
-export async function carriedOnto(
-  hub: Hub,
-  projectId: string,
-  pcb: string,
-  { text, version }: { text: string; version?: string },
-): Promise<string[]> {
+/** What on the board is as the schematic says: pads, fields and, for flags, footprints, by their uuids. */
+export async function carriedOnto(hub: Hub, projectId: string, pcb: string, text: string): Promise<string[]> {
   const kicad = await hub.kicad();
   const design = (await hub.designOrNull(projectId))?.design;
   if (!kicad || design?.pcb !== pcb || design.sch === null) return [];
-  const netlist = version ? await drawnAt(hub, projectId, kicad, design, version) : await designNetlist(hub, projectId);
+  const netlist = await designNetlist(hub, projectId);
   return lately(["in step", pcb, text, JSON.stringify(netlist)], () =>
     inThread(import.meta.url, inStep, [pcb, { board: text, netlist }]),
   );

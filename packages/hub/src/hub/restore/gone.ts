@@ -18,19 +18,6 @@ const NONE: Items = new Set();
  * no part of it. The change may be an Undo or a restore itself.
  */
 export async function takenOutBefore(hub: Hub, projectId: string, asked: Change): Promise<string[]> {
-  return [...(await movedItems(hub, projectId, asked)).out];
-}
-
-/**
- * The items, by their uuids, in which a change was taken out of the design since, and those in which it is there again.
- * @param from the first restore that counts, if not the first since the change
- */
-export async function movedItems(
-  hub: Hub,
-  projectId: string,
-  asked: Change,
-  from?: RestoreRecord,
-): Promise<{ out: Items; back: Items }> {
   const restores = restoresInEffect(requireProject(hub, projectId));
   const undos = restores.filter(({ undid }) => undid);
   const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
@@ -43,8 +30,7 @@ export async function movedItems(
   const isOwn = (restore: RestoreRecord) => about.has(restore) && isSame(about.get(restore)!, change);
   const isOfWhole = (restore: RestoreRecord) => about.has(restore) && wholeOf(about.get(restore)!) >= 0;
   // Otherwise it is in the design with all its items, or with none.
-  if (!later.some((restore) => isInPart(restore) && (isOwn(restore) || isOfWhole(restore))))
-    return { out: NONE, back: NONE };
+  if (!later.some((restore) => isInPart(restore) && (isOwn(restore) || isOfWhole(restore)))) return [];
 
   const itemsOf = async (steps: Parameters<typeof itemsChanged>[2]) =>
     (await itemsChanged(hub, projectId, steps)).ids as Items;
@@ -81,12 +67,10 @@ export async function movedItems(
     return new Set([...last, ...then].filter(isOut));
   };
   for (const [place, restore] of later.entries()) gone.push(await goneAfter(restore, place));
-  const first = from ? later.indexOf(from) : later.findLastIndex((made) => madeBy(made, asked)) + 1;
-  const then = gone[first - 1] ?? NONE;
+  const then = gone[later.findLastIndex((made) => madeBy(made, asked))] ?? NONE;
   const now = gone.at(-1)!;
   // To take an Undo back is to have the change again.
-  const [out, back] = [without(now, then), without(then, now)];
-  return isUndo ? { out: back, back: out } : { out, back };
+  return [...(isUndo ? without(then, now) : without(now, then))];
 }
 
 const without = (items: Items, others: Items): Items => new Set([...items].filter((id) => !others.has(id)));

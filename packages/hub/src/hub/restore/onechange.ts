@@ -69,6 +69,8 @@ export interface TakenOut {
   alone: boolean;
   /** Nothing of it is there any more. */
   isOver: boolean;
+  /** In some file newer changes replace all that comes back. */
+  covered: boolean;
   /** What it may have written and others did, which is left alone. */
   left: readonly string[];
   /** Of that, what the change may have written, too. */
@@ -235,7 +237,7 @@ async function scopeOf(
 }
 
 /** What `takenApart` finds of a change. */
-interface Apart extends Pick<TakenOut, "mixed" | "made" | "begun" | "anew" | "redrawn"> {
+interface Apart extends Pick<TakenOut, "mixed" | "made" | "begun" | "anew" | "redrawn" | "covered"> {
   /** The files that it is out of. */
   done: ReadonlySet<string>;
   /** Those in which it stays, since others changed the same. */
@@ -255,7 +257,7 @@ async function takenApart(
   const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
   const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
   const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
-  const gone = step ? [] : await takenOutBefore(hub, projectId, { to, after });
+  const gone = step || order ? [] : await takenOutBefore(hub, projectId, { to, after });
   const told = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const isBoard = (path: string) => path.endsWith(".kicad_pcb");
 
@@ -263,6 +265,7 @@ async function takenApart(
   let made: FileWrite | null = null;
   let anew: readonly string[] = [];
   let isRedrawn = false;
+  let covered = false;
   let beside = false;
   let stays: readonly string[] = staying.keys;
   const sheetStates: SheetStates[] = [];
@@ -289,6 +292,7 @@ async function takenApart(
     if (!left || (left.isNew && !judged.includes(path))) continue;
     done.add(path);
     if (left.write) mixed.push(left.write);
+    covered ||= order?.comesBack === true && left.states !== undefined && left.states[0] === left.states[1];
     if (left.isNew && path === design?.pcb) [made, anew] = [left.write, left.anew];
     else if (left.isNew) isRedrawn = true;
     beside ||= left.beside ?? false;
@@ -300,7 +304,7 @@ async function takenApart(
     beside,
     staying: staying.keys.length > 0 ? staying.names : undefined,
   };
-  return { mixed, made, begun, anew, redrawn: redrawn || null, done, blocked };
+  return { mixed, made, begun, anew, redrawn: redrawn || null, covered, done, blocked };
 }
 
 /** What differs between a change's versions and is not its own, as far as that is known. */

@@ -30,7 +30,9 @@ export async function asRedone(
   const redo = own.at(-1);
   if (again || !redo?.before || !redo.after || !originIn(redo).again) return asked;
   // The Redo of a part has brought back no more than that, and what kept the rest may be gone.
-  if (own.some(isInPart)) return change;
+  if (own.some(isInPart) || redo.covered) return change;
+  // Who takes back a restore means just that.
+  if (!isSame(change, asked)) return asked;
   const madeAt = timing(hub, projectId);
   for (const later of undos.slice(undos.indexOf(redo) + 1))
     if ((await madeAt(originIn(later).after)) > own[0]!.at) return change;

@@ -29,18 +29,16 @@ export interface Span {
   to: string;
   /** The items, by their uuids, in which it stays. */
   kept?: readonly string[];
-  /** As `PartStep` has it. */
-  isBeside?: true;
 }
 
 /** The steps that wrote some of the files, as one where they follow each other. */
 export function spansOf(steps: Steps, some: RegExp | string): Span[] {
   const spans: Span[] = [];
-  for (const { from, to, files, kept, isBeside } of steps) {
+  for (const { from, to, files, kept } of steps) {
     if (!files.some((path) => (typeof some === "string" ? path === some : some.test(path)))) continue;
     const last = spans.at(-1);
-    if (last?.to === from && last.kept === kept && !isBeside && !last.isBeside) last.to = to;
-    else spans.push({ from, to, ...(kept && { kept }), ...(isBeside && { isBeside }) });
+    if (last?.to === from && last.kept === kept) last.to = to;
+    else spans.push({ from, to, ...(kept && { kept }) });
   }
   return spans;
 }
@@ -117,19 +115,12 @@ export async function fileWithout(
       ? beforeAllBut(kind, before, after, some)
       : before;
   const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
-  const without = async (
-    text: string,
-    before: string,
-    after: string,
-    isNow: boolean,
-    whole = text,
-  ): Promise<Left | null> => {
+  const without = async (text: string, before: string, after: string, whole = text): Promise<Left | null> => {
     const less = (leaves: boolean, carried: readonly string[] = []) =>
-      withoutChange(kind, text, before, after, leaves, carried, isRedo && isNow);
+      withoutChange(kind, text, before, after, leaves, carried, isRedo);
     const left = (await less(leaves)) ?? ((await isAgain(kind, whole, text, before, after)) ? await less(true) : null);
     if (left || !follows || kind !== "pcb") return left;
-    const board = isNow ? { text: now.text } : { text: (await at(order!.version)) ?? "", version: order!.version };
-    const carried = await carriedOnto(hub, projectId, path, board);
+    const carried = await carriedOnto(hub, projectId, path, now.text);
     return carried.length > 0 ? less(leaves, carried) : null;
   };
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
@@ -138,20 +129,29 @@ export async function fileWithout(
   const takenOut = async (text: string | null, steps: Steps): Promise<Left | Stuck | null> => {
     if (text === null) return null;
     let left: Left = { text, isNew: false };
-    for (const { from, to, kept: more = [], isBeside = false } of spansOf(steps, path).toReversed()) {
+    for (const { from, to, kept: more = [] } of spansOf(steps, path).toReversed()) {
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after, [...kept, ...more]);
       if (before === null || after === null) return null;
-      const rest =
-        (await without(left.text, before, after, !order, text)) ??
-        (isBeside ? await withoutChange(kind, left.text, before, after, true) : null);
-      if (!rest && isBeside) continue;
-      if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
+      const rest = await without(left.text, before, after, text);
+      if (!rest) return { now: left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (rest.isNew && rest.text !== left.text);
       left = { text: rest.text, isNew, ...both(left, rest) };
     }
     return left;
+  };
+  /** Null where they can't be. */
+  const laidOver = async (start: string | null, steps: Steps): Promise<string | null> => {
+    let text = start;
+    for (const { from, to, kept = [] } of spansOf(steps, path)) {
+      const [before, made] = [from === null ? null : await at(from), await at(to)];
+      const after =
+        made && before && kept.length > 0 && kind !== "pro" ? await beforeAllBut(kind, made, before, kept) : made;
+      if (text === null || before === null || after === null) return null;
+      text = (await withoutChange(kind, after, text, before, true))?.text ?? null;
+    }
+    return text;
   };
   const written = (left: Left): FileWithout => {
     const isSame = left.text === now.text;
@@ -159,18 +159,19 @@ export async function fileWithout(
     const { isNew, anew = [], beside } = left;
     return { write: { path, data: left.text, expect: now.hash }, isNew, anew, ...(beside && { beside }) };
   };
-  if (!order) {
-    const left = await takenOut(now.text, steps);
-    return left && !isStuck(left) ? written(left) : left;
+  const own = spansOf(steps, path).at(-1);
+  const start = order && (await at(order.version));
+  const [less, more] = order ? [await laidOver(start, order.without), await laidOver(start, order.with)] : [];
+  const first = less && more && (await butKept(less, more));
+  if (first && more) {
+    const left = await without(now.text, first, more);
+    if (left) return { ...written(left), states: [first, more] };
+    return { now: now.text, text: now.text, before: first, after: more, to: own?.to ?? order!.version };
   }
-  const start = await at(order.version);
-  const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
-  if (!less || !more) return null;
-  if (isStuck(less) || isStuck(more)) return isStuck(less) ? less : (more as Stuck);
-  const first = await butKept(less.text, more.text);
-  const left = first === null ? null : await without(now.text, first, more.text, true);
-  if (!left) return { now: now.text, text: now.text, before: less.text, after: more.text, to: order.version };
-  return { ...written({ ...left, ...both(less, left) }), states: [first!, more.text] };
+  if (!own) return null;
+  // What can't be laid over an older version may still be taken out as it was made.
+  const left = await takenOut(now.text, steps);
+  return left && !isStuck(left) ? written(left) : left;
 }
 
 /**
@@ -334,16 +335,7 @@ export async function itemsChanged(
   steps: Extent["steps"],
   some?: readonly string[],
 ): Promise<Touched & { removed: ReadonlySet<string> }> {
-  const all: DesignChange[] = [];
-  for (const path of unique(steps.flatMap(({ files }) => files))) {
-    const kind = kindOf(path);
-    if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
-    for (const { from, to } of spansOf(steps, path)) {
-      const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
-      if (before && after && some?.every((id) => isSameAround(id, before, after))) continue;
-      all.push(...((before && after && (await itemChanges(kind, before, after))) || []));
-    }
-  }
+  const all = await designChanges(hub, projectId, steps, some);
   const items = all.flatMap(statesOf);
   const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
   const added = all.flatMap((change) => (change.type === "added" ? change.after.key : []));
@@ -354,6 +346,29 @@ export async function itemsChanged(
     removed: new Set(removed),
     refs: new Set(refs),
   };
+}
+
+/** The items that some steps changed, as they were before and after. */
+export const changedItems = async (hub: Hub, projectId: string, steps: Extent["steps"]): Promise<ChangedItem[]> =>
+  (await designChanges(hub, projectId, steps)).flatMap(statesOf);
+
+async function designChanges(
+  hub: Hub,
+  projectId: string,
+  steps: Extent["steps"],
+  some?: readonly string[],
+): Promise<DesignChange[]> {
+  const all: DesignChange[] = [];
+  for (const path of unique(steps.flatMap(({ files }) => files))) {
+    const kind = kindOf(path);
+    if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
+    for (const { from, to } of spansOf(steps, path)) {
+      const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
+      if (before && after && some?.every((id) => isSameAround(id, before, after))) continue;
+      all.push(...((before && after && (await itemChanges(kind, before, after))) || []));
+    }
+  }
+  return all;
 }
 
 /** Whether the item with an id, as KiCad writes it, has the same text twice; false also where that can't be told. */
