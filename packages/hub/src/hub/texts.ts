@@ -276,7 +276,9 @@ function clashesSince(kind: TextKind, since: readonly ItemChange[], before: stri
   const clashes = [...clashesOf(back, since), ...replaced.filter(({ key }) => gone.has(key)).map(whole)];
   if (clashes.length > 0) return clashes;
   // A sheet has one reference for several units, a board for one part.
-  const refs = new Set(back.flatMap((change) => (change.type === "added" ? (change.after.ref ?? []) : [])));
+  const isCalledAnew = (change: ItemChange) =>
+    change.type === "added" || (change.type === "changed" && change.before.ref !== change.after.ref);
+  const refs = new Set(statesAfter(back.filter(isCalledAnew)).flatMap(({ ref = [] }) => ref));
   const namesakes =
     kind === "pcb" ? statesAfter(since).filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
   if (namesakes.length > 0) return namesakes.map((item) => ({ ...whole(item), taken: item.ref! }));
