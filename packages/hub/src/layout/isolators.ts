@@ -78,6 +78,7 @@ export const isIsolator = (t: NetTopology, ref: string, sides: ReadonlyMap<strin
   isAcross(t, ref, sides) && !partIs(t, ref, isCap) && !partIs(t, ref, isRes);
 
 interface IsolatorGap {
+  ref: string;
   /** Those of the part's nets that have pads on both sides of it. */
   nets: string[];
   box: Box;
@@ -104,6 +105,6 @@ export function isolatorGaps(board: BoardFile, grounds: ReadonlySet<string>): Is
     if (!part.pads.every((pad) => isBefore(pad) || isBehind(pad))) return [];
     const behind = part.pads.filter(isBehind).map(({ net }) => net);
     const nets = part.pads.flatMap((pad) => (pad.net && isBefore(pad) && behind.includes(pad.net) ? pad.net : []));
-    return { nets: unique(nets), box: between(boxTaken(board, part) ?? padBox(part), axis, [from, to]) };
+    return { ref, nets: unique(nets), box: between(boxTaken(board, part) ?? padBox(part), axis, [from, to]) };
   });
 }

@@ -365,14 +365,14 @@ function smoothed(
 const IN_GAP = 50;
 
 /** Between an isolator's two rows of pads, on some layers: copper there brings its two sides nearer to each other. */
-function betweenSides(
+export function betweenSides(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
-): FilledArea[] {
+): (FilledArea & { isolator: string })[] {
   const grounds = board.netNames().filter((net) => isGround(net) || geometry(net).kind === "ground");
-  return isolatorGaps(board, new Set(grounds)).flatMap(({ nets: also, box }) =>
-    on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, cost: IN_GAP })),
+  return isolatorGaps(board, new Set(grounds)).flatMap(({ ref: isolator, nets: also, box }) =>
+    on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, isolator, cost: IN_GAP })),
   );
 }
 

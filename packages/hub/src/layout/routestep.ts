@@ -35,7 +35,7 @@ import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { tracksAvoid, underModules } from "./returns.js";
+import { betweenSides, tracksAvoid, underModules } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
 
@@ -285,6 +285,21 @@ export function underModulesNote(
   );
 }
 
+/** The tracks that had to run through isolators' gaps; null for none. */
+export function throughGapsNote(
+  routed: readonly RoutedConnection[],
+  board: BoardFile,
+  settings: CopperSettings,
+): string | null {
+  const gaps = betweenSides(board, settings, copperLayers(board.layers.copper));
+  return detourNote(
+    "These tracks run through the gap between an isolator’s two sides, which narrows it, as no other way was found",
+    routed,
+    ({ net, path }) => unique(crossedBy(net, path, gaps).map(({ isolator }) => isolator)).join(", "),
+    "turn one of their parts and draw them again, or draw each net by itself, so that it may change layers",
+  );
+}
+
 /** The tracks that had to run along antennas through their ground, not only across it; null for none. */
 export function alongAntennasNote(
   routed: readonly RoutedConnection[],
@@ -346,15 +361,14 @@ function detourNote(
   lead: string,
   routed: readonly RoutedConnection[],
   why: (track: RoutedConnection) => string,
+  advice = "move parts to give them one, and draw them again",
 ): string | null {
   const found = routed.flatMap((track) => {
     const { net, from, to } = track;
     const what = why(track);
     return what ? `${net} ${from} → ${to || "its plane"} (${what})` : [];
   });
-  return found.length > 0
-    ? `${lead}; move parts to give them one, and draw them again: ${firstFew(found, 6, "; ")}.`
-    : null;
+  return found.length > 0 ? `${lead}; ${advice}: ${firstFew(found, 6, "; ")}.` : null;
 }
 
 /** The lines that had to run through pads which only hang on them; null for none. */

@@ -19,6 +19,7 @@ import {
   routeNotes,
   signalLayers,
   stepSpec,
+  throughGapsNote,
   throughPadsNote,
   underModulesNote,
   underNodesNote,
@@ -434,7 +435,11 @@ it("tries a net, before anybody routes it, round the arms of the RF setups' ante
 
 it.each([
   ["round an isolator", [], false],
-  ["through an isolator's gap where nothing else goes", [track("B", "-4 5", "1 5"), track("B", "9 5", "44 5")], true],
+  [
+    "through an isolator's gap where nothing else goes, and tells of it",
+    [track("B", "-4 5", "1 5"), track("B", "9 5", "44 5")],
+    true,
+  ],
 ])("leads a track %s", (_, others, isThrough) => {
   const rows = [0, 10].flatMap((x, i) => [0, 5, 10].map((y): [string, string] => [i ? "GND_BUS" : "GND", `${x} ${y}`]));
   const ends = ["5 -4", "5 14"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
@@ -444,6 +449,9 @@ it.each([
   const box = { x1: 0.5, y1: 0, x2: 9.5, y2: 10 };
   const gap = { net: "", layer: "F.Cu", polygon: boxCorners(box), box };
   expect(lengthWithin("A", route!.path, [gap]) > 0).toBe(isThrough);
+  const note = throughGapsNote([route!], board, settings());
+  if (isThrough) expect(note).toMatch(/: A J1\.1 → J2\.1 \(U1\)\.$/);
+  else expect(note).toBeNull();
 });
 
 const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;

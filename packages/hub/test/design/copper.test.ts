@@ -440,6 +440,16 @@ describe("Copper operations", () => {
     expect(told.map((text) => text.split(",")[0])).toEqual(["connect A runs under U1", "track A runs under U1", ""]);
   });
 
+  it("tell of a track through an isolator's gap", () => {
+    const pads = ["GND", "GND_BUS"].map((net, i): [string, string] => [net, `${10 * i} 0`]);
+    const board = boardOf(part("U1", "0 0", ...pads));
+    const told = [5, 12].map((x) => {
+      const points = [-5, 5].map((y): [number, number] => [x, y]);
+      return copperOps(board, [{ op: "track", net: "GND", path: [{ layer: "B.Cu", points }] }], settings).warnings;
+    });
+    expect(told).toEqual([[expect.stringMatching(/^track GND runs through the gap .* of U1,/)], []]);
+  });
+
   it("take off for the router only its own items, not what lies across them", () => {
     const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
     const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;

@@ -27,7 +27,7 @@ import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
-import { underModules } from "../../layout/returns.js";
+import { betweenSides, underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, connectWidth, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
@@ -50,17 +50,24 @@ export function track(run: CopperRun, op: TrackOp): void {
   if (!drawn) return;
   write(run, net, drawn, "track", isRouters);
   // The router tells of all its tracks at once.
-  if (!op.routed && !op.repeated) tellModules(run, "track", op);
+  if (!op.routed && !op.repeated) tellCrossed(run, "track", op);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
-/** Tells of a track below a module, on the module's own side. */
-function tellModules(run: CopperRun, word: string, { net, path }: Pick<TrackOp, "net" | "path">): void {
-  const areas = underModules(run.board, run.settings, copperLayers(run.board.layers.copper));
+/** Tells of a track below a module, on the module's own side, and of one in an isolator's gap. */
+function tellCrossed(run: CopperRun, word: string, { net, path }: Pick<TrackOp, "net" | "path">): void {
+  const layers = copperLayers(run.board.layers.copper);
+  const areas = underModules(run.board, run.settings, layers);
   const under = unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? []));
   if (under.length > 0)
     run.warnings.push(
       `${word} ${net} runs under ${under.join(", ")}, where only solder mask keeps it off a module's shield and test pads; lead it round.`,
+    );
+  const gaps = crossedBy(net, path, betweenSides(run.board, run.settings, layers));
+  const isolators = unique(gaps.map(({ isolator }) => isolator));
+  if (isolators.length > 0)
+    run.warnings.push(
+      `${word} ${net} runs through the gap between the two sides of ${isolators.join(", ")}, which narrows it; lead it round.`,
     );
 }
 
@@ -112,7 +119,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   const drawn = bare(run, net, (on) => necked(on, net, built, width, ends));
   if (drawn) {
     write(run, net, drawn, "connect");
-    tellModules(run, "connect", { net, path: [{ layer, points: found.points }] });
+    tellCrossed(run, "connect", { net, path: [{ layer, points: found.points }] });
   } else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
 }
 
