@@ -29,6 +29,8 @@ export function checkNeed(need: FunctionNeed, specs: readonly CandidateSpec[]): 
   const scaled = (value: number | null) => (value === null ? null : (value * scales.from) / scales.to);
   const ok = verdict(need, scaled(spec.min), scaled(spec.max), rating(spec));
   const oneSided = oneSidedForm(spec);
+  if (ok === null && need.op === ">=" && oneSided)
+    return undecided(`${specValue(spec)}, not noted as a rating${onPage}; not enough to check ${said}`);
   const value = `${oneSided ?? specValue(spec)}${onPage}`;
   if (ok === null) return undecided(`${value}; not enough to check ${said}`);
   if (!ok)

@@ -34,6 +34,8 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
     "V_IN ≥ 600 mA: rated up to 0.6 A (p. 2)",
   ],
   [{ op: ">=", min: 20 }, { max: 16, text: "abs max" }, false, "V_IN rated up to 16 V, abs max; needs ≥ 20 V"],
+  [{ op: ">=", min: 32 }, { max: 36 }, null, "V_IN: ≤ 36 V, not noted as a rating; not enough to check V_IN ≥ 32 V"],
+  [{ op: ">=", min: 32 }, { max: 36, text: "rating" }, true, "V_IN ≥ 32 V: rated up to 36 V, rating"],
   [{ op: ">=", min: 28 }, { min: -36, max: 36 }, true, "V_IN ≥ 28 V (-36–36 V)"],
   [{ op: "<=", max: 1, unit: "kohm" }, { min: 1, max: 1000, unit: "\u2126" }, true, "V_IN ≤ 1 kohm (1–1000 \u2126)"],
   [{ op: "<=", max: 1 }, { typ: 0.5 }, null, "V_IN: 0.5 V typical only; not checked against V_IN ≤ 1 V"],
