@@ -181,6 +181,15 @@ test("a line's solve tells that the solver compiles itself, and then gives no ti
   expect([told, left]).toEqual([[`lines: ${COMPILING}`], [null, expect.any(Number)]]);
 });
 
+test("no step after the first frequency passes for the solver's minutes of compiling itself", async () => {
+  const compile = 'tell(event="stage", stage="compile")';
+  const env = await envWith([compile, 'tell(event="progress", stage="solve", done=0, of=1)', compile].join("\n"));
+  const stages: unknown[] = [];
+  const onEvent = ({ stage }: EmEvent) => stages.push(...(stage ? [stage] : []));
+  await expect(run(env, { onEvent })).rejects.toThrow("without a result");
+  expect(stages).toEqual(["compile", "solve"]);
+});
+
 test("an answer that is no number is not kept, and one without a fitted curve stands", async () => {
   const board = boardOf(
     ...[STACKUP, filled("GND", "In1.Cu", "plane", 0, 0, 40, 20), via("GND", "12 11")],

@@ -46,6 +46,7 @@ export async function supervise(env: EmEnv, dir: string, options: SolveOptions):
     runner = undefined;
   };
 
+  let isSolving = false;
   let silence: NodeJS.Timeout | undefined;
   const watch = () => {
     clearTimeout(silence);
@@ -65,7 +66,9 @@ export async function supervise(env: EmEnv, dir: string, options: SolveOptions):
         runner = undefined;
         if (isText(event.stopped)) ended.stopped ??= event.stopped;
       }
-      onEvent?.(event);
+      if (event.event === "progress") isSolving = true;
+      // What is compiled after the first matrix, as for the far field, takes seconds, not the minutes that are told.
+      if (event.stage !== "compile" || !isSolving) onEvent?.(event);
     })
     // A supervisor that was killed leaves the runner with nobody to hold it to the limit.
     .on("close", killRunner);
