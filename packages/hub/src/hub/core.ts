@@ -202,7 +202,7 @@ const entered = new AsyncLocalStorage<readonly SectionHolder[]>();
 
 /**
  * Runs the job once every earlier one of the project has ended. `what` names the job for the log, and for the
- * person who waits for it: "Waiting for a board edit". Fails when called from inside a job of the same project:
+ * person who waits for it: "An Undo waits for a board edit". Fails when called from inside a job of the same project:
  * each would wait for the other's end.
  */
 export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {

@@ -123,7 +123,7 @@ export async function restore(
       const errors = await errorsAgain(hub, projectId, result);
       return { ...result, ...(errors.length > 0 && { errors }), ...(kicad !== null && { kicad, reload }) };
     },
-    request.undo ? "an Undo" : "a restore",
+    request.undo ? "an Undo" : request.after === undefined ? "a restore" : "a Redo",
   );
 }
 

@@ -275,11 +275,10 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     },
   });
 
-  const isUnderWay = restoring !== null || approvals > 0;
   const isLong = useSettled(restoring, LONG_MS) === restoring;
   const held = useSnapshot(({ waits }) => entryOf(waits, projectId ?? ""));
-  // Another page may have asked for it, or this one before it was loaded anew.
-  const waitText = held && (isUnderWay ? `Waiting for ${held.what}` : `${capitalize(held.job)} waits for ${held.what}`);
+  // Another page may have asked for it, also while this one's own is what it waits for.
+  const waitText = held && `${capitalize(held.job)} waits for ${held.what === held.job ? "another" : held.what}`;
   const isHere = restoring?.projectId === projectId;
   const text = waitText ?? (restoring && isHere && isLong && `${capitalize(GERUNDS[verbOf(restoring)])}…`);
   const waiting: ToastNote | null = text ? { text, waits: true } : null;
