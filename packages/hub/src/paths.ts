@@ -68,6 +68,15 @@ export function samePath(a: string, b: string): boolean {
   return relativeIn(canonical(a), canonical(b)) === "";
 }
 
+/**
+ * Tells a folder from every other one: a new name or place on its disk leaves it as it is, a copy has another. A later
+ * folder may get the number of one that was deleted, but not its birth. Null where the disk keeps none.
+ */
+export function folderId(path: string): string | null {
+  const { ino, birthtimeNs } = statSync(path, { bigint: true });
+  return birthtimeNs > 0n ? `${ino}-${birthtimeNs}` : null;
+}
+
 /** The real path of a file that is about to be written; a link at the name itself stays where it is. */
 export function canonicalTarget(path: string): string {
   const absolute = resolve(path);

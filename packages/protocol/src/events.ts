@@ -30,10 +30,17 @@ export type EventType = keyof EventFields;
  */
 export interface EventFields {
   // Projects
-  ProjectAdded: { projectId: string; name: string /** Absolute. */; root: string };
+  ProjectAdded: {
+    projectId: string;
+    name: string;
+    /** Absolute. */
+    root: string;
+    /** Tells this very folder from every other one, wherever it is moved on its disk. */
+    folder?: string;
+  };
   /** Its files stay, and so do its chats. */
   ProjectRemoved: { projectId: string };
-  ProjectMoved: { projectId: string; root: string };
+  ProjectMoved: { projectId: string; root: string; folder?: string };
 
   // Chats
   ThreadCreated: {

@@ -61,14 +61,19 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
   switch (event.type) {
     case "ProjectAdded": {
-      const { projectId: id, name, root } = event;
-      const project = { id, name, root, checkpoints: [], restores: [], comments: [], tree: null, historyError: null };
+      const { projectId: id, name, root, folder } = event;
+      const empty = { checkpoints: [], restores: [], comments: [], tree: null, historyError: null };
+      const project = { id, name, root, ...(folder && { folder }), ...empty };
       return { ...state, projects: copies.with(state.projects, id, project) };
     }
     case "ProjectRemoved":
       return { ...state, projects: copies.without(state.projects, event.projectId) };
     case "ProjectMoved":
-      return inProject(event.projectId, (project) => ({ ...project, root: event.root }));
+      return inProject(event.projectId, ({ folder: _, ...project }) => ({
+        ...project,
+        root: event.root,
+        ...(event.folder && { folder: event.folder }),
+      }));
 
     case "ThreadCreated": {
       const thread: ThreadState = {

@@ -72,6 +72,8 @@ export interface ProjectState {
   name: string;
   /** The folder's absolute path. */
   root: string;
+  /** Tells the folder from every other one, wherever it is moved on its disk. Absent: the disk doesn't say. */
+  folder?: string;
   checkpoints: readonly CheckpointRecord[];
   /** Every restore, Undo and Redo, and every approval that wrote only some of its files, oldest first. */
   restores: readonly RestoreRecord[];

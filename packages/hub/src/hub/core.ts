@@ -20,7 +20,7 @@ import type { VeskBranchHost } from "../history/veskbranch.js";
 import { DesignHistory, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns } from "../kicad/designs.js";
-import { canonical } from "../paths.js";
+import { canonical, folderId } from "../paths.js";
 import type { ChatEventBody, HubListener, SectionHolder } from "./types.js";
 
 /** "alive" is told at most this often for one chat. */
@@ -118,11 +118,20 @@ export function recover(hub: Hub): void {
     }
     if (queued?.some(({ held }) => !held)) hub.commit({ type: "QueueHeld", threadId });
   }
-  for (const { id: projectId, root } of Object.values(hub.state.projects)) {
-    const real = existsSync(root) ? canonical(root) : root;
-    if (real !== root) hub.commit({ type: "ProjectMoved", projectId, root: real });
+  for (const { id: projectId, root, folder } of Object.values(hub.state.projects)) {
+    if (!existsSync(root)) continue;
+    const now = placeOf(root);
+    // Another folder may have taken its place, and an older hub didn't note which it was.
+    if (now.root !== root || now.folder !== folder) hub.commit({ type: "ProjectMoved", projectId, ...now });
   }
   guardHistories(hub);
+}
+
+/** Where a project lies, as its events have it. */
+export function placeOf(path: string): { root: string; folder?: string } {
+  const root = canonical(path);
+  const folder = folderId(root);
+  return { root, ...(folder && { folder }) };
 }
 
 // Look-ups

@@ -15,7 +15,7 @@ import type { Hub } from "../hub.js";
 import { chooseProject, discoverDesigns, keepFirst, showChoice } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
-import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
+import { guardHistories, logFailure, placeOf, projectName, push, requireProject, shortId } from "./core.js";
 import { dropUntold } from "./drafts/folder.js";
 import { closeEmpty, settleApproval } from "./drafts/interrupted.js";
 import { leftInDesign } from "./drafts/left.js";
@@ -57,7 +57,7 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   const projectId = shortId();
   const name = design ? basename(design.pro, ".kicad_pro") : basename(root);
   if (former && hub.opts.dataDir) inheritNumbers(hub.opts.dataDir, former.id, projectId);
-  hub.commit({ type: "ProjectAdded", projectId, name, root });
+  hub.commit({ type: "ProjectAdded", projectId, name, ...placeOf(root) });
   guardHistories(hub);
   if (hub.opts.watch !== false) watch(hub, projectId);
   return projectId;
@@ -92,8 +92,11 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
     return isPrivate(repo) || Boolean(design && (await history.read(version, design.pro).catch(() => null)));
   };
   // A copy has the versions of what it was copied from as well, and is the later project.
-  for (const { id, root: former } of Object.values(hub.state.projects).reverse()) {
-    if ((await isReachable(former)) || (await mayComeBack(former))) continue;
+  const { folder } = placeOf(root);
+  for (const { id, root: former, folder: its } of Object.values(hub.state.projects).reverse()) {
+    if (await isReachable(former)) continue;
+    const isSame = folder !== undefined && folder === its;
+    if (!isSame && (await mayComeBack(former))) continue;
     if (await isFrom(id)) return { id, hasMoved: true };
   }
   for (const id of await history.chainIds("projects")) if (await isFrom(id)) return { id, hasMoved: false };
@@ -115,7 +118,7 @@ function moveProject(hub: Hub, projectId: string, root: string): void {
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
   hub.histories.delete(projectId);
-  hub.commit({ type: "ProjectMoved", projectId, root });
+  hub.commit({ type: "ProjectMoved", projectId, ...placeOf(root) });
   guardHistories(hub);
   // Their programs work in the folder that is gone.
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);

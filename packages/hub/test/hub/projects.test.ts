@@ -5,6 +5,7 @@ import {
   readFileSync,
   realpathSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -177,6 +178,14 @@ describe("a project", () => {
     expect(readFileSync(join(renamed, "amp.kicad_sch"), "utf8")).toBe(SHEET);
   });
 
+  it("goes on where it was moved out of a folder that is left empty", async () => {
+    const { hub, root, projectId } = await stage({ watch: false });
+    await hub.createCheckpoint(projectId, "");
+    const moved = join(scratch("moved"), "amp");
+    renameSync(root, moved);
+    expect(await hub.addProject(moved)).toBe(projectId);
+  });
+
   it("goes on where the folder above its own was renamed", async () => {
     const { hub } = await stage({ watch: false });
     const top = scratch("top");
@@ -193,7 +202,8 @@ describe("a project", () => {
     const { hub, root, projectId } = await stage({ watch: false });
     await hub.createCheckpoint(projectId, "");
     const copy = join(scratch("copy"), "amp");
-    renameSync(root, copy);
+    cpSync(root, copy, { recursive: true });
+    rmSync(root, { recursive: true });
     const added = await hub.addProject(copy);
     expect(added).not.toBe(projectId);
     expect(hub.state.projects[projectId]!.root).toBe(root);
