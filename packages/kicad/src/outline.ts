@@ -4,7 +4,8 @@
 import { boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type FootprintInfo, insidePolygon, type PadInfo, writtenLayers } from "./board.js";
-import { boardOutline, boxOf, type Chord, footprintChords, polygonArea } from "./geometry.js";
+import { type CstList, glance } from "./cst.js";
+import { boardOutline, boxOf, type Chord, footprintChords, itemLayer, polygonArea, shapeChords } from "./geometry.js";
 import type { Ring } from "./polyclip.js";
 
 /** The widest gap in an outline that KiCad closes, in mm (9.0 and 10.0). */
@@ -23,6 +24,33 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
   const within = ([x, y]: Point) => x > around.x1 && x < around.x2 && y > around.y1 && y < around.y2;
   return rings.every((ring) => ring.every(within)) ? [boxCorners(around), ...rings] : rings;
 }
+
+const GRAPHIC = /^gr_(?:line|arc|circle|rect|poly|curve)$/;
+
+/** What the board itself draws on Edge.Cuts. */
+export const edgeDrawings = (board: BoardFile): CstList[] =>
+  board.root.items.filter(
+    (item): item is CstList =>
+      item.kind === "list" && GRAPHIC.test(item.name) && board.layer(itemLayer(item)) === "Edge.Cuts",
+  );
+
+/** The slots and holes that the board itself draws inside its outline, each with its drawings. */
+export function cutOuts(board: BoardFile): { ring: Ring; items: CstList[] }[] {
+  const drawings = edgeDrawings(board).map((item) => ({ item, chords: shapeChords(glance(item)) }));
+  const rings = outlineRings(board) ?? [];
+  return rings
+    .filter((ring) => rings.some((other) => other !== ring && isAround(other, ring)))
+    .map((ring) => {
+      const corners = new Set(ring.map(keyOf));
+      const own = drawings.filter(({ chords }) => chords.some(({ a }) => corners.has(keyOf(a))));
+      return { ring, items: own.map(({ item }) => item) };
+    })
+    .filter(({ items }) => items.length > 0);
+}
+
+/** Whether a ring lies wholly inside another. */
+export const isAround = (outer: Ring, ring: Ring): boolean =>
+  polygonArea(outer) > polygonArea(ring) && ring.every((at) => insidePolygon(at, outer));
 
 /**
  * The footprint that draws the edge around the parts, as templates of modules do, and that edge. A footprint's cut-out

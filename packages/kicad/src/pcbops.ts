@@ -36,6 +36,7 @@ export function editItems(
   const run: Run = {
     ...newDraft(board, options.uuid ?? randomUuid),
     summary: [],
+    warnings: [],
     touched: new Set(),
     copper: false,
     project: options.project,
@@ -55,7 +56,7 @@ export function editItems(
     }),
     outline: boardOutline(final).box,
     copper: run.copper,
-    warnings: [],
+    warnings: run.warnings,
   };
 }
 

@@ -51,6 +51,21 @@ function uuids(): () => string {
 const run = (on: BoardFile, op: BoardItemOp, options: BoardItemsOptions = {}) =>
   editItems(on, [op], { uuid: uuids(), ...options });
 
+test("a new outline keeps the corner and the cut-outs inside it, and names those that go", () => {
+  const drawn = (form: string, uuid: string) => `(${form} (layer "Edge.Cuts") (uuid "${uuid}"))`;
+  const hole = (x: number) => drawn(`gr_circle (center ${x} 15) (end ${x + 1} 15)`, `hole${x}`);
+  const slot = ["20 20) (end 25 20", "25 20) (end 22 25", "22 25) (end 20 20"];
+  const items = [
+    drawn("gr_rect (start 10 10) (end 50 40)", "old"),
+    ...[hole(15), hole(45)],
+    ...slot.map((ends, i) => drawn(`gr_line (start ${ends})`, `slot${i}`)),
+  ];
+  const { board: now, outline, warnings } = run(board(...items), { op: "outline", size: [30, 30] });
+  expect(now.text.match(/(?<=uuid ")\w+/g)!.sort()).toEqual(["hole15", "new1", "slot0", "slot1", "slot2"]);
+  expect(outline).toEqual({ x1: 10, y1: 10, x2: 40, y2: 40 });
+  expect(warnings).toEqual(["Cut-outs that don’t lie inside the new outline went with the old one: at 45, 15."]);
+});
+
 describe("each operation says what it did", () => {
   const items = [FOOTPRINT, LOCKED, EDGE, segment("20 0", "21 0", "t1"), zone("pour", "z1"), zone("K", "k1", KEEPOUT)];
   const rect = { at: [1, 1], size: [2, 2] } as const;

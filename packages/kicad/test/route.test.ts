@@ -838,12 +838,15 @@ test("the outline is a polygon when its drawings close", () => {
   const line = (from: string, to: string) => `(gr_line (start ${from}) (end ${to}) (layer "Edge.Cuts"))`;
   const sides = [line("0 0", "9 0"), line("9 5", "0 5"), line("9 5", "9 0")];
   const closed = [...sides, line("0 0.00005", "0 5")];
-  expect(outlinePolygon(board(...closed))).toEqual([
+  const corners = [
     [0, 0],
     [9, 0],
     [9, 5],
     [0, 5],
-  ]);
+  ];
+  const circle = (x: number) => `(gr_circle (center ${x} 3) (end ${x + 1} 3) (layer "Edge.Cuts"))`;
+  expect(outlinePolygon(board(...closed))).toEqual(corners);
   expect(outlinePolygon(board(...sides))).toBeNull();
-  expect(outlinePolygon(board(...closed, '(gr_circle (center 3 3) (end 4 3) (layer "Edge.Cuts"))'))).toBeNull();
+  expect(outlinePolygon(board(circle(3), ...closed))).toEqual(corners);
+  expect(outlinePolygon(board(...closed, circle(20)))).toBeNull();
 });

@@ -87,6 +87,14 @@ it("tells whose references made room for a part that was placed beside theirs, a
   expect(roomy.summary).toEqual(["placed R2 at 10, 8.7", "reference text shown again, as there is room now: R3"]);
 });
 
+it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {
+  const edge = '(gr_rect (start -5 -5) (end 45 25) (layer "Edge.Cuts"))';
+  const on = boardOf(edge, ...[0, 30, 40, 60].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])));
+  const outline: PcbOp = { op: "outline", shape: "rect", size: [30, 30] };
+  const { warnings } = await run([outline, { op: "place", ref: "U30", at: [10, 10] }], emptyLayout(), on);
+  expect(warnings).toEqual(["The new outline leaves U40 off the board: draw it larger, or move what belongs on it."]);
+});
+
 it("draws tracks as the classes are that the same call has changed", async () => {
   const row = { id: "all", kind: "signal", kicad: "Default", nets: ["A"], pairs: [], width: 0.4 };
   const layout = { ...emptyLayout(), classes: [row] } as unknown as LayoutRecord;

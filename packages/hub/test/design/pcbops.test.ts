@@ -107,10 +107,7 @@ describe("Board operations as agents send them", () => {
         ],
       },
     ],
-    [
-      { op: "outline", shape: "rect", size: [10, 20] },
-      { op: "outline", shape: "rect", size: [10, 20], origin: [100, 100] },
-    ],
+    [{ op: "outline", shape: "rect", size: [10, 20] }],
     [
       { op: "keepout", id: "k", circle: null, rect: { at: [0, 0], size: [1, 1] } },
       { op: "keepout", id: "k", rect: { at: [0, 0], size: [1, 1] } },

@@ -1,15 +1,17 @@
 // The layout operations on footprints: moving, turning, flipping, placing and locking them. And the board's outline.
 
+import { centreOf } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU, writtenLayers } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf, firstOf } from "../cst.js";
+import { atomsOf, child, childrenOf, firstOf, parseCst } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
-import { type KicadExpr, toForm } from "../format.js";
-import { itemLayer } from "../geometry.js";
-import { edgeFootprint } from "../outline.js";
+import { format, type KicadExpr, toForm } from "../format.js";
+import { boardOutline, boxOf, shapeChords } from "../geometry.js";
+import { closedRings, cutOuts, edgeDrawings, edgeFootprint, isAround, joinLooseEnds } from "../outline.js";
 import { outlinePolygon } from "../route/stitch.js";
 import { carryKeepout } from "./areas.js";
 import { followOutline } from "./copper.js";
@@ -139,21 +141,25 @@ export function lock(run: Run, { refs }: LockOp): void {
   run.summary.push(locked.length > 0 ? `locked ${locked.join(", ")}` : `${refs.join(", ")} already locked`);
 }
 
-const OUTLINE = /^gr_(?:line|arc|circle|rect|poly|curve)$/;
+/** Where a board without an outline gets its top left corner, in mm. */
+const CORNER: Point = [100, 100];
 
 export function outline(run: Run, op: OutlineOp): void {
-  const forms = outlineForms(op, op.width ?? outlineWidth(run.project), run.uuid);
   const board = boardNow(run);
+  const { box } = boardOutline(board, []);
+  const [x, y] = op.origin ?? (box ? [box.x1, box.y1] : CORNER);
+  const forms = outlineForms({ ...op, origin: [x, y] }, op.width ?? outlineWidth(run.project), run.uuid);
   const holder = edgeFootprint(board)?.ref;
   if (holder !== undefined)
     throw new EditError(
       `outline: the edge around the parts is drawn in the footprint ${holder}, and a second one would make the circuit ` +
         "a hole in a frame. The person changes or removes that edge in KiCad.",
     );
-  const old = board.root.items.filter(
-    (item): item is CstList =>
-      item.kind === "list" && OUTLINE.test(item.name) && board.layer(itemLayer(item)) === "Edge.Cuts",
-  );
+  const [around] = closedRings(joinLooseEnds(forms.flatMap((form) => shapeChords(parseCst(format(form)))))).rings;
+  const holes = cutOuts(board);
+  const staying = holes.filter(({ ring }) => around && isAround(around, ring));
+  const kept = new Set(staying.flatMap(({ items }) => items));
+  const old = edgeDrawings(board).filter((item) => !kept.has(item));
   const edit = new TextEdit(board.text);
   takeOff(edit, board, old);
   commit(run, edit);
@@ -165,11 +171,15 @@ export function outline(run: Run, op: OutlineOp): void {
   const along = followOutline(run, outlinePolygon(board), outlinePolygon(boardNow(run)));
 
   const rounded = op.shape === "rounded";
-  const [x, y] = op.origin ?? [0, 0];
   const shape = op.polygon
     ? `${op.polygon.length}-sided polygon`
     : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm from ${x}, ${y}${rounded ? `, corners ${op.radius} mm` : ""}`;
   run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${plural(old.length, "Edge.Cuts item")})` : ""}`);
+  const gone = holes.filter((hole) => !staying.includes(hole)).map(({ ring }) => centreOf(boxOf(ring)));
+  if (gone.length > 0)
+    run.warnings.push(
+      `Cut-outs that don’t lie inside the new outline went with the old one: ${gone.map((at) => `at ${at.map(round3).join(", ")}`).join("; ")}.`,
+    );
   if (along.length > 0)
     run.summary.push(`drawn along the new outline: ${along.map((name) => `zone ${name}`).join(", ")}`);
 }

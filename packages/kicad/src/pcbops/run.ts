@@ -31,6 +31,7 @@ export const newDraft = (board: BoardFile, uuid: () => string): Draft => ({
 /** One run of layout operations. */
 export interface Run extends Draft {
   summary: string[];
+  warnings: string[];
   /** References of the footprints that were moved or added. */
   touched: Set<string>;
   /** Whether copper may have changed. */

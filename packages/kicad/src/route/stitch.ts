@@ -4,7 +4,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
-import { edgeFootprint } from "../outline.js";
+import { closedRings, edgeFootprint, isAround, joinLooseEnds } from "../outline.js";
 import { copperItems } from "./copper.js";
 import { boxOfShape } from "./distance.js";
 import { type ClearanceHit, type ClearanceRules, clearanceHits, keepsClear, type Obstacles } from "./obstacles.js";
@@ -141,26 +141,18 @@ function place(
   else found.spots.push(spot);
 }
 
-/** Outline drawings whose ends are this close meet. */
+/** Corners of the outline that are this close, in mm, are one. */
 const JOINED = 1e-4;
 
 /**
- * The board's own outline as one polygon, or that which a footprint draws in its place; null when it is open, or
- * in pieces as with a cut-out.
+ * The board's own outline as one polygon, without its cut-outs, or that which a footprint draws in its place; null when
+ * it is open, or in pieces.
  */
 export function outlinePolygon(board: BoardFile): Point[] | null {
-  const chords = boardOutline(board, []).chords.map(({ a, b }) => [a, b] as const);
+  const { chords } = boardOutline(board, []);
   if (chords.length === 0) return edgeFootprint(board)?.ring ?? null;
-  if (chords.length < 3) return null;
-  const ring: Point[] = [...chords.shift()!];
-  while (chords.length > 0) {
-    const last = ring[ring.length - 1]!;
-    const next = chords.findIndex((ends) => ends.some((end) => distance(end, last) <= JOINED));
-    if (next < 0) return null;
-    const [[a, b]] = chords.splice(next, 1) as [readonly [Point, Point]];
-    ring.push(distance(a, last) <= JOINED ? b : a);
-  }
-  if (distance(ring[ring.length - 1]!, ring[0]!) > JOINED) return null;
-  ring.pop();
-  return ring;
+  const { rings, open } = closedRings(joinLooseEnds(chords));
+  const outer =
+    open.length === 0 && rings.find((ring) => rings.every((other) => other === ring || isAround(ring, other)));
+  return outer ? outer.filter((at, i) => distance(at, outer[(i + 1) % outer.length]!) > JOINED) : null;
 }

@@ -23,6 +23,7 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
+import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
@@ -218,6 +219,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   edited.warnings.push(
     ...run.unclassed(),
     ...strayHoles(edited),
+    ...outsideOutline(edited),
     ...shorts(edited),
     ...behindPins(edited, job),
     ...barred(edited, job),
@@ -299,6 +301,28 @@ function strayHoles({ board, ops }: Edited): string[] {
   const reach = `${box.x1}, ${box.y1} to ${box.x2}, ${box.y2}`;
   return [
     `${plural(stray.length, "mounting hole")} off the board, which reaches from ${reach}: ${stray.map((at) => at.join(", ")).join("; ")}.`,
+  ];
+}
+
+/** What stood on the board or at its edge, and no longer does where only the outline has changed. */
+function outsideOutline({ start, board, ops }: Edited): string[] {
+  if (!start || !board || !ops.some(({ op }) => op === "outline")) return [];
+  const moved = new Set(ops.flatMap(partsOf));
+  const left = leftByOutline(start, board).flatMap(({ ref, by }) => (moved.has(ref) ? [] : `${ref} (${by} mm)`));
+  const were = new Set(offBoard(start).map(({ reference }) => reference));
+  const off = boardOutline(start).box ? offBoard(board).filter(({ reference }) => !were.has(reference)) : [];
+  const names = off.map(({ reference }) => reference);
+  return [
+    ...(left.length > 0
+      ? [
+          `The new outline leaves ${left.join(", ")} inside the board, which stood at its edge: edge {ref, edge, along} puts a part there again.`,
+        ]
+      : []),
+    ...(off.length > 0
+      ? [
+          `The new outline leaves ${firstFew(names, 12, ", ")} off the board: draw it larger, or move what belongs on it.`,
+        ]
+      : []),
   ];
 }
 
@@ -562,14 +586,7 @@ class Operations {
     const done = this.#change(board, changes);
     const moving = this.#moving.find(({ last }) => last === op);
     if (moving) this.#clearUnder(moving.refs);
-    if (op.op === "outline") {
-      edited.outline = done.outline;
-      const left = leftByOutline(board, edited.board!).map(({ ref, by }) => `${ref} (${by} mm)`);
-      if (left.length > 0)
-        edited.warnings.push(
-          `The new outline leaves ${left.join(", ")} inside the board, which stood at its edge: edge {ref, edge, along} puts a part there again.`,
-        );
-    }
+    if (op.op === "outline") edited.outline = done.outline;
     if (this.#cleared?.last === op) this.#giveBack(this.#cleared);
   }
 

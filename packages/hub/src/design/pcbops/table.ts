@@ -148,7 +148,7 @@ const TABLE: Table = {
       need(isPt(size) && size.every(above(0)), "size is [width, height] in mm");
       need(optional(origin, isPt), "origin is the top left corner [x, y]");
       need(shape !== "rounded" || isNum(radius), "a rounded outline needs radius (mm)");
-      return { origin: origin ?? [100, 100], radius: isNum(radius) ? radius : undefined };
+      return { radius: isNum(radius) ? radius : undefined };
     },
     label: () => "outline",
   },

@@ -1,15 +1,13 @@
 // The placed board as a whole: courtyards and keepouts, the outline, the sides, and the ratsnest (LW-501 to LW-515; the
 // passives' rules among them are in passives.ts and grounds.ts).
 
-import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
-import { boxOf, fabAttributes, footprintChords, isWithin, rectGap } from "@gavrovesk/kicad/geometry";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, footprintChords, rectGap } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
-import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
@@ -27,8 +25,8 @@ import { groundVias, hotLoopReturns } from "./grounds.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
-import { isFinger, ON_OUTLINE } from "./rim.js";
-import { edgesOf, isLeaded, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
+import { isFinger } from "./rim.js";
+import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
 import { RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
@@ -58,7 +56,7 @@ export function checkPlacement(
   if (!box) out.skip(["LW-502", "LW-515"], "No outline.");
   else {
     backFromEdge(out, board, box, placed, layout);
-    allOnBoard(out, board, box, placed);
+    allOnBoard(out, board, placed);
   }
   checkPassives(out, board, placed, layout);
   groundVias(out, board, placed);
@@ -144,14 +142,8 @@ function fromRim(board: BoardFile, part: FootprintInfo, yard: Box): number {
 const COURTYARDS: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 const rimOfBoard = once((board: BoardFile) => rimOf(outlineOf(board).chords));
 
-function allOnBoard(out: Verdicts, board: BoardFile, box: Box, { t }: PlacementFacts) {
-  const { chords } = outlineOf(board);
-  const isClosed = edgesOf(board).outline.open === 0;
-  const isOff = (at: Point) =>
-    !boxHolds(box, at) ||
-    (isClosed && !isWithin(at, chords) && chords.every(({ a, b }) => segmentDistance(at, a, b) > ON_OUTLINE));
-  const off = board.footprints().filter((part) => part.pads.some(({ at }) => isOff(at)) && !fabAttributes(part).dnp);
-  for (const { reference: ref, at } of off.sort((a, b) => naturalOrder(a.reference, b.reference)))
+function allOnBoard(out: Verdicts, board: BoardFile, { t }: PlacementFacts) {
+  for (const { reference: ref, at } of offBoard(board))
     out.hit("LW-515", ref, `${ref} is off the board, at ${spot(at)}; every fitted part goes inside the outline.`, {
       at,
     });

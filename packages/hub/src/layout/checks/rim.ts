@@ -8,16 +8,13 @@ import { zones } from "@gavrovesk/kicad/zones";
 import { grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { outlineOf, partsOf } from "./survey.js";
+import { ON_OUTLINE, outlineOf, partsOf } from "./survey.js";
 
 export interface AtRim {
   what: string;
   gap: number;
   at: Point;
 }
-
-/** In mm: a castellated pad has its centre on the outline. */
-export const ON_OUTLINE = 0.01;
 
 /** Of what is nearer than `within` mm; null where nothing is. Pads that are made to reach the edge do not count. */
 export function nearestToEdge(board: BoardFile, within: number): AtRim | null {

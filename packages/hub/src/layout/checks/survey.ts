@@ -1,13 +1,15 @@
 // What many rules look up on a board, read once for as long as the board lives.
 
-import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import { boardOutline, boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { type BoardFile, type FootprintInfo, type PadInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf, courtyards, fabAttributes, isWithin } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import { edgeFacts } from "../edges.js";
 
@@ -52,6 +54,23 @@ export const outlineOf = once((board: BoardFile) => {
 });
 
 export const edgesOf = once(edgeFacts);
+
+/** In mm: a castellated pad has its centre on the outline. */
+export const ON_OUTLINE = 0.01;
+
+/** The fitted parts with a pad off the board. KiCad's DRC tells only of what crosses the edge. */
+export const offBoard = once((board: BoardFile): FootprintInfo[] => {
+  const { box, chords } = outlineOf(board);
+  if (!box) return [];
+  const isClosed = edgesOf(board).outline.open === 0;
+  const isOff = ({ at }: PadInfo) =>
+    !boxHolds(box, at) ||
+    (isClosed && !isWithin(at, chords) && chords.every(({ a, b }) => segmentDistance(at, a, b) > ON_OUTLINE));
+  return board
+    .footprints()
+    .filter((part) => part.pads.some(isOff) && !fabAttributes(part).dnp)
+    .sort((a, b) => naturalOrder(a.reference, b.reference));
+});
 
 export const courtyardsOf = once((board: BoardFile) => courtyards(board));
 
