@@ -1322,6 +1322,37 @@ it("turns a bootstrap capacitor's end on the switch node away from the feedback 
   expect(node).toBeGreaterThan(boot!);
 });
 
+it("stands what leads on from a converter's switch node at that: a track of it would pass the feedback", () => {
+  const nets = {
+    VIN: "J1.1 U1.2:VIN:power_in U1.3:EN:input C1.1",
+    SW: "U1.8:SW:power_out L1.1 C3.2 R4.1",
+    BST: "U1.7:BST C3.1",
+    RON: "U1.4:RON R1.1",
+    FB: "U1.5:FB:input R2.2 R3.1 C5.2",
+    RIPPLE: "R4.2 C4.1 C5.1",
+    VOUT: "L1.2 R2.1 C4.2 C6.1 C7.1 J2.1",
+    GND: "J1.2 J2.2 U1.1:GND:power_in C1.2 R1.2 R3.2 C6.2 C7.2 C2.2",
+  };
+  const values = { C1: "2u2", C2: "2u2", C7: "22u", C3: "2n2", C4: "3n3", C5: "100p", C6: "22u" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const on = ["GND", "VIN", "VIN", "RON", "FB", "", "BST", "SW"];
+  const pins = on.map(
+    (net, i): Pad => [net, `${i < 4 ? 1.27 * i - 1.9 : 1.9 - 1.27 * (i - 4)} ${i < 4 ? 2.7 : -2.7}`, 0.6],
+  );
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 4 : /^C[1267]$/.test(ref) ? 1.6 : 0.8));
+  const waiting = [part("U1", "0 80", ...pins), ...parts.filter((text) => !text.includes('"U1"'))];
+  const { rows } = modelsOf(netlist);
+  const box: LayoutRegion["box"] = [10, 5, 20, 30];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const start = boardOf(OUTLINE, ...waiting);
+  const { ops } = blockOps(factsOf({ netlist, board: start }), planOf({ regions }), rows, "r") as Expanded;
+  const { board } = tryOut(start, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const node = board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net === "SW"));
+  const own = board.footprint("R4")!.pads.find(({ net }) => net === "SW")!;
+  const others = node.filter(({ at }) => distance(at, own.at) > 0);
+  expect(Math.min(...others.map(({ at }) => distance(at, own.at)))).toBeLessThan(3);
+});
+
 it("stands a fuse and a diode in the supply's way one behind the other before a converter whose source has no place yet", () => {
   const nets = {
     VBAT: "J1.1 F1.1",

@@ -1051,6 +1051,8 @@ class Placing {
     const compensating = serving("series").flatMap((each) =>
       fnMatches(t.pinsOf.get(ic)!.get(each.pin)!.node, ANALOG_PIN) ? { ...each, quiet: true } : [],
     );
+    // Its track would else lead the switch node round the converter, past the feedback.
+    const atNode = serving("series").filter((each) => isSwitchPin(t, t.pinsOf.get(ic)!.get(each.pin)!));
     return [
       ...serving("bootstrap"),
       ...beside,
@@ -1059,6 +1061,7 @@ class Placing {
       ...setting("filter").filter((each) => !isOnRail(each)),
       ...serving("feedback"),
       ...compensating,
+      ...atNode,
       ...setting("pull"),
     ].filter(({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref));
   }

@@ -148,7 +148,8 @@ function tiesOf(
   return (own?.pads ?? []).flatMap(({ number, net }): Tie[] => {
     if (net === undefined) return [];
     const from = { ref, pads: [number] };
-    if (net === served?.net) return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net, off }];
+    if (net === served?.net && !nodes.includes(net))
+      return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net, off }];
     const to = parts.flatMap((part) => {
       const pads = part === own ? [] : part.pads.flatMap((pad) => (pad.net === net ? [pad.number] : []));
       return pads.length > 0 ? [{ ref: part.reference, pads }] : [];

@@ -277,7 +277,7 @@ function steadied({ t, places, ownersOn }: Circuit, cap: NetlistPart, rail: stri
 
 /** Ferrites too. */
 function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
-  const { t, ics, icPin, connectors, cards, leds } = circuit;
+  const { t, ics, icPin, switchPin, connectors, cards, leds } = circuit;
   const isOthers = ({ ref }: NetPin) => ref !== part.ref;
   const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
   const signals = nets.filter((net) => !isFixed(net));
@@ -309,6 +309,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const other = nets.find((net) => !t.isGround(net));
   if (!isInLine(t, nets)) return onNet("other", other, "no rule fits");
   if (gate) return serving("series", gate, `drives ${gate.ref}`);
+  // As a snubber's does, and what feeds a converter's ripple to its feedback: the end on the node is the loud one.
+  const node = nets.map(switchPin).find(Boolean);
+  if (node) return serving("series", node, "at the switch node");
   const fed = signals.length === 0 && suppliedThrough(t, nets);
   if (fed) return serving("series", fed, `filters the supply of ${named(fed)}`);
   const taken = pinsAcross(t, part.ref);
