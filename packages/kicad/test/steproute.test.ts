@@ -1,5 +1,5 @@
-import { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { boxOf, chain } from "@gavrovesk/kicad/geometry";
 import {
   buildTrack,
   type ClearanceRules,
@@ -270,7 +270,7 @@ test("a net whose nearest pad is shut in is linked at the next one that hangs on
 
 test("a track to a pin that must hear nothing keeps away from what disturbs it, drawn in the same step or before", () => {
   const coil = part("L1", 4, 0.6, ["SW", 0, 0], ["SW", 2, 0, "2"]);
-  const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };
+  const quiet = { ends: ["U1.1"], nets: [], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };
   const lowest = (more: Partial<RouteStepSpec>) => {
     const { routed } = routeStep(board(EDGE, ...TWO, coil), step(["A", "SW"], { viaBudget: 0, ...more }), rules);
     const legs = routed.flatMap(({ net, path }) => (net === "A" ? path : []));
@@ -281,10 +281,22 @@ test("a track to a pin that must hear nothing keeps away from what disturbs it, 
   expect(lowest({ quiet: { ...quiet, ends: ["U9.1"] } })).toBeLessThan(0.7);
 });
 
+test("a track that would disturb such a pin's net keeps away from it, though it is drawn last", () => {
+  const divider = part("R1", 6, 0.4, ["FB", 0, 0]);
+  const quiet = { ends: ["R1.1"], nets: ["FB"], from: ["A"], keep: 1, heard: new Map<string, string[]>() };
+  const nearest = (more: Partial<RouteStepSpec>) => {
+    const { routed } = routeStep(board(EDGE, ...TWO, divider), step(["A"], { viaBudget: 0, ...more }), rules);
+    const legs = routed.flatMap(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : chain(leg.points, false))));
+    return Math.min(...legs.map(({ a, b }) => segmentDistance([6, 0.4], a, b)));
+  };
+  expect(nearest({})).toBeLessThan(1);
+  expect(nearest({ quiet })).toBeGreaterThan(1.29);
+});
+
 test("a track to a pin that must hear nothing rather passes beside what disturbs it than below that", () => {
   const track = (net: string, from: number, to: number) =>
     `(segment (start 5 ${from}) (end 5 ${to}) (width 0.3) (layer "F.Cu") (net "${net}"))`;
-  const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map([["B.Cu", ["F.Cu", "B.Cu"]]]) };
+  const quiet = { ends: ["U1.1"], nets: [], from: ["SW"], keep: 1, heard: new Map([["B.Cu", ["F.Cu", "B.Cu"]]]) };
   const box = { x1: 4.5, y1: -30, x2: 5.5, y2: 30 };
   const returns = [{ net: "SW", layer: "B.Cu", polygon: boxCorners(box), box, cost: 100 }];
   const all = board(EDGE, ...TWO, track("SW", -4, 30), track("B", -30, -5.2));

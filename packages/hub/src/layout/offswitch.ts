@@ -4,6 +4,7 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { QuietPads } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import { referenceLayers } from "./checks/routing/planes.js";
 import { padName, padsByNet } from "./checks/survey.js";
@@ -16,16 +17,17 @@ export function feedbackPads(board: BoardFile, { geometry }: Pick<CopperSettings
   const from = board.netNames().filter((net) => geometry(net).kind === "switching");
   const padsOn = (net: string) => padsByNet(board).get(net) ?? [];
   const converters = new Set(from.flatMap(padsOn).flatMap(({ part }) => (isIc(part.reference) ? part : [])));
-  const ends = [...converters].flatMap(({ reference, pads }) =>
+  const pins = [...converters].flatMap(({ reference, pads }) =>
     pads.flatMap((pad) => {
       const { net, number } = pad;
-      if (!net || isGround(net) || !isFeedback(pad)) return [];
-      const isSupply = CARRYING.includes(geometry(net).kind ?? "signal");
-      return isSupply ? `${reference}.${number}` : padsOn(net).map(padName);
+      return net && !isGround(net) && isFeedback(pad) ? { net, name: `${reference}.${number}` } : [];
     }),
   );
-  if (ends.length === 0) return null;
+  if (pins.length === 0) return null;
+  const isSupply = ({ net }: { net: string }) => CARRYING.includes(geometry(net).kind ?? "signal");
+  const nets = unique(pins.flatMap((pin) => (isSupply(pin) ? [] : pin.net)));
+  const ends = [...pins.flatMap((pin) => (isSupply(pin) ? pin.name : [])), ...nets.flatMap(padsOn).map(padName)];
   const layers = copperLayers(board.layers.copper);
   const heard = new Map(layers.map((layer) => [layer, [layer, ...referenceLayers(layers, layer)]]));
-  return { ends, from, keep: rule("LW-508").params.min, heard };
+  return { ends, nets, from, keep: rule("LW-508").params.min, heard };
 }

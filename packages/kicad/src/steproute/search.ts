@@ -43,7 +43,7 @@ import {
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import { costOnward, costsOf } from "./onward.js";
-import { hearing, isHeard } from "./quiet.js";
+import { disturbs, hearing, isHeard } from "./quiet.js";
 import { pulledTight } from "./tight.js";
 import type {
   Crossing,
@@ -91,6 +91,8 @@ const MASK_WEB = 0.1;
 const CUT_AGAIN = 20;
 /** The same near copper that disturbs it: the way round is long, and what hears it is near to its end. */
 const HEARD = 20;
+/** The same for what disturbs others, near those. */
+const LOUD = 3;
 /** How much longer a way may be that leads round the return currents of other lines, in mm. */
 export const ROUND = 15;
 /** How closely a way is looked over for them, in mm. */
@@ -607,7 +609,7 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
   /** No cell lies farther out. */
   const seen = grow(box, 2 * pitch);
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;
-  const hears = hearing(obstacles, { a, b }, spec, width, seen);
+  const hears = hearing(obstacles, { net, a, b }, spec, width, seen);
   const areasAt = layers.map((layer) => {
     const areas = (spec.areas ?? []).filter(
       (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
@@ -619,7 +621,7 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
       longer: grid.reading((longer, square) => {
         if (hears)
           square.each(square.box, (cell, at) => {
-            if (hears(layer, at)) longer[cell] = HEARD - 1;
+            if (hears(layer, at)) longer[cell] = (disturbs(spec.quiet, net) ? LOUD : HEARD) - 1;
           });
         noteCuts(longer, square, areas, usual);
       }),

@@ -99,6 +99,8 @@ export interface PairSize {
 export interface QuietPads {
   /** The pads, as REF.PIN, whose tracks keep away. */
   ends: readonly string[];
+  /** The nets that are quiet as a whole, from which the tracks of `from` keep away. */
+  nets: readonly string[];
   /** From the copper of these nets. */
   from: readonly string[];
   /** In mm. */
