@@ -578,7 +578,9 @@ describe("Placement", () => {
       return check("placement", gadget({}, ...copper), { classes }).said(508);
     };
     const near = (gap: string) => [
-      `warning Net-(U2-FB): Feedback copper is ${gap} mm from switch-node copper (1 mm at least).`,
+      expect.stringContaining(
+        `Net-(U2-FB): Feedback copper is ${gap} mm from switch-node copper (1 mm at least). Draw`,
+      ),
     ];
     expect(said(track("SW", "10 20", "30 20"))).toEqual(near("0.00"));
     expect(said(filled("SW", "F.Cu", "node", 20.5, 15, 25, 20))).toEqual(near("0.40"));
@@ -599,8 +601,26 @@ describe("Placement", () => {
       );
       return check("placement", { netlist, board }, { classes }).said(508);
     };
-    expect(said(11)).toEqual(["warning U1.2: Feedback copper is 0.40 mm from switch-node copper (1 mm at least)."]);
+    expect(said(11)).toEqual([
+      "warning U1.2: Feedback copper is 0.40 mm from switch-node copper (1 mm at least). Draw the track from U1.2 again, farther off.",
+    ]);
     expect(said(12)).toEqual([]);
+  });
+
+  it("names what stands far from the switch pin where the track to it passes the feedback", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1 R4.1", FB: "U1.2:FB:input R1.1", RIPPLE: "R4.2 C1.1" });
+    const board = boardOf(
+      part("U1", "10 10", ["SW", "0 0"], ["FB", "0 5"]),
+      part("L1", "5 10", ["SW", "0 0"]),
+      part("R1", "13 12", ["FB", "0 0"]),
+      part("R4", "20 10", ["SW", "0 0"], ["RIPPLE", "2 0"]),
+      ...["5 10>10 10", "10 10>13 10.9", "13 10.9>20 10"].map((way) =>
+        track("SW", ...(way.split(">") as [string, string])),
+      ),
+    );
+    expect(check("placement", { netlist, board }, { classes }).said(508)).toEqual([
+      expect.stringMatching(/R4 stands 9\.\d mm from U1\.1: move it there, .*route_step {nets: \["SW", "RIPPLE"\]}/),
+    ]);
   });
 
   it("takes what a converter's own output pin feeds for no feedback", () => {

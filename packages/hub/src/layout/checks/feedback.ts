@@ -1,17 +1,19 @@
 // Whether what a converter measures its output by keeps away from its switch node (LW-508).
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { chain } from "@gavrovesk/kicad/geometry";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import type { Advice } from "@gavrovesk/protocol/advice";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { isOutputPin } from "../classify/names.js";
 import { FEEDBACK } from "../roles/passives.js";
-import { isSwitchPin, type NetPin, pinsOfPart } from "../roles/topology.js";
+import { isSwitchPin, type NetPin, netsOf, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
-import { copperGap, linePiece, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
+import { copperGap, inPieces, linePiece, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, pinName } from "./placed.js";
 import { padCopper } from "./routing/lands.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
@@ -32,6 +34,8 @@ interface Quiet {
 
 /** What a piece of track may be nearer to a switch pad than its own pin is, in mm: roundings. */
 const ROUNDED = 0.01;
+/** A small part no farther from its pin stands there, in mm. */
+const AT_PIN = 3;
 
 export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   const { board } = scene;
@@ -50,17 +54,68 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
     return { name, gap: Math.min(away, pastSwitchPads(board, switching, net, tracks, min)), at };
   });
   const { name, gap, at } = greatest(gaps, (each) => -each.gap)!;
-  if (gap < min)
+  if (gap < min) {
+    const { text, call } = wayOut(scene, switching, quiet.find((each) => each.name === name)!, gap);
     return out.hit(
       "LW-508",
       name,
-      `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
-      { missed: [gap, min], at },
+      `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least). ${text}`,
+      { missed: [gap, min], at, call },
     );
+  }
   const above = copperGap(loud, heard);
   const isCovered = above < min && openGap(board, loud, heard, min) >= min;
   const where = above < min ? ", at the converter’s own pins" : "";
   out.fact("Feedback to switch node", isCovered ? "a ground plane between them" : `${tenths(above)}${where}`);
+}
+
+/**
+ * What mends it: of the two small parts whose copper meets there, the one that stands farther from its pin goes to that.
+ * Else the feedback is drawn again, as the router keeps it away where it can.
+ */
+function wayOut(scene: Scene, nodes: readonly string[], { name, net, pads, tracks }: Quiet, gap: number): Advice {
+  const { board, t } = scene;
+  const heard = [...pads, ...tracks].flatMap(inPieces);
+  const isThere = (one: Piece, other: Piece) => shapeGap(one, other) < gap + ROUNDED;
+  const strayed = nodes.flatMap((node) => {
+    const loud = nodeCopper(board, [node]).filter((piece) => heard.some((other) => isThere(piece, other)));
+    const meeting = heard.filter((piece) => loud.some((other) => isThere(piece, other)));
+    const pin = t.on(node).find((each) => isSwitchPin(t, each));
+    const own = pin && pinsOfPart(t, pin.ref).find((each) => each.net === net && FEEDBACK.test(each.fn));
+    return own ? [...strayedFrom(scene, pin, loud), ...(name === net ? strayedFrom(scene, own, meeting) : [])] : [];
+  });
+  const worst = greatest(strayed, ({ d }) => d);
+  if (worst) {
+    const { ref, pin, d } = worst;
+    const drawn = unique([pin.net, ...netsOf(t, ref)].filter((each) => !t.isGround(each)));
+    const nets = drawn.map((each) => `"${each}"`).join(", ");
+    return {
+      text: `${ref} stands ${tenths(d)} from ${pinName(pin)}: move it there, and draw its tracks again.`,
+      call: `pcb_edit with remove_copper {net: "${pin.net}"}, place_near {ref: "${ref}", anchor: "${pinName(pin)}", side, tracks: "remove"}, route_step {nets: [${nets}]}, in this order`,
+    };
+  }
+  const text = `Draw the track ${name === net ? `of ${net}` : `from ${name}`} again, farther off.`;
+  return name === net
+    ? { text, call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"]}, in this order` }
+    : { text };
+}
+
+/** The small parts far from a pin to which some of its net's copper belongs, or leads. */
+function strayedFrom({ board, t, gap }: Scene, pin: NetPin, pieces: readonly Piece[]) {
+  return t.on(pin.net).flatMap((own) => {
+    const d = ["R", "C"].includes(prefixOf(own.ref)) ? gap(pin, own) : 0;
+    if (d <= AT_PIN || !Number.isFinite(d)) return [];
+    const way = netRoute(board, pin.net, { ends: [pinName(pin), pinName(own)] }).path;
+    const isOn = ({ a, b, layers }: Piece) =>
+      (padCopper(board).get(pin.net) ?? []).some((pad) => pad.ref === own.ref && pad.at === a) ||
+      way.some(({ pts, layer }) => {
+        const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
+        return (
+          layers.includes(layer) && chain(pts, false).some((leg) => segmentDistance(middle, leg.a, leg.b) < ROUNDED)
+        );
+      });
+    return pieces.some(isOn) ? { ref: own.ref, pin, d } : [];
+  });
 }
 
 function quietCopper(scene: Scene): Quiet[] {
