@@ -3,6 +3,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
+import { takesSupply } from "./classify/names.js";
 import type { ClassRow } from "./model.js";
 import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
 import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
@@ -84,12 +85,12 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
       kind === "high-current" && (current ?? MUCH) >= MUCH ? nets.filter((net) => !t.rails.has(net)) : [],
     ),
   );
-  const drives = ({ net, node }: NetPin) => lines.has(net) && node.type !== "input" && node.type !== "power_in";
+  const drives = ({ net, node }: NetPin) => lines.has(net) && node.type !== "input" && !takesSupply(node);
   const known = new Set<string>();
   return t.supplyPins.flatMap((pin) => {
     const pins = pinsOfPart(t, pin.ref);
     const { net: rail, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
-    if (node.type !== "power_in" || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own))) return [];
+    if (!takesSupply(node) || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own))) return [];
     const key = `${pin.ref} ${rail}`;
     if (known.has(key)) return [];
     known.add(key);

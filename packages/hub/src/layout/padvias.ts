@@ -11,7 +11,7 @@ import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
-import { isDriven, isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType } from "./classify/names.js";
+import { isDriven, isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType, takesSupply } from "./classify/names.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -215,7 +215,7 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
   const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
   const loads = board.footprints().flatMap((part) => {
     const { reference: ref } = part;
-    const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && takesSupply(pad));
+    const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && carriesSupply(pad));
     return isIc(ref) && !carriers.has(ref) ? { ref, byNet: groupBy(own, ({ net }) => net!) } : [];
   });
   return loads.flatMap(({ ref, byNet }) => {
@@ -260,15 +260,15 @@ const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 
 /** The pads of an IC by which a current comes in and goes on: none unless it feeds or drives something. */
 function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
   const isOutlet = (pad: PadInfo) => feeds(pad, rowOf);
-  return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || takesSupply(pad)) : [];
+  return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || carriesSupply(pad)) : [];
 }
 
 /**
  * KiCad's symbols have one of a chip's ground pins as a power input, and the others and its
  * exposed pad as passive ones.
  */
-const takesSupply = (pad: PadInfo): boolean =>
-  typeOf(pad) === "power_in" || (typeOf(pad) === "passive" && isGround(pad.net!));
+const carriesSupply = (pad: PadInfo): boolean =>
+  takesSupply(nodeOf(pad)) || (["passive", "unspecified"].includes(typeOf(pad)) && isGround(pad.net!));
 
 const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
 
@@ -293,9 +293,7 @@ export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>
 
 /** The pads by which chips take a supply, those of each together. */
 export const loadsOn = (board: BoardFile, net: string) => {
-  const pads = (padsByNet(board).get(net) ?? []).filter(
-    (pad) => isIc(pad.part.reference) && typeOf(pad) === "power_in",
-  );
+  const pads = (padsByNet(board).get(net) ?? []).filter((pad) => isIc(pad.part.reference) && takesSupply(nodeOf(pad)));
   return [...groupBy(pads, ({ part }) => part).values()];
 };
 

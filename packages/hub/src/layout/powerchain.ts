@@ -2,7 +2,7 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isOutputPin } from "./classify/names.js";
+import { isOutputPin, takesSupply } from "./classify/names.js";
 import { isFuse, isHighOhmic, isInductor, isJumper, isLed, isRes, isSwitch, isTvs } from "./roles/parts.js";
 import {
   drawnDownAt,
@@ -109,8 +109,7 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
   const others = pins.filter(({ net }) => net !== from && !t.isGround(net));
   const netsAt = (is: (pin: NetPin) => boolean) => unique(others.flatMap((pin) => (is(pin) ? pin.net : [])));
   if (isTvs(part) || isLed(part)) return [];
-  if (isIc(ref))
-    return entered.some(({ node }) => node.type === "power_in") ? netsAt(({ node }) => isOutputPin(node)) : [];
+  if (isIc(ref)) return entered.some(({ node }) => takesSupply(node)) ? netsAt(({ node }) => isOutputPin(node)) : [];
   if (prefixOf(ref) === "Q") return entered.every(isControl) ? [] : netsAt((pin) => !isControl(pin));
   if (prefixOf(ref) === "D") {
     const isCathode = ({ fn }: NetPin) => /^(?:K|C|\+)\d*$/i.test(fn);

@@ -8,7 +8,8 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { padName, padsByNet } from "./checks/survey.js";
-import { outletsOn, type Return, type RowOf } from "./padvias.js";
+import { takesSupply } from "./classify/names.js";
+import { nodeOf, outletsOn, type Return, type RowOf } from "./padvias.js";
 
 /** Parts of a net through which more flows, together, than the currents on their other sides tell. */
 export interface Unaccounted {
@@ -105,8 +106,7 @@ function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: Ro
   return nodes.some((node) =>
     (padsByNet(board).get(node) ?? []).some(
       (pad) =>
-        isIc(pad.part.reference) &&
-        pad.part.pads.some((other) => other.net === net && other.pintype?.startsWith("power_in")),
+        isIc(pad.part.reference) && pad.part.pads.some((other) => other.net === net && takesSupply(nodeOf(other))),
     ),
   );
 }

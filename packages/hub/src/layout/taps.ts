@@ -12,7 +12,7 @@ import { quantity } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
-import { DEBUG_CLOCK, isOutputPin, pinFn } from "./classify/names.js";
+import { DEBUG_CLOCK, isOutputPin, pinFn, takesSupply } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
 import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf, toldOf } from "./padvias.js";
 import { farads, isConnector, isShunt } from "./roles/parts.js";
@@ -131,9 +131,7 @@ const isSupplyPin = ({ part, pinfunction, number: pin }: PadInfo & { part: Footp
 /** Whether a chip has a pin for its supply. One without may take it by an input, as a valve's heater does. */
 const isFed = (part: FootprintInfo): boolean =>
   part.pads.some(
-    (pad) =>
-      (pad.pintype?.startsWith("power_in") && pad.net !== undefined && !isGround(pad.net)) ||
-      isSupplyPin({ ...pad, part }),
+    (pad) => (takesSupply(nodeOf(pad)) && pad.net !== undefined && !isGround(pad.net)) || isSupplyPin({ ...pad, part }),
   );
 
 /** Whether a chip measures its output at a pad, if it is a chip's. */

@@ -504,6 +504,16 @@ describe("what parts are for", () => {
     expect(t.supplyPins.map(({ ref }) => ref)).toEqual(["U2"]);
   });
 
+  it("knows by its name where a chip is supplied whose symbol gives no pin a type", () => {
+    const nets = {
+      "+3V3": "U1.2:3V3:unspecified U2.8:VDDIO:unspecified C1.1",
+      EN: "U1.3:EN:unspecified U2.1:RST:unspecified",
+      GND: "U1.1:GND:unspecified U2.4:GND:unspecified C1.2",
+    };
+    const { t } = modelsOf(netlistOf(nets));
+    expect(t.supplyPins.map(({ ref, fn }) => `${ref} ${fn}`)).toEqual(["U1 3V3", "U2 VDDIO"]);
+  });
+
   it("gives a pin that has a capacitor of its own no other", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",

@@ -3,6 +3,7 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { takesSupply } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { coilPin, hangingGroups } from "../roles/hanging.js";
 import { isCard, isCoil, isFuse, isSounder } from "../roles/parts.js";
@@ -35,8 +36,7 @@ export function regulatorOn(t: NetTopology, rail: string): string | undefined {
     .filter(({ ref }) => prefixOf(ref) === "D" || partIs(t, ref, isCoil))
     .flatMap(({ ref }) => netsOf(t, ref).flatMap(t.on))
     .find((pin) => pin.net !== rail && isSwitchPin(t, pin));
-  return (pins.find(supplies) ?? switching ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))
-    ?.ref;
+  return (pins.find(supplies) ?? switching ?? pins.find((pin) => takesSupply(pin.node) && feedsOthers(pin)))?.ref;
 }
 
 /**

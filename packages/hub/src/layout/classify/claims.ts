@@ -46,6 +46,7 @@ import {
   pinWord,
   rowId,
   SWITCH_PIN,
+  takesSupply,
 } from "./names.js";
 import { findPairs, type NetPair } from "./pairs.js";
 
@@ -147,7 +148,7 @@ const plain = (kind: ClassKind, confidence: Claim["confidence"], why: string, ro
   why,
 });
 
-const isPowerPin = ({ type }: NetlistNode) => type === "power_in" || type === "power_out";
+const isPowerPin = (node: NetlistNode) => takesSupply(node) || node.type === "power_out";
 const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
 const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
   nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
@@ -374,7 +375,7 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
   const { name, nodes, supply } = net;
   const source = nodes.find(({ type }) => type === "power_out");
   if (source) return power(name, `${pinWord(source)} power out`);
-  const loads = nodes.filter(({ type }) => type === "power_in");
+  const loads = nodes.filter(takesSupply);
   if (loads.length > 0)
     return power(
       name,

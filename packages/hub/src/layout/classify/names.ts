@@ -33,6 +33,13 @@ export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 /** KiCad writes "power_out+no_connect", too. */
 export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
+/** A chip's supplies as their own names tell: 3V3, +5V, VDD33, AVCC, VDDIO, VIN. */
+const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
+
+/** Whether a part is supplied at a pin, its ground included. Symbols made from EasyEDA's give no pin a type. */
+export const takesSupply = (pin: PinKind): boolean =>
+  pinType(pin) === "power_in" || (pinType(pin) === "unspecified" && SUPPLY_NAME.test(pinFn(pin)));
+
 /**
  * Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a
  * line driver's has three states.

@@ -8,6 +8,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
+import { takesSupply } from "../classify/names.js";
 import { rectGap } from "../floorplan/boxes.js";
 import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
 import { farads, isCap, isTvs } from "./parts.js";
@@ -118,7 +119,7 @@ function ownersOn(
   const chips = pins.filter((pin) => {
     const { ref, node } = pin;
     if (isTvs(t.parts.get(ref)!) || makers.has(ref)) return false;
-    if (isIc(ref) && (isSource(pin) || node.type === "power_in")) return true;
+    if (isIc(ref) && (isSource(pin) || takesSupply(node))) return true;
     // What a chip leads from its own regulator to a reference input needs nothing there.
     return supplied.has(`${ref}.${pin.pin}`) && !sources.has(ref);
   });

@@ -4,6 +4,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
 import { matchParts } from "./match.js";
@@ -356,5 +357,5 @@ function measuredShunt({ t, ics, shunts }: Circuit, part: NetlistPart, nets: rea
 /** Of the two rails that a part joins, the supply pin on the one that is for fewer. */
 function suppliedThrough(t: NetTopology, nets: readonly string[]): NetPin | undefined {
   const own = greatest(unique(nets), (net) => -t.on(net).length);
-  return own === undefined ? undefined : t.on(own).find(({ ref, node }) => isIc(ref) && node.type === "power_in");
+  return own === undefined ? undefined : t.on(own).find(({ ref, node }) => isIc(ref) && takesSupply(node));
 }

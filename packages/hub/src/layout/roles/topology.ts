@@ -6,7 +6,15 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, CONVERTER_OUTPUT, DIFFERENCE_PIN, isDriven, pinFn, SWITCH_PIN } from "../classify/names.js";
+import {
+  CONVERTER_INPUT,
+  CONVERTER_OUTPUT,
+  DIFFERENCE_PIN,
+  isDriven,
+  pinFn,
+  SWITCH_PIN,
+  takesSupply,
+} from "../classify/names.js";
 import { isCap, isCard, isCoil, isLed, isRes, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
@@ -73,7 +81,7 @@ export function topology(
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
     !isNamedSwitch({ pinsOf }, pin) &&
-    (pin.node.type === "power_in" ||
+    (takesSupply(pin.node) ||
       (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
       isNamedInput({ pinsOf, isGround }, pin));
   const isFed = (ref: string) => isIc(ref) || isCard(parts.get(ref)!);
@@ -166,14 +174,14 @@ export function isSwitchPin(t: NetTopology, pin: NetPin): boolean {
  */
 export function isNamedInput(t: Pick<NetTopology, "pinsOf" | "isGround">, { ref, fn, node }: NetPin): boolean {
   if (!CONVERTER_INPUT.test(fn)) return false;
-  const isFed = (other: NetPin) => other.node.type === "power_in" && !t.isGround(other.net);
+  const isFed = (other: NetPin) => takesSupply(other.node) && !t.isGround(other.net);
   return !(node.type === "input" && /^IN\d*$/i.test(fn) && [...t.pinsOf.get(ref)!.values()].some(isFed));
 }
 
 /** Whether a converter takes its current in at a pin: at its supply pin where none is called so. */
 export function isInputPin(t: NetTopology, pin: NetPin): boolean {
   const isNamed = (own: NetPin) => isNamedInput(t, own);
-  return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
+  return isNamed(pin) || (takesSupply(pin.node) && !pinsOfPart(t, pin.ref).some(isNamed));
 }
 
 /**
