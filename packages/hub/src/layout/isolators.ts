@@ -2,7 +2,7 @@
 // they keep apart is only as far apart as the copper between their pads lets it be.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { padsByNet, partsOf } from "./checks/survey.js";
@@ -84,9 +84,15 @@ interface IsolatorGap {
   box: Box;
 }
 
-/** The strips between isolators' two rows of pads, each as far as its part reaches. */
-export function isolatorGaps(board: BoardFile, grounds: ReadonlySet<string>): IsolatorGap[] {
+/**
+ * The strips between isolators' two rows of pads, each as far as its part reaches; at least those that meet `there`.
+ * Which parts are isolators takes a while to find out, so it isn't asked where none can be.
+ */
+export function isolatorGaps(board: BoardFile, grounds: ReadonlySet<string>, there?: Box): IsolatorGap[] {
   if (grounds.size < 2) return [];
+  const isSmall = (part: FootprintInfo) => [isCap, isRes, isConnector].some((is) => is(toldOf(part)));
+  const mayBe = (part: FootprintInfo) => boxesMeet(padBox(part), there!) && !isSmall(part);
+  if (there && !board.footprints().some(mayBe)) return [];
   const nets = [...padsByNet(board)].map(([name, pads]) => {
     const nodes = pads.map(({ part, number: pin }) => ({ ref: part.reference, pin, fn: null, type: null }));
     return { name, netClass: null, nodes };

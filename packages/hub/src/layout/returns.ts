@@ -369,10 +369,11 @@ export function betweenSides(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
+  there?: Box,
 ): (FilledArea & { isolator: string })[] {
   const grounds = board.netNames().filter((net) => isGround(net) || geometry(net).kind === "ground");
-  return isolatorGaps(board, new Set(grounds)).flatMap(({ ref: isolator, nets: also, box }) =>
-    on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, isolator, cost: IN_GAP })),
+  return isolatorGaps(board, new Set(grounds), there).flatMap(({ ref: isolator, nets: also, box }) =>
+    on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, isolator, cost: IN_GAP, offVias: true })),
   );
 }
 

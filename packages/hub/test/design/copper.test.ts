@@ -450,6 +450,17 @@ describe("Copper operations", () => {
     expect(told).toEqual([[expect.stringMatching(/^track GND runs through the gap .* of U1,/)], []]);
   });
 
+  it("set a via beside a pad outside of its isolator's gap, and tell of one that is set in it", () => {
+    const isolator = part("U1", "0 0", ["GND", "0 0"], ["GND_BUS", "10 0"]);
+    const viaOf = (op: Partial<ViaOp>) => {
+      const { board, warnings } = copperOps(boardOf(isolator), [{ op: "via", net: "GND_BUS", ...op }], settings);
+      return { at: copperItems(board).find(({ kind }) => kind === "via")!.points[0]!, warnings };
+    };
+    const told = expect.stringMatching(/^The via at 5, 0 stands in the gap .* of U1,/);
+    expect(viaOf({ near: "U1.2" })).toEqual({ at: [10, -0.8], warnings: [] });
+    expect(viaOf({ at: [5, 0] }).warnings).toEqual([told]);
+  });
+
   it("take off for the router only its own items, not what lies across them", () => {
     const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
     const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;

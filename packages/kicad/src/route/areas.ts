@@ -18,6 +18,8 @@ export interface FilledArea {
   isClosed?: boolean;
   /** Whether it is the way out of a fine pin, which a via would close on every side. */
   isWayOut?: boolean;
+  /** Whether vias of other nets, too, stand there only where nothing else is free. */
+  offVias?: boolean;
 }
 
 /** How much longer a track counts where it cuts another net's area. */

@@ -16,8 +16,8 @@ const ROUNDED = 1e-5;
 const SHARING = 2.5;
 
 /**
- * The way to each such via and on to the way's own, on both layers. Where fine pins of other nets need their ways out,
- * they stand only if there is no other place.
+ * The way to each such via and on to the way's own, on both layers. In the areas that are `kept` free, such as the ways
+ * out of other nets' fine pins, they stand only if there is no other place.
  */
 export function viasBeside(
   net: string,
@@ -25,7 +25,7 @@ export function viasBeside(
   { width, via, vias = 1 }: NetSize,
   around: Obstacles,
   rules: ClearanceRules,
-  waysOut: readonly Pick<FilledArea, "box">[],
+  kept: readonly Pick<FilledArea, "box">[],
 ): RouteLeg[][] {
   const apart = via.size + rules.clearance(net);
   const places = Array.from({ length: Math.max(1, Math.floor(SHARING / apart)) }, (_, i) =>
@@ -35,7 +35,7 @@ export function viasBeside(
       return { direction, away, by: [dx * off, dy * off] as const };
     }),
   ).flat();
-  const closes = (at: Point) => waysOut.some(({ box }) => boxHolds(grow(box, via.size / 2), at));
+  const closes = (at: Point) => kept.some(({ box }) => boxHolds(grow(box, via.size / 2), at));
   const taken = path.flatMap((step) => ("via" in step ? [step.via] : []));
   return path.flatMap((step, i) => {
     if (!("via" in step)) return [];

@@ -630,7 +630,7 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
   const viaSize = sizeOf(spec, net).via.size;
   const waysOut = (spec.areas ?? []).flatMap((area) => {
     const room = grow(area.box, viaSize / 2);
-    return area.isWayOut && isForeign(area, net, ...own) && boxesMeet(room, box) ? room : [];
+    return (area.isWayOut || area.offVias) && isForeign(area, net, ...own) && boxesMeet(room, box) ? room : [];
   });
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch), isClose);
   return {

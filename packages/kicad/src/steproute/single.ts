@@ -412,8 +412,8 @@ function viasWith(
   const own = { ...size, width: width ?? size.width, vias: each };
   // A step with a via budget keeps to that.
   const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
-  const waysOut = (spec.areas ?? []).filter((area) => area.isWayOut && isForeign(area, net));
-  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules, waysOut) : [];
+  const kept = (spec.areas ?? []).filter((area) => (area.isWayOut || area.offVias) && isForeign(area, net));
+  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules, kept) : [];
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   return { beside, ...(!isTap && beside.length < viasIn({ path }) * (each - 1) && { wanted: each }) };
 }

@@ -7,6 +7,7 @@ import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
   type BoardPad,
+  boxOfShape,
   buildPair,
   buildTrack,
   type ConnectResult,
@@ -21,8 +22,10 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { connectRound, crossedBy } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
+import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -56,6 +59,7 @@ export function track(run: CopperRun, op: TrackOp): void {
 
 /** Tells of a track below a module, on the module's own side, and of one in an isolator's gap. */
 function tellCrossed(run: CopperRun, word: string, { net, path }: Pick<TrackOp, "net" | "path">): void {
+  const there = boxOf(path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points)));
   const layers = copperLayers(run.board.layers.copper);
   const areas = underModules(run.board, run.settings, layers);
   const under = unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? []));
@@ -63,7 +67,7 @@ function tellCrossed(run: CopperRun, word: string, { net, path }: Pick<TrackOp, 
     run.warnings.push(
       `${word} ${net} runs under ${under.join(", ")}, where only solder mask keeps it off a module's shield and test pads; lead it round.`,
     );
-  const gaps = crossedBy(net, path, betweenSides(run.board, run.settings, layers));
+  const gaps = crossedBy(net, path, betweenSides(run.board, run.settings, layers, there));
   const isolators = unique(gaps.map(({ isolator }) => isolator));
   if (isolators.length > 0)
     run.warnings.push(
@@ -137,10 +141,15 @@ export function via(run: CopperRun, op: ViaOp): void {
   const { size, drill } = op.size ?? geometry.via;
   let built: NewTrack = { segments: [], vias: [], length: 0 };
   let { at } = op;
+  const reach = near === undefined ? boxOf([at!]) : grow(boxOfShape(padByName(run.board, near).shape), within);
+  const narrowed = gapsAt(run, net, reach, size);
   if (near !== undefined) {
     const isJoined = op.stub === undefined ? joinedTo(run.board, net, near, size) : () => op.stub === false;
     const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot, width);
-    at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules, isServed);
+    const nearest = (wished: (spot: Point) => boolean) =>
+      viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules, wished);
+    at = nearest((spot) => !narrowed(spot) && isServed(spot));
+    if (!isServed(at)) at = nearest(isServed);
     if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at, width);
     else if (!isServed(at))
       run.warnings.push(
@@ -156,7 +165,20 @@ export function via(run: CopperRun, op: ViaOp): void {
           `connect {net: "${net}", from: a pad, to: {via: [${fmt(at!)}]}} draws a longer one.`,
       );
   }
+  const isolator = narrowed(at!);
+  if (isolator)
+    run.warnings.push(
+      `The via at ${fmt(at!)} stands in the gap between the two sides of ${isolator}, which narrows it; set it elsewhere.`,
+    );
   write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
+}
+
+/** Tells of places in a box in which isolator's gap a via of that size would stand there. */
+function gapsAt({ board, settings }: CopperRun, net: string, within: Box, size: number) {
+  const gaps = betweenSides(board, settings, ["F.Cu"], grow(within, size / 2)).filter(
+    ({ also }) => !also?.includes(net),
+  );
+  return (spot: Point): string | undefined => gaps.find(({ box }) => boxHolds(grow(box, size / 2), spot))?.isolator;
 }
 
 /** The net's pad that is nearest to a via, at most `within` mm from its middle. */
