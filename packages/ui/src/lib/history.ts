@@ -1,6 +1,7 @@
 // The words of the design's history and its versions.
 
 import { leftApart, type Moved, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import {
   type Author,
   type ById,
@@ -172,7 +173,7 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
  */
 export function apartText(parts: readonly PartApart[], still = ""): string {
   const refs = parts.map(({ ref }) => ref);
-  return refs.length > 0 ? `${firstFew(refs, 4, ", ")}: board and schematic ${still}differ` : "";
+  return refs.length > 0 ? `${firstFew(sortedNames(refs), 4, ", ")}: board and schematic ${still}differ` : "";
 }
 
 export const apartLines = (parts: readonly PartApart[]): string[] =>
@@ -201,11 +202,11 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
 
 /** What an Undo or Redo left as it is in the files that it wrote; empty for nothing. */
 export const itemsText = (items: readonly string[] = [], most = 4): string =>
-  items.length > 0 ? `${firstFew(items, most, ", ")} left out: other changes there` : "";
+  items.length > 0 ? `${firstFew(sortedNames(items), most, ", ")} left out: other changes there` : "";
 
 /** Whose fields, flags or nets an Undo left on the board; empty for nothing. */
 export const followedText = (followed: readonly string[] = [], most = 4): string =>
-  followed.length > 0 ? `${firstFew(followed, most, ", ")} left on the board as in the schematic` : "";
+  followed.length > 0 ? `${firstFew(sortedNames(followed), most, ", ")} left on the board as in the schematic` : "";
 
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {

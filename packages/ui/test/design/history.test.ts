@@ -535,9 +535,9 @@ test("a change that is undone in part offers to undo the rest, until that is don
     "Undone · 1 file | R1, R2 left out: other changes there · amp.kicad_pcb left out: other changes there | Redo b6",
   );
   // The list cuts that off.
-  const many = { ...part, items: ["R1", "R2", "R3", "R4", "R5", "R6"], followed: ["C1"] };
+  const many = { ...part, items: ["R10", "R2", "R3", "R4", "R5", "R6"], followed: ["C1"] };
   expect(projectHistoryEntries(project({ restores: [many] }), {})[0]!.tip).toBe(
-    "R1, R2, R3, R4, R5, R6 left out: other changes there\nC1 left on the board as in the schematic",
+    "R2, R3, R4, R5, R6, R10 left out: other changes there\nC1 left on the board as in the schematic",
   );
 });
 

@@ -47,6 +47,18 @@ export function CompareDrawer({ title, comparison, theirs, focus, onFocus }: Com
   );
 }
 
+/** Of an old value and the new one, the old is cut where there is no room for both. */
+function Detail({ text }: { text: string }) {
+  const arrow = text.indexOf("→");
+  if (arrow < 0) return <span className="cut small">{text}</span>;
+  return (
+    <span className="small became">
+      <span className="cut">{text.slice(0, arrow)}</span>
+      <span className="cut">{text.slice(arrow)}</span>
+    </span>
+  );
+}
+
 /** In pixels. */
 const ROW_HEIGHT = 36;
 /** Rows beyond each edge, so that the keyboard and a quick scroll find some. */
@@ -94,7 +106,7 @@ function ChangeList({
             >
               <span className="swatch" style={{ color: changeColor(rows[row]!) }} />
               <span className="cut">{label}</span>
-              <span className="cut small">{detail}</span>
+              <Detail text={detail} />
             </button>
           );
         })}
