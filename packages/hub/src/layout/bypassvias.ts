@@ -8,8 +8,7 @@ import type { ViaOp } from "../design/pcbops/types.js";
 import { copperWays, drawnPads, shortestWay } from "./checks/routing/ways.js";
 import { isOverPlane } from "./matchvias.js";
 import type { RoutingStep } from "./model.js";
-import { toldOf } from "./padvias.js";
-import { isCap } from "./roles/parts.js";
+import { isCap, toldOf } from "./roles/parts.js";
 import { rule } from "./rules.js";
 
 export const isCapacitor = (part: FootprintInfo): boolean => part.pads.length === 2 && isCap(toldOf(part));

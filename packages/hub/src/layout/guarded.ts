@@ -6,11 +6,9 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { type BoardPad, padsByNet } from "./checks/survey.js";
-import { isSwitch, isTvs } from "./roles/parts.js";
+import { isSwitch, isTvs, toldOf } from "./roles/parts.js";
 
 const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
-
-export const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo) => ({ ref, value, footprint });
 
 const isEsd = (part: FootprintInfo) =>
   (isTvs(toldOf(part)) || /^TVS\d/.test(part.reference)) && part.pads.some(({ net }) => isGround(net ?? ""));

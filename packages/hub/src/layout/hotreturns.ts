@@ -10,8 +10,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { padsByNet } from "./checks/survey.js";
 import { CARRYING } from "./ipc.js";
 import type { ClassRow } from "./model.js";
-import { toldOf } from "./padvias.js";
-import { isCap, isCoil } from "./roles/parts.js";
+import { isCap, isCoil, toldOf } from "./roles/parts.js";
 import { padExtent } from "./slots.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;

@@ -6,8 +6,7 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { padsByNet, partsOf } from "./checks/survey.js";
-import { toldOf } from "./padvias.js";
-import { isCap, isConnector, isFuse, isHighOhmic, isInductor, isJumper, isRes } from "./roles/parts.js";
+import { isCap, isConnector, isFuse, isHighOhmic, isInductor, isJumper, isRes, toldOf } from "./roles/parts.js";
 import { type NetTopology, netsOf, partIs, topology } from "./roles/topology.js";
 import { boxTaken, padBox, padExtent } from "./slots.js";
 

@@ -30,6 +30,7 @@ import {
   isTestPoint,
   isTvs,
   type Told,
+  toldOf,
 } from "./roles/parts.js";
 import { isControl } from "./roles/topology.js";
 
@@ -146,8 +147,6 @@ const isLinear = ({ reference, libId, pads }: FootprintInfo, rowOf: RowOf): bool
 /** All pads of a part but those of a linear regulator to ground. */
 const usedPads = (part: FootprintInfo, rowOf: RowOf): readonly PadInfo[] =>
   isLinear(part, rowOf) ? part.pads.filter(({ net }) => !isGround(net ?? "")) : part.pads;
-
-export const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo): Told => ({ ref, value, footprint });
 
 /** Whether a part that passes power on may get it from a terminal, or feed one, by a net that is taken for a signal. */
 function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {

@@ -11,7 +11,7 @@ import { hotFeet } from "./hotreturns.js";
 import { CARRYING, COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
 import { padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
-import { isTvs } from "./roles/parts.js";
+import { isTvs, toldOf } from "./roles/parts.js";
 
 /** How far from the pad's middle, by copper, a via may be that stands there already, in mm. */
 const BESIDE = 2.5;
@@ -80,10 +80,11 @@ const SURGE = 1.5;
 
 /** What protects a supply leads surges to ground, by vias of its own. */
 function clampsTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
-  return board.footprints().flatMap(({ reference: ref, value, libId: footprint, pads }) => {
+  return board.footprints().flatMap((part) => {
+    const { reference: ref, pads } = part;
     const [from, ...more] = unique(pads.flatMap(({ net }) => (net === undefined || net === ground ? [] : net)));
     const amps = from !== undefined && more.length === 0 && !isGround(from) ? (rowOf(from)?.current ?? 0) : 0;
-    return amps > 0 && isTvs({ ref, value, footprint }) ? { ref, from: from!, amps: Math.min(amps, SURGE) } : [];
+    return amps > 0 && isTvs(toldOf(part)) ? { ref, from: from!, amps: Math.min(amps, SURGE) } : [];
   });
 }
 

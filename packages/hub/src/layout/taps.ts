@@ -14,8 +14,8 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
 import { DEBUG_CLOCK, isOutputPin, pinFn, takesSupply } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
-import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf, toldOf } from "./padvias.js";
-import { farads, isConnector, isShunt } from "./roles/parts.js";
+import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf } from "./padvias.js";
+import { farads, isConnector, isShunt, toldOf } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 import { isControl } from "./roles/topology.js";
 

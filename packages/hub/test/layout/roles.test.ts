@@ -64,6 +64,24 @@ describe("what parts are for", () => {
     expect([esd("J4.1"), esd("R1.2")]).toEqual(["protects J4", "protects JP1"]);
   });
 
+  it.each([
+    [
+      "the symbol's words",
+      { value: "SD24", fields: { Description: "24V, 450W Discrete Bidirectional TVS Diode" } },
+      true,
+    ],
+    ["its part number alone", { value: "SMCJ33A" }, true],
+    [
+      "a transceiver's own protection",
+      { value: "X", fields: { Description: "RS-485 with 18-kV ESD Protection" } },
+      false,
+    ],
+  ])("knows what protects a terminal: %s", (_, told, protects) => {
+    const nets = { IN: "J1.1 D1.1 U1.1", GND: "J1.2 D1.2 U1.2" };
+    const { roles } = modelsOf(netlistOf(nets, { D1: told }));
+    expect(roles.some(({ role }) => role === "esd")).toBe(protects);
+  });
+
   it("gives a pull-up to the chip whose pin it holds, and a filter's resistor to where the signal comes from", () => {
     const { roles } = modelsOf(
       netlistOf({

@@ -1,12 +1,21 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
+import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { PREFIXES, quantity } from "@gavrovesk/protocol/partvalue";
 
 /** What tells a part; a footprint on a board has it, too. */
-export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib" | "prefix">;
+export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib" | "prefix"> &
+  Partial<Pick<NetlistPart, "fields">>;
+
+export const toldOf = ({ reference: ref, value, libId: footprint, properties }: FootprintInfo): Told => ({
+  ref,
+  value,
+  footprint,
+  fields: { Description: properties.get("Description") ?? "" },
+});
 
 export const libraryText = ({ lib = "", footprint }: Told): string => `${lib} ${footprint}`;
 
@@ -58,10 +67,14 @@ export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter)
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
-/** Clamps. The ESD of a MAX3490EESD is its package. */
+/** Clamps. The ESD of a MAX3490EESD is its package, and a transceiver "with ESD protection" is none. */
 export const isTvs = (part: Told): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
-  /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
+  (CLAMP.test(described(part)) || CLAMPS.test(part.fields?.Description ?? ""));
+const CLAMP =
+  /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[A-D]J|SMF\d|SM(?:6|15)T|P[46](?:KE|SM[AB])|1\.5(?:KE|SMC)|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i;
+/** As KiCad's symbols say it. */
+const CLAMPS = /\bTVS\b|transient.voltage|suppressor|\btransil\b|ESD (?:protection )?(?:diode|array)/i;
 
 /** A resistor that a supply's current does not go through: more than so many Ω would lose it. */
 export const isHighOhmic = (part: Told): boolean => isRes(part) && (quantity(part.value) ?? Infinity) > IN_LINE;
