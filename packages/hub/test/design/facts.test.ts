@@ -218,6 +218,13 @@ describe("What an agent reads of its edit", () => {
     const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);
     expect(lines[1]).toMatch(/x… @0,2$/);
     expect(lines).toContain("and 2 more");
+    const measured = { description: `Clearance violation (${"0".repeat(99)})` };
+    const wordy = Array.from({ length: 8 }, (_, i) =>
+      finding("clearance", [`Track ${i} ${"x".repeat(200)}`], measured),
+    );
+    expect(read({ fresh: wordy }).slice(-3)).toEqual(
+      [/^Opens /, /^Planes /, /^More: /].map((line) => expect.stringMatching(line)),
+    );
     const silk = Array.from({ length: 40 }, (_, i) => finding("silk_over_copper", [`C${i}`], { severity: "warning" }));
     const rare = finding("via_dangling", ["Via [A]"], { severity: "warning" });
     expect(read({ fresh: [...silk, rare, finding("clearance", ["Track [A]"])] }).slice(1, -2)).toEqual([

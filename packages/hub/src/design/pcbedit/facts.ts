@@ -38,19 +38,19 @@ export function factsLines(
   after: BoardFile,
   rules: readonly string[],
 ): string[] {
-  const lines: string[] = [];
-  if (counts) lines.push(errorsLine(delta, counts));
-  lines.push(...delta.doubts);
-  lines.push(...freshLines(delta.fresh, after));
-  if (counts) lines.push(opensLine(delta, counts, after));
-  lines.push(...planesLine(before, after), ...rules);
-
-  let size = 0;
-  const over = lines.findIndex((line) => {
-    size += line.length + 1;
-    return size > FACTS_MAX;
-  });
-  return over < 0 ? lines : [...lines.slice(0, over), 'More: board_get {what: "findings"}.'];
+  let room = FACTS_MAX;
+  const fitting = (lines: readonly string[]) => {
+    const over = lines.findIndex((line) => {
+      room -= line.length + 1;
+      return room < 0;
+    });
+    return over < 0 ? lines : lines.slice(0, over);
+  };
+  // A long list of findings must not push out what else the edit did.
+  const head = fitting([...(counts ? [errorsLine(delta, counts)] : []), ...delta.doubts]);
+  const tail = fitting([...(counts ? [opensLine(delta, counts, after)] : []), ...planesLine(before, after)]);
+  const lines = [...head, ...fitting(freshLines(delta.fresh, after)), ...tail, ...fitting(rules)];
+  return room < 0 ? [...lines, 'More: board_get {what: "findings"}.'] : lines;
 }
 
 /** KiCad may list one error several times, and counts each. Which ones came and went, a full list does not tell. */
