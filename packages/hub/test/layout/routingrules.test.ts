@@ -453,6 +453,7 @@ describe("The rules on routed copper", () => {
     [611, "vias in the pad under a small chip", [SIGNAL], [part("U1", "0 0", ["A", "0 0", 1.7], ...[3, 4, 5, 6].map((x): [string, string, number] => ["B", `${x} 0`, 0.4])), via("A", "0 0")]],
     [611, "a filled one", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.6 0").replace(/\)$/, " (filling yes))")]],
     [613, "near the plane's edge", [pair], [OUTLINE, PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 3.5, 9.5."],
+    [613, "at the antenna that it feeds", [pair], [OUTLINE, PLANE, part("AE1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "2.9 9.5")]],
     [613, "the same over a thin laminate", [pair], [OUTLINE, STACKUP, PLANE, track("DP", "0 9", "8 9")], "info beside In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 0, 9."],
     [613, "at the very edge", [pair], [OUTLINE, STACKUP, PLANE, track("DP", "0 9.8", "8 9.8")], expect.stringMatching(/^warning In1.Cu: 1 fast net runs within 0\.\d+ mm /)],
     [613, "a void that other nets' vias make", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), via("B", "4.6 0"), via("B", "5.4 0"), track("DP", "0 0.9", "30 0.9")]],

@@ -19,6 +19,7 @@ import { partnerFaults, type Surroundings, type Way } from "../../../impedance/s
 import { ohmsOfSection } from "../../../impedance/solve.js";
 import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
+import { isAntenna } from "../../classify/names.js";
 import { isOnlyReported } from "../../classify.js";
 import { rule } from "../../rules.js";
 import { solve } from "../../solve.js";
@@ -45,8 +46,8 @@ const STEP = 0.5;
 /** A shorter piece is a jog, not a line. */
 const SHORTEST = 0.3;
 const PAD_MARGIN = 0.2;
-/** So near to its connector a line may leave its plane. */
-const AT_CONNECTOR = 3;
+/** So near to its connector, or to an antenna, which stands off the ground, a line may leave its plane. */
+const AT_END = 3;
 
 /** Most of a line's return current flows within so many heights over its plane to each side. */
 const RETURN_HEIGHTS = 3;
@@ -377,8 +378,10 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
   const found: Beside[] = [];
   let isAnyOver = false;
   for (const { name, segs, pads } of nets.filter((net) => isFast(net) && !astray.has(net.name))) {
-    const connectors = pads.filter(({ part }) => /^(?:J|P|CN)\d/.test(part.reference));
-    const isFree = (point: Point) => connectors.every(({ at }) => distance(at, point) > AT_CONNECTOR);
+    const ends = pads.filter(
+      ({ part }) => /^(?:J|P|CN|AE)\d/.test(part.reference) || isAntenna({ footprint: part.libId }),
+    );
+    const isFree = (point: Point) => ends.every(({ at }) => distance(at, point) > AT_END);
     const over = segs.flatMap((seg) => {
       const layer = referenceLayers(layers, seg.layer).find((each) => isMeant(each) && references(each));
       if (!layer) without.add(seg.layer);
