@@ -79,6 +79,14 @@ it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twi
   expect(result.swap.board).toMatchObject({ drc: [], unconnected: [] });
 });
 
+it("tells how far a part comes to stand beside its old place, and not that one with more pins has another middle", async () => {
+  const { swap } = await open("ecc83", "ecc83-pp");
+  const notes = async (ref: string, footprint: string) =>
+    done(await swap({ ref, footprint }, false)).swap.board!.notes.join("\n");
+  expect(await notes("R1", "Resistor_SMD:R_0805_2012Metric")).toMatch(/^R1 now stands 3\.8 mm beside its old place/);
+  expect(await notes("P1", "TerminalBlock_Altech:Altech_AK300_1x03_P5.00mm_45-Degree")).not.toContain("beside");
+});
+
 it("previews a swap, then carries it out on sheet and board", async () => {
   const { root, design, swap, read } = await open("pic_programmer");
   const [sch, pcb] = [design.sch!, design.pcb!];

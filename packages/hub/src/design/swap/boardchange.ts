@@ -3,12 +3,16 @@
 
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { settleReferences } from "@gavrovesk/kicad/silkscreen";
 import type { FieldChange } from "@gavrovesk/kicad/swap";
+import { centreOf } from "@gavrovesk/protocol/box";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round1 } from "@gavrovesk/protocol/rounding";
 import {
   footprintChanged,
   footprintKept,
@@ -16,6 +20,7 @@ import {
   footprintsDiffer,
   netRenamed,
   notOnBoard,
+  standsAside,
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { hiddenNotes } from "../pcbedit/references.js";
@@ -150,7 +155,14 @@ const numberedPads = ({ pads }: FootprintInfo): string[] => [
   ...new Set(pads.flatMap(({ number, type }) => (number !== "" && type !== "np_thru_hole" ? number : []))),
 ];
 
+/** Whether a pad lies where that of its number did: a connector with more pins has another middle, but its old place. */
+const sharesPad = (old: FootprintInfo, now: FootprintInfo): boolean =>
+  now.pads.some(({ number, at }) => old.pads.some((pad) => pad.number === number && distance(pad.at, at) <= SAME_PAD));
+
 const MOST_PADS = 40;
+/** How far the middle of a part's pads may move, in mm, before it is told, and how far a pad that stays. */
+const ASIDE = 1;
+const SAME_PAD = 0.5;
 
 /** A board change in words; `drc` are lines on what the checks find new. */
 export function boardView(
@@ -161,6 +173,7 @@ export function boardView(
   const edited = new BoardFile(board.file, edit.text);
   const footprints: string[] = [];
   const padNets: string[] = [];
+  const aside: string[] = [];
   for (const ref of refs) {
     const [old, now] = [board.footprint(ref), edited.footprint(ref)];
     if (!old || !now) continue;
@@ -171,6 +184,8 @@ export function boardView(
         ? footprintKept(ref, shape(now), place)
         : footprintChanged(ref, ...footprintNames(old.libId, now.libId), place),
     );
+    const by = round1(distance(middle(old), middle(now)));
+    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by));
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
       if (number === "") continue;
@@ -190,9 +205,12 @@ export function boardView(
       return `${what}, now on pad ${pad.number} (${pad.net}); KiCad moves copper whose pads are all on one net onto that net when it opens the board`;
     }),
     drc: [...drc],
-    notes: [...notes, ...edit.warnings],
+    notes: [...notes, ...aside, ...edit.warnings],
   };
 }
+
+const middle = ({ pads, at }: FootprintInfo): Point =>
+  pads.length > 0 ? centreOf(boxOf(pads.map((pad) => pad.at))) : at;
 
 /** A footprint's name without its library. */
 const shape = ({ libId }: FootprintInfo): string => libId.slice(libId.lastIndexOf(":") + 1) || "—";
