@@ -7,6 +7,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { allSchematics } from "../kicad/designs.js";
+import { partsBeside } from "../kicad/offboard.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, noKicad } from "../kicad/register.js";
 import { remember } from "../remember.js";
@@ -86,10 +87,31 @@ export class Circuits {
     ]);
     // it was saved meanwhile: what KiCad read may be either state
     if ((await schematicSha(root, design)) !== sha) return this.of(where);
-    const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.said, schematicSha: sha };
+    const entry = { ...(await readWhole(spice.text, netlist, root, sch)), errors: spice.said, schematicSha: sha };
     remember(this.#kept, root, { key, models: await modelStamps(entry, places), entry }, CIRCUITS_KEPT);
     return entry;
   }
+}
+
+/**
+ * KiCad simulates parts that are not on the board, too, which its netlist of the board lacks. Their sheets tell whether
+ * a bench takes them in.
+ */
+async function readWhole(
+  spice: string,
+  netlist: Netlist,
+  root: string,
+  sch: string,
+): Promise<Pick<CircuitEntry, "circuit" | "netlist">> {
+  const known = new Set(netlist.parts.map(({ ref }) => ref));
+  const circuit = readCircuit(spice, netlist);
+  const isWhole = circuit.loose.every(({ ref }) => ref !== undefined) && circuit.missing.every((ref) => known.has(ref));
+  if (isWhole) return { circuit, netlist };
+  const beside = await partsBeside(root, sch, known);
+  const whole = readCircuit(spice, { ...netlist, parts: [...netlist.parts, ...beside] });
+  const written = new Set([...whole.missing, ...[...whole.parts, ...whole.loose].map(({ ref }) => ref)]);
+  const parts = [...netlist.parts, ...beside.filter(({ ref }) => written.has(ref))];
+  return { circuit: whole, netlist: { ...netlist, parts } };
 }
 
 /**

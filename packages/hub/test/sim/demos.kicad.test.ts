@@ -21,9 +21,10 @@ const ALL = [
   "laser_driver",
 ];
 
-async function inFolderWithBlank(demo: string) {
+async function inFolderWithBlank(demo: string, prepare: (folder: string) => void = () => {}) {
   const design = scratch("design");
   cpSync(join(DEMOS, "simulation", demo), join(design, "My Design"), { recursive: true });
+  prepare(join(design, "My Design"));
   const { hub, projectId, root } = await stage({ design, kicads: KICADS, watch: false });
   const sim = await hub.sim();
   const run = async (bench: object) => {
@@ -115,4 +116,18 @@ it("reads a model's data file, and runs again when that has changed", async () =
   expect(await changed()).toBe("models");
   expect(await again()).toMatchObject({ cached: false, measures: [{ value: 0 }] });
   expect(await changed()).toBeNull();
+});
+
+it("knows a part that is not on the board: whether it is fitted, and on which sheet", async () => {
+  const { run } = await inFolderWithBlank("subsheets", (folder) => {
+    const file = join(folder, "mainsheet.kicad_sch");
+    const off = (item: string) => item.replace("(on_board yes)", "(on_board no)");
+    const text = readFileSync(file, "utf8")
+      .replace(/\n\t\(symbol\n(?:\t\t.*\n)+?\t\t\(property "Reference" "R3"/, off)
+      .replace(/\n\t\(sheet\n(?:\t\t.*\n)+/, (sheet) => off(sheet).replace("(dnp no)", "(dnp yes)"));
+    writeFileSync(file, text);
+  });
+  const scope = { sheets: ["mainsheet"], parts: ["C2"] };
+  const { summary } = await run({ analysis: { kind: "op" }, scope, probes: ["I(R3)"] });
+  expect(summary).toMatchObject({ error: null, excluded: [{ ref: "C2", why: "do not populate" }], outside: 7 });
 });

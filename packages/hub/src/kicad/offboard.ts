@@ -1,0 +1,63 @@
+// The parts that a schematic keeps off the board. KiCad's netlist leaves them out, but it simulates them.
+
+import { join } from "node:path";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { readOrNull } from "../files.js";
+import { offThread } from "../threads.js";
+import { readHierarchy } from "./project.js";
+
+/** All parts of a schematic but those with a `known` reference. */
+export async function partsBeside(root: string, sch: string, known: ReadonlySet<string>): Promise<NetlistPart[]> {
+  const parts = await offThread(import.meta.url, readPartsBeside, [root, sch, known]);
+  // Records that come from a thread have a prototype again.
+  for (const { fields } of parts) Object.setPrototypeOf(fields, null);
+  return parts;
+}
+
+/** Threads call it. */
+export async function readPartsBeside(root: string, sch: string, known: ReadonlySet<string>): Promise<NetlistPart[]> {
+  const { uses } = await readHierarchy(root, sch);
+  const unfitted = new Set<string>();
+  for (const { uuidPath, sheet } of uses)
+    if (unfitted.has(uuidPath.slice(0, uuidPath.lastIndexOf("/"))) || (sheet && isUnfitted(sheet.form)))
+      unfitted.add(uuidPath);
+  const parts = new Map<string, NetlistPart>();
+  for (const [file, pages] of groupBy(uses, ({ file }) => file)) {
+    const paths = new Set(pages.map(({ uuidPath }) => uuidPath));
+    const form = file === "" ? undefined : parseSexpr((await readOrNull(join(root, file)))?.toString("utf8") ?? "");
+    for (const symbol of form ? children(form, "symbol") : [])
+      for (const [path, ref] of instancesOf(symbol)) {
+        if (!paths.has(path) || known.has(ref) || parts.has(ref) || ref.startsWith("#")) continue;
+        parts.set(ref, partOf(symbol, ref, file, unfitted.has(path)));
+      }
+  }
+  return [...parts.values()];
+}
+
+const isUnfitted = (item: SexprList) => atoms(child(item, "dnp"))[0] === "yes";
+
+const instancesOf = (symbol: SexprList): [path: string, ref: string][] =>
+  children(child(symbol, "instances") ?? symbol, "project")
+    .flatMap((project) => children(project, "path"))
+    .map((path) => [atoms(path)[0] ?? "", atoms(child(path, "reference"))[0] ?? ""]);
+
+function partOf(symbol: SexprList, ref: string, sheet: string, isSheetUnfitted: boolean): NetlistPart {
+  const {
+    Reference: _,
+    Value = "",
+    Footprint = "",
+    ...rest
+  } = Object.fromEntries(
+    children(symbol, "property")
+      .map(atoms)
+      .map(([name = "", text = ""]) => [name, text]),
+  );
+  const fields = Object.fromEntries(Object.entries(rest).filter(([, text]) => text !== "" && text !== "~"));
+  const [lib] = atoms(child(symbol, "lib_id"));
+  const part: NetlistPart = { ref, value: Value, footprint: Footprint, sheet, fields };
+  if (lib) part.lib = lib;
+  if (isSheetUnfitted || isUnfitted(symbol)) part.dnp = true;
+  return part;
+}
