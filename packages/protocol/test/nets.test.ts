@@ -1,6 +1,7 @@
 import { distributorOf, distributorPart, makerOf, mpnOf } from "@gavrovesk/protocol/fabs";
 import {
   isGround,
+  isSinglePinNet,
   lastSegment,
   lookalikeNets,
   netAliases,
@@ -15,6 +16,12 @@ test("net names are unescaped and cut", () => {
   expect(unescapeNet("A{slash}B{constructor}{return}{brace}slash}{")).toBe("A/B{constructor}\n{slash}{");
   const names = ["/power/VBUS", "Net-(U1-A/B)", "unconnected-(J1-D/N)", "/x/", "/"];
   expect(names.map(lastSegment)).toEqual(["VBUS", "Net-(U1-A/B)", "unconnected-(J1-D/N)", "x", "/"]);
+});
+
+test("a net of one pin is no missing wire where a flag says that it is meant", () => {
+  const types = ["passive", "passive+no_connect", null];
+  expect(types.map((type) => isSinglePinNet({ name: "/GPIO4", nodes: [{ type }] }))).toEqual([true, false, true]);
+  expect(isSinglePinNet({ name: "unconnected-(U1-NC)", nodes: [{ type: "passive" }] })).toBe(false);
 });
 
 test("nets are told by their pins and names", () => {

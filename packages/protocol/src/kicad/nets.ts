@@ -124,6 +124,10 @@ export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
   return name.startsWith("Net-(") ? "unnamed" : "signal";
 }
 
+/** Often a missing wire. On a pin with a no-connect flag it is meant: KiCad writes "passive+no_connect". */
+export const isSinglePinNet = (net: KindFacts): boolean =>
+  net.nodes.length === 1 && netKind(net) !== "unconnected" && !net.nodes[0]!.type?.endsWith("+no_connect");
+
 /**
  * A net's class. DRC and routing go by the one that the board has, which may be another than the schematic's: `onBoard`
  * is null for a net that no board has, and undefined where the board's class isn't known.

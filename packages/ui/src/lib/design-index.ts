@@ -1,6 +1,6 @@
 // The netlist and the Brief as chips look names up in them. An index is replaced whole, never edited.
 
-import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { lastSegment, netAliases, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
@@ -81,8 +81,6 @@ export function briefChipLabel(id: string, label: string, most = 60): string {
   const whole = words ? `${id} (${words})` : id;
   return whole.length > most ? `${whole.slice(0, most - 2).trimEnd()}…)` : whole;
 }
-
-export const isSinglePinNet = (net: Net): boolean => net.nodes.length === 1 && netKind(net) !== "unconnected";
 
 /** KiCad gives each pin that is on no net a net of its own. */
 export const isRealNet = (name: string | null): name is string => Boolean(name) && !name!.startsWith("unconnected-");

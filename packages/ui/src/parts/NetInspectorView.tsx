@@ -1,6 +1,6 @@
 // One net of the design, as the netlist has it. Its close button is the drawer's.
 
-import { classWords, lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { classWords, isSinglePinNet, lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -9,7 +9,7 @@ import { useMemo } from "react";
 import { useAsk } from "../client.js";
 import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
-import { type DesignIndex, groundNet, isSinglePinNet } from "../lib/design-index.js";
+import { type DesignIndex, groundNet } from "../lib/design-index.js";
 import type { NetInspectorProps } from "../shell/pieces.js";
 import { Fact, SheetFact, ShowInKicad } from "./pieces.js";
 

@@ -1,8 +1,9 @@
 // The short notes beside the stages in the rail.
 
+import { isSinglePinNet } from "@gavrovesk/protocol/kicad/nets";
 import { plural } from "@gavrovesk/protocol/text";
 import type { OutdatedOrder } from "@gavrovesk/protocol/wire/fab";
-import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
+import type { DesignIndex } from "../lib/design-index.js";
 import { linesOf } from "../lib/text.js";
 import type { StageId } from "../stages/list.js";
 

@@ -1,6 +1,6 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
-import { classWords, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
+import { classWords, isSinglePinNet, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -105,7 +105,7 @@ export const netGet = tool(
         `# ${net.name}`,
         netsMeant(design.nets, name).length === 0 ? `“${name.trim()}” on the sheets; KiCad calls it ${net.name}.` : "",
         `Kind: ${netKind(net)} · class ${classWords(net.netClass, told?.onBoard)} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
-        isSingle(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
+        isSinglePinNet(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
         namesakes.length > 0
           ? `Separate nets of the same name: ${namesakes.map((other) => other.name).join(", ")}.`
           : "",
@@ -159,7 +159,7 @@ export const netsFind = tool(
   async (chat, { query = "", kind, limit = ROWS }) => {
     const design = await netlist(chat);
     const wanted = query.trim().toLowerCase();
-    const ofKind = (net: NetlistNet) => !kind || (kind === "single" ? isSingle(net) : netKind(net) === kind);
+    const ofKind = (net: NetlistNet) => !kind || (kind === "single" ? isSinglePinNet(net) : netKind(net) === kind);
     const hits = design.nets.filter((net) => net.name.toLowerCase().includes(wanted) && ofKind(net));
     // what KiCad made of a pin's function is no name that somebody gave
     const isNamed = hits.some((net) => !["unnamed", "unconnected"].includes(netKind(net)));
@@ -177,8 +177,6 @@ export const netsFind = tool(
     return text(called ? `${called}\n\n${found}` : found);
   },
 );
-
-const isSingle = (net: NetlistNet): boolean => net.nodes.length === 1 && !isUnconnected(net);
 
 /** The parts on a net, the first dozen by name. */
 function refsOn({ nodes }: NetlistNet): string {

@@ -1,5 +1,6 @@
 // The Nets stage: every net of the schematic, or the connections that are planned.
 
+import { isSinglePinNet } from "@gavrovesk/protocol/kicad/nets";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { memo, useDeferredValue, useMemo, useRef } from "react";
@@ -21,7 +22,7 @@ import {
   useOnChange,
   useRowStop,
 } from "../../kit.js";
-import { type DesignIndex, isSinglePinNet } from "../../lib/design-index.js";
+import type { DesignIndex } from "../../lib/design-index.js";
 import { useStageDrawer } from "../drawer.js";
 import type { NetsStageProps } from "../inputs.js";
 import { StageError } from "../StageError.js";

@@ -1,9 +1,9 @@
 // The nets of the design as the table lists and filters them.
 
-import { type NetKind, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { isSinglePinNet, type NetKind, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { type DesignIndex, isSinglePinNet } from "../../lib/design-index.js";
+import type { DesignIndex } from "../../lib/design-index.js";
 
 export interface NetRow {
   net: NetlistNet;
