@@ -90,7 +90,10 @@ export async function knownRuns(hub: Hub, projectId: string): Promise<KnownRuns>
     const last = await hub.lastFound.read(projectId, design, check);
     if (!last) return null;
     const key = kicad && (await keyOf(root, design, kicad));
-    if (key === null || key !== last.key || last.problems.length > 0) return { ...last, old: true as const };
+    if (key === null || key !== last.key || last.problems.length > 0) {
+      const isOther = kicad && last.kicad !== undefined && last.kicad !== kicad.version;
+      return { ...last, old: true as const, ...(isOther && { by: last.kicad }) };
+    }
     // Nothing has changed: the newer results of other designs had pushed this one out.
     await saveChecked(key, last);
     return last;

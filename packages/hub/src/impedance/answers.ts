@@ -33,6 +33,9 @@ export async function measureLines(
   const found = await survey.askOnce(TRACE, named<typeof traceDesign>("traceDesign"), layout, [choice]);
   if (!found) throw new Error("The project has no board.");
   const { facts } = survey;
+  // Vesk infers them from the netlist: without it, a board with many would pass for one with none.
+  if (found.traced.lines.length === 0 && found.from === "none" && facts.design.sch !== null && !facts.netlist)
+    throw new Error(`Which lines have a controlled impedance can’t be told. ${facts.problems.join(" ")}`);
   return { ...(await impedance.check(found.traced, fabOfFacts(facts))), from: found.from, boardSha: facts.boardSha };
 }
 

@@ -72,8 +72,8 @@ export async function runEachCheck(
   const ercKeyNow = () => ercKey(root, design, kicad);
   const drcKeyNow = () => drcKey(root, design, kicad);
   const runs = [
-    sch === null ? null : kept(root, design, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
-    pcb === null ? null : kept(root, design, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+    sch === null ? null : kept(root, design, kicad, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
+    pcb === null ? null : kept(root, design, kicad, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
   ] as const;
   if (onLeft && runs[0] && runs[1])
     Promise.race([runs[0].then(() => "DRC" as const), runs[1].then(() => "ERC" as const)]).then(onLeft, () => {});
@@ -108,7 +108,8 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const said = (text: string) => text.replaceAll(real, () => root);
   const findings = inWords(await drcFindings(JSON.parse(report), root, design), root, pcb, said);
   const key = await drcKey(root, design, kicad);
-  const run: CheckRun = { ranAt: Date.now(), key, findings: findings.sort(byWeight), problems: [] };
+  const found = { findings: findings.sort(byWeight), problems: [] };
+  const run: CheckRun = { ranAt: Date.now(), key, kicad: kicad.version, ...found };
   remember(checked, key, Promise.resolve(run), CHECKED_KEPT);
   await saveChecked(key, run);
   tell(root, design, "drc", run);
@@ -422,6 +423,7 @@ function tell(...news: Parameters<CheckListener>): void {
 async function kept(
   root: string,
   design: Design,
+  { version }: Kicad,
   name: keyof CheckRuns,
   keyNow: () => Promise<string>,
   fresh: boolean,
@@ -437,7 +439,8 @@ async function kept(
     const stored = fresh ? null : await readChecked(key);
     if (stored) return stored;
     running.add(key);
-    const report: CheckRun = { ranAt: Date.now(), ...(await check().finally(() => running.delete(key))) };
+    const ranAt = Date.now();
+    const report: CheckRun = { ranAt, kicad: version, ...(await check().finally(() => running.delete(key))) };
     report.findings.sort(byWeight);
     const isMade = report.problems.length === 0;
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.

@@ -152,6 +152,8 @@ export interface CheckRun extends CheckReport {
   ranAt: number;
   /** A hash of all that KiCad read for it; none where a file was saved meanwhile. */
   key?: string;
+  /** The version of the KiCad that ran it. */
+  kicad?: string;
 }
 
 /** Null for a check that has not run. */

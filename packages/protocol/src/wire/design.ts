@@ -6,8 +6,8 @@ import type { ReloadOutcome } from "../recorded.js";
 import type { BoardImpedance } from "./impedance.js";
 import type { LayoutReading } from "./layout.js";
 
-/** The design has changed since an `old` run. */
-export type KnownRuns = Record<keyof CheckRuns, (CheckRun & { old?: true }) | null>;
+/** The design has changed since an `old` run, or another KiCad is in use than `by`, the one that ran it. */
+export type KnownRuns = Record<keyof CheckRuns, (CheckRun & { old?: true; by?: string }) | null>;
 
 export interface LastFindings {
   layout: LayoutReading | null;

@@ -297,6 +297,10 @@ test("a check that did not run is never shown as clean", () => {
   const states = (checks: ReviewSources["checks"]) => reviewGroups({ checks }).map(({ state }) => state);
   expect(states(NOT_RUN)).toEqual(["Not run", "Not run", "Not run", "—", "—", "—", "Not run"]);
   expect(states({ erc: run([]), drc: run([], { check: "drc", text: problem }) }).slice(0, 2)).toEqual([null, "Failed"]);
+  const failed = { erc: null, drc: run([], { check: "drc", text: problem }) };
+  const unread = { checks: failed, layout: { review: { hits: [] } }, design: { sch: null, pcb: "a.kicad_pcb" } };
+  const others = reviewGroups(unread).slice(2, 4);
+  expect(others.map(({ state }) => state)).toEqual(["Not run", "Not measured"]);
   const design = { sch: "a.kicad_sch", pcb: null };
   expect(group("drc", { design }).state).toBe("—");
   expect(checkFailText({ check: "drc", text: problem, needs: "10.0" })).toBe("DRC failed · needs KiCad 10+");
@@ -457,5 +461,8 @@ test("each check that ran before the design changed is told with its own time", 
   expect(outdatedText(kicads)).toBe(`${since}.`);
   expect(outdatedText([...kicads, { id: "sim", at: early }])).toBe(
     `${since} and Simulation at ${dateTimeText(early)}.`,
+  );
+  expect(outdatedText(kicads.map((run) => ({ ...run, by: "9.0.2" })))).toBe(
+    `ERC and DRC ran at ${dateTimeText(late)} with KiCad 9.0.2, and another KiCad is in use now.`,
   );
 });

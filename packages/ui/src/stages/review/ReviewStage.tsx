@@ -165,7 +165,7 @@ function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: 
   const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);
   if (old.length + oldRuns.length === 0) return null;
   const ran = [
-    ...old.map((id) => ({ id, at: checks[id]!.ranAt })),
+    ...old.map((id) => ({ id, at: checks[id]!.ranAt, by: checks[id]!.by })),
     ...(oldRuns.length > 0 ? [{ id: "sim" as const, at: Math.min(...oldRuns) }] : []),
   ];
   return <Notice tone="warn" text={outdatedText(ran)} />;

@@ -149,7 +149,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
       checks,
       readable,
     ),
-    impedanceGroup(impedance, hitsOf(layout), readable),
+    impedanceGroup(impedance, hitsOf(layout), readable, design?.pcb ? "Not measured" : "—"),
     panelGroup(panel),
     bomGroup(wrongNumbers),
     simGroup(sources),
@@ -219,13 +219,25 @@ export function placeTexts(places: readonly ReviewRow[]): string[] {
   });
 }
 
-/** That the design has changed since some checks ran, each with its own time. */
-export function outdatedText(ran: readonly { id: CheckGroup["id"]; at: number }[]): string {
-  const times = [...groupBy(ran, ({ at }) => dateTimeText(at))].map(([time, own], i) => {
-    const names = allOf(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
-    return `${names}${i === 0 ? " ran" : ""} at ${time}`;
+interface OldRun {
+  id: CheckGroup["id"];
+  at: number;
+  /** The KiCad that ran it, where another is in use now: then nobody knows whether the design has changed. */
+  by?: string | undefined;
+}
+
+/** Why the results of some checks may hold no longer, each with its own time. */
+export function outdatedText(ran: readonly OldRun[]): string {
+  const told = [...groupBy(ran, ({ by }) => by)].map(([by, runs]) => {
+    const times = [...groupBy(runs, ({ at }) => dateTimeText(at))].map(([time, own], i) => {
+      const names = allOf(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
+      return `${names}${i === 0 ? " ran" : ""} at ${time}`;
+    });
+    return by === undefined
+      ? `The design has changed since ${allOf(times)}.`
+      : `${allOf(times)} with KiCad ${by}, and another KiCad is in use now.`;
   });
-  return `The design has changed since ${allOf(times)}.`;
+  return told.join(" ");
 }
 
 /** A check that did not run, in a few words. */
@@ -304,7 +316,11 @@ function layoutGroup(
     if (now === undefined && same.length > 0 && !changed) return [];
     return waiverRow(decision, runs, readable, now ?? (changed && `Changed since it was waived: ${changed.text}`));
   });
-  return checkGroup("layout", [...rows, ...told]);
+  const group = checkGroup("layout", [...rows, ...told]);
+  // Most rules need what KiCad reads of the design, and say nothing without it.
+  const isUnread = [runs.erc, runs.drc].some((run) => run !== null && run.problems.length > 0);
+  if (rows.length > 0 || !isUnread) return group;
+  return { ...group, state: "Not run", reason: "The rules need ERC and DRC" };
 }
 
 /** What the plan's rules repeat of KiCad's checks, which count it whatever is waived here. */
@@ -380,9 +396,10 @@ function impedanceGroup(
   report: ReviewSources["impedance"],
   hits: readonly LayoutHit[],
   readable: Readable,
+  unknown: CheckGroup["state"],
 ): CheckGroup {
   if (report === "loading") return { ...checkGroup("impedance", []), loading: true };
-  if (!report) return checkGroup("impedance", [], "—");
+  if (!report) return checkGroup("impedance", [], unknown);
   const { lines, findings } = report;
   const rest = (finding: (typeof findings)[number]): Pick<ReviewRow, "text" | "meta" | "open"> => {
     const net = lines.find(({ line }) => line.label === finding.line)?.line.nets[0];

@@ -20,6 +20,8 @@ export interface ReviewState {
 export interface KnownRun extends CheckRun {
   /** The version of the design that it is known to be true of; empty for an earlier one. */
   of: string;
+  /** The version of the KiCad that ran it, where another is in use now. */
+  by?: string | undefined;
 }
 
 /** Its subject on the desk. */
@@ -45,7 +47,7 @@ export function withKnown(state: ReviewState, known: KnownRuns, version: string)
     const of = old ? "" : version;
     if (was?.ranAt !== now.ranAt) return { ...run, of };
     // The findings stay the same list, of which rows were made.
-    return was.of === of ? was : { ...was, of };
+    return was.of === of && was.by === now.by ? was : { ...was, of, by: now.by };
   };
   const checks = { erc: next("erc"), drc: next("drc") };
   const same = checks.erc === state.checks.erc && checks.drc === state.checks.drc;
