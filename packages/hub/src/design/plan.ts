@@ -14,7 +14,7 @@ import type {
   PlannedPinStatus,
   PlanStatus,
 } from "@gavrovesk/protocol/wire/library";
-import { readFile, readOrNull } from "../files.js";
+import { readFile, readOrNull, sha256 } from "../files.js";
 import { Trash, trashOf } from "./write/trash.js";
 import { writeFiles } from "./write.js";
 
@@ -26,17 +26,27 @@ export async function readPlan(root: string): Promise<ConnectionPlan> {
   return parsePlan(text) ?? { nets: [], parts: [] };
 }
 
-/** Replaces the whole plan, and answers it as it was written. */
-export async function writePlan(root: string, given: unknown): Promise<ConnectionPlan> {
+/**
+ * Replaces the whole plan, and answers it as it was written. `check` gets the old plan and the new, and throws to
+ * refuse; what it saw is then what is replaced.
+ */
+export async function writePlan(
+  root: string,
+  given: unknown,
+  check?: (old: ConnectionPlan, plan: ConnectionPlan) => void,
+): Promise<ConnectionPlan> {
   const read = planOf(given);
   if (!read) throw new Error("That is no plan of connections: it has a list of nets, each with a list of pins.");
   const plan = tidied(read);
 
-  // A file with a slip of the hand in it was shown as the empty plan, and is in no history.
   const old = await readOrNull(join(root, PLAN_PATH));
-  if (old?.toString().trim() && !parsePlan(old.toString()))
+  const last = parsePlan(old?.toString() ?? "");
+  check?.(last ?? { nets: [], parts: [] }, plan);
+  // A file with a slip of the hand in it was shown as the empty plan, and is in no history.
+  if (old?.toString().trim() && !last)
     await writeFile(await new Trash(trashOf(root)).place(PLAN_PATH), old, { flag: "wx" });
-  await writeFiles(root, [{ path: PLAN_PATH, data: planText(plan) }]);
+  const expect = check && { expect: old && sha256(old) };
+  await writeFiles(root, [{ path: PLAN_PATH, data: planText(plan), ...expect }]);
   return plan;
 }
 

@@ -1,23 +1,21 @@
 // The items of a document that others have changed and that a chat must have read before it may change them. The
 // refusal of its change holds them as they are now, and only what it holds counts as read.
 
-import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
-
 /** About how many characters a refusal takes for them. */
 const SHOWN_MAX = 12_000;
 
-export interface ItemsNow<Item> {
+export interface ItemsNow<Conflict> {
   texts: string[];
-  shown: DocConflict<Item>[];
+  shown: Conflict[];
   /** Those that it has no room for. */
-  left: DocConflict<Item>[];
+  left: Conflict[];
 }
 
-export function itemsNow<Item>(
-  conflicts: readonly DocConflict<Item>[],
-  textOf: (conflict: DocConflict<Item>) => string,
-): ItemsNow<Item> {
-  const now: ItemsNow<Item> = { texts: [], shown: [], left: [] };
+export function itemsNow<Conflict>(
+  conflicts: readonly Conflict[],
+  textOf: (conflict: Conflict) => string,
+): ItemsNow<Conflict> {
+  const now: ItemsNow<Conflict> = { texts: [], shown: [], left: [] };
   let size = 0;
   for (const conflict of conflicts) {
     const text = textOf(conflict);

@@ -10,7 +10,7 @@ import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
 import { finding } from "../layout/checked.js";
-import { chat, chatOf } from "./chat.js";
+import { type Chat, chat, chatOf } from "./chat.js";
 
 const namesIn = (text: string) => new Set([...text.matchAll(/`([a-z]+_[a-z_]+|show)`/g)].map(([, name]) => name!));
 
@@ -266,4 +266,18 @@ test("a net is found by any name that only it has, and by its full name", () => 
   expect([" GND ", "/io/GND", "b/IN", "D/N"].map(found)).toEqual(["GND", "/io/GND", "/b/IN", "/usb/D{slash}N"]);
   expect(found("IN")).toBe("“IN” names 2 nets: /a/IN, /b/IN. Use the full name.");
   expect(found("OUT")).toBe("No net named “OUT”. Try nets_find.");
+});
+
+test("a plan of connections takes out nothing that its chat never read", async () => {
+  const ann = await chat({ design: scratch("empty") });
+  const { hub, projectId } = ann.stage;
+  const bob = await chatOf(ann.stage, hub.createThread(projectId, { mode: "plan" }));
+  const [clock, reset, data] = ["CLK", "RST", "DATA"].map((name) => ({ name, pins: ["U1.1"], note: `for ${name}` }));
+  const set = ({ call }: Chat, ...nets: unknown[]) => call("connections_set", { nets });
+  expect(await set(ann, clock)).toMatch(/^Saved/);
+  expect(await set(bob, reset)).toMatch(/^✗ Nothing saved.*\n- net CLK: U1\.1 \(for CLK\)\n/);
+  expect(await set(bob, clock, reset)).toMatch(/^Saved/);
+  expect(await set(ann, clock, data)).toMatch(/- net RST/);
+  expect(await ann.call("connections_get")).toContain("| for RST |");
+  expect(await set(ann, data)).toMatch(/^Saved/);
 });

@@ -2,13 +2,14 @@
 
 import { recordOf } from "@gavrovesk/protocol/json";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { allOf, joined } from "@gavrovesk/protocol/text";
-import type { PlannedNetStatus, PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
+import { allOf, bracketed, joined } from "@gavrovesk/protocol/text";
+import type { ConnectionPlan, PlannedNetStatus, PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { planStatus, readPlan, writePlan } from "../../design/plan.js";
-import { text } from "../answers.js";
+import { bullets, lines, text } from "../answers.js";
+import { itemsNow } from "../conflicts.js";
 import { netlistOrNone, projectOf, table } from "../design.js";
-import { DESTROYS, READS, tool } from "../registry.js";
+import { DESTROYS, READS, type ToolContext, tool } from "../registry.js";
 
 export const connectionsGet = tool(
   "connections_get",
@@ -21,6 +22,7 @@ export const connectionsGet = tool(
   },
   async (chat) => {
     const plan = await readPlan(projectOf(chat).liveRoot);
+    saw(chat, entriesOf(plan));
     if (plan.nets.length === 0 && plan.parts.length === 0)
       return text(
         "No planned connections yet. Write them with connections_set (or the person can, in the Nets stage).",
@@ -28,12 +30,18 @@ export const connectionsGet = tool(
     const { nets, done, total, parts } = planStatus(plan, await netlistOrNone(chat));
     const toPlace = plan.parts.filter((_, i) => !parts[i]!.placed).map(partRow);
     const placed = parts.length > 0 ? ` ${parts.length - toPlace.length} of ${parts.length} planned parts placed.` : "";
-    const rows = nets.map(({ name, state, pins }) => [name, state, pins.map(pinText).join(", ")]);
+    const hasNotes = nets.some(({ note }) => note);
+    const rows = nets.map(({ name, state, pins, note }) => [
+      name,
+      state,
+      pins.map(pinText).join(", "),
+      ...(hasNotes ? [note ?? ""] : []),
+    ]);
     const blocks = [
       `${done} of ${total} planned nets done.${placed}`,
       toPlace.length > 0 &&
         `## Parts to place\n${table(["Ref", "Candidate", "Symbol", "Value", "Footprint", "Fields", "Note"], toPlace)}`,
-      rows.length > 0 && table(["Net", "State", "Pins"], rows),
+      rows.length > 0 && table(["Net", "State", "Pins", ...(hasNotes ? ["Note"] : [])], rows),
     ];
     return text(joined(blocks, "\n\n"));
   },
@@ -84,11 +92,41 @@ export const connectionsSet = tool(
     annotations: DESTROYS,
   },
   async (chat, given) => {
-    const plan = await writePlan(projectOf(chat).liveRoot, given);
+    const plan = await writePlan(projectOf(chat).liveRoot, given, (old, next) => keepOthers(chat, old, next));
+    saw(chat, entriesOf(plan));
     const { nets, total, done } = planStatus(plan, await netlistOrNone(chat));
     return text([`Saved the planned connections: ${total} nets, ${done} already done.`, ...onSeveral(nets)].join("\n"));
   },
 );
+
+/** The plan has no revisions: what each chat has read or written of it, as texts. */
+const read = new Map<string, Set<string>>();
+
+function saw({ threadId }: ToolContext, entries: readonly string[]): void {
+  read.set(threadId, new Set([...(read.get(threadId) ?? []), ...entries]));
+}
+
+const entriesOf = ({ nets, parts }: ConnectionPlan): string[] => [
+  ...nets.map(({ name, pins, note }) => `net ${name}: ${pins.join(", ")}${bracketed(note)}`),
+  ...parts.map((part) => `part ${partRow(part).filter(Boolean).join(" · ")}`),
+];
+
+/** Refuses a plan without what the person or another chat planned and this chat never read. */
+function keepOthers(chat: ToolContext, old: ConnectionPlan, next: ConnectionPlan): void {
+  const known = new Set([...(read.get(chat.threadId) ?? []), ...entriesOf(next)]);
+  const lost = entriesOf(old).filter((entry) => !known.has(entry));
+  if (lost.length === 0) return;
+  const { texts, shown, left } = itemsNow(lost, (entry) => entry);
+  saw(chat, shown);
+  throw new Error(
+    lines([
+      "Nothing saved. The plan now holds what this chat hasn't read, and this one would take it out:",
+      ...bullets(texts),
+      left.length > 0 ? `${left.length} more: read them with connections_get.` : "",
+      "Send the whole plan again, with all of it that should stay.",
+    ]),
+  );
+}
 
 /** The pins that are planned on several nets, of which none can be done with the others. */
 function onSeveral(nets: readonly PlannedNetStatus[]): string[] {
