@@ -2,6 +2,7 @@ import {
   alignMoves,
   distributeMoves,
   extents,
+  type FitSpot,
   fitsFor,
   isFine,
   keptOff,
@@ -11,9 +12,10 @@ import {
   sideOfPad,
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
+import { onBoard } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, obstacles, padsOfPin } from "@gavrovesk/kicad/route";
-import { segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, segmentsCross } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, part, via } from "../../../kicad/test/copper.js";
 
@@ -460,6 +462,13 @@ describe("Places for one part", () => {
     const [near] = fitsFor(board, "R1", { ...options, near: [boxOf([[55, 35]])], side: "back", max: 1 });
     expect(near).toMatchObject({ side: "back" });
     expect(near!.fromPin).toBeLessThan(0.5);
+    for (const [nearNet, x] of [["SIG", -0.5] as const, ["OUT", 0.5] as const]) {
+      const [{ at, rotation }] = fitsFor(board, "R1", { ...options, near: [boxOf([[55, 35]])], nearNet, max: 1 }) as [
+        FitSpot,
+      ];
+      const [serving, other] = [x, -x].map((x) => distance([55, 35], onBoard(at, rotation, [x, 0])));
+      expect(serving, nearNet).toBeLessThan(other!);
+    }
     const tab = boardOf(edge, part("U1", "20 20", ["SIG", "0 0", 8]), chip("R1", "50 5", "SIG", "OUT"));
     const pin = padsOfPin(tab, "U1", "1").map(({ shape }) => boxOfShape(shape));
     expect(fitsFor(tab, "R1", { ...options, near: pin, max: 1 })[0]!.fromPin, "measured at its edge").toBeLessThan(1);

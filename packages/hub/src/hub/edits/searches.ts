@@ -85,9 +85,10 @@ export function fitSpots(
   near: string | null,
 ): FitSpot[] {
   const part = board.footprint(ref);
+  const pins = near === null ? null : padsByName(board, near);
   return fitsFor(board, ref, {
     ...(side && { side }),
-    ...(near !== null && { near: padsByName(board, near).map(({ shape }) => boxOfShape(shape)) }),
+    ...(pins && { near: pins.map(({ shape }) => boxOfShape(shape)), nearNet: pins[0]?.net ?? undefined }),
     rules: rulesOf(copperSettings(layout, project, classes)),
     skip: copperGoing(board, new Set([ref]), antennas),
     antennas,

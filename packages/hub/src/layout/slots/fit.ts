@@ -51,6 +51,8 @@ export interface FitOptions {
   side?: BoardSide;
   /** The copper of the pin that it is to be near. */
   near?: readonly Box[];
+  /** That pin's net: of the part's pads those on it are to be near, where there are any. */
+  nearNet?: string | undefined;
   /** Tracks and vias that will be gone. */
   skip: ReadonlySet<string>;
   /** The nets of the RF setups' antennas. */
@@ -68,7 +70,7 @@ export interface FitSpot {
   side: BoardSide;
   /** From its pads to the nearest others of their nets, summed. */
   netLines: number;
-  /** From the copper of its nearest pad to that pin's. */
+  /** From the copper of its pad that serves that pin, or of its nearest one, to that pin's. */
   fromPin?: number;
   /** Whether the way there crosses a line that none may cross. */
   barred?: boolean;
@@ -89,7 +91,7 @@ interface FitPad {
 
 /** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
 export function fitsFor(board: BoardFile, ref: string, options: FitOptions): FitSpot[] {
-  const { near, planeNets, skip, antennas, feeds, max = 5 } = options;
+  const { near, nearNet, planeNets, skip, antennas, feeds, max = 5 } = options;
   const { footprints, part, box, others, keepouts } = roomFor(board, ref, ", so nothing says how much room it takes.");
   const outline = boardOutline(board).box;
   if (!outline) throw new Error("The board has no outline.");
@@ -121,18 +123,21 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     };
     return { rotation, box: boxOf(boxCorners(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
   });
+  const isServing = nearNet !== undefined && turns[0]!.pads.some(({ net }) => net === nearNet);
+  const serves = (net: string | null) => !isServing || net === nearNet;
   // Large boards have millions of places, so they are kept as columns of numbers and put in
   // order only as far as needed.
   const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
   for (const [t, { box, pads }] of turns.entries()) {
-    const targets = pads.map(({ net, at, box }) => ({ at, box, others: (net !== null && netPads.get(net)) || [] }));
+    const targets = pads.map((pad) => ({ ...pad, others: (pad.net !== null && netPads.get(pad.net)) || [] }));
     for (const [x, y] of clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)) {
       let lines = 0;
       let toPin = Number.POSITIVE_INFINITY;
-      for (const { at, box, others } of targets) {
+      for (const { net, at, box, others } of targets) {
         const here: Point = [x + at[0], y + at[1]];
         const to = nearest(here, others);
         if (to) lines += distance(here, to);
+        if (!serves(net)) continue;
         for (const pad of near ?? []) toPin = Math.min(toPin, rectGap(movedBox(box, [x, y]), pad));
       }
       xs.push(round3(x));
@@ -156,12 +161,13 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     if (!fed) return false;
     const [x, y] = [xs[i]!, ys[i]!];
     const own = turns[turnOf[i]!]!.pads.map(({ net, at, box }) => ({
+      net,
       a: [x + at[0], y + at[1]] as Point,
       box: movedBox(box, [x, y]),
       others: (net !== null && netPads.get(net)) || [],
     }));
-    const toPin = own.flatMap(({ a, box }) =>
-      (near ?? []).map((pad) => ({ a, b: centreOf(pad), gap: rectGap(box, pad) })),
+    const toPin = own.flatMap(({ net, a, box }) =>
+      serves(net) ? (near ?? []).map((pad) => ({ a, b: centreOf(pad), gap: rectGap(box, pad) })) : [],
     );
     const lines = own.flatMap(({ a, others }) => {
       const b = others.length < TIE_PADS ? nearest(a, others) : undefined;
