@@ -68,8 +68,9 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
     if (review === "loading") return { ...badges, review: READING };
     const counted = (count: number, what: string) => dated(plural(count, what), review?.changed);
     if (review?.errors) badges.review = { text: counted(review.errors, "error"), tone: "error" };
-    else if (review?.warnings) badges.review = { text: counted(review.warnings, "warning"), tone: "warn" };
+    // Warnings of other checks would pass for all that there is.
     else if (!review?.checked) badges.review = { text: "Not run", tone: "progress" };
+    else if (review.warnings) badges.review = { text: counted(review.warnings, "warning"), tone: "warn" };
     else if (review.changed) badges.review = { text: "Out of date", tone: "progress" };
   }
   return badges;

@@ -42,6 +42,8 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{ panelStale: true }, { fab: "Out of date" }],
   [{ ordersStale: [{ target: "panel", why: "written for JLCPCB" }] }, { fab: "Out of date" }],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
+  [{ review: { errors: 0, warnings: 1, checked: false, changed: false } }, { review: "Not run" }],
+  [{ review: { errors: 0, warnings: 1, checked: true, changed: false } }, { review: "1 warning" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],
 ])("the badges of %j", (facts, texts) => {
   const badges = Object.entries(stageBadges({ ...QUIET, ...facts }));
