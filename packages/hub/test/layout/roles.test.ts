@@ -143,6 +143,11 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("finds the divider at a feedback pin with a second use", () => {
+    const { roles } = modelsOf(netlistOf({ "+3V3": "R1.1", FB: "U1.1:FB/VSET:input R1.2 R2.1", GND: "U1.2 R2.2" }));
+    expect(roles.map(({ role }) => role)).toEqual(["feedback", "feedback"]);
+  });
+
   it("finds no divider at a converter's FB that is tied to ground", () => {
     const ground = "U1.2:FB:input U1.3:GND:power_in R1.2 U2.3:GND:power_in";
     const { roles } = modelsOf(netlistOf({ "+3V3": "U1.1:VOUT:power_out", CS: "U2.2:IO1:input R1.1", GND: ground }));
