@@ -607,6 +607,23 @@ describe("Placement", () => {
     expect(said(12)).toEqual([]);
   });
 
+  it("lets feedback leave its pin beside the pour of the switch pin next to it", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", FB: "U1.2:FB:input R1.1" });
+    const said = (top: number) => {
+      const board = boardOf(
+        part("U1", "10 10", ["SW", "0 0", 0.4], ["FB", "0.9 0", 0.8]),
+        part("L1", "5 10", ["SW", "0 0"]),
+        part("R1", "13 8", ["FB", "0 0"]),
+        filled("SW", "F.Cu", "node", 5, 5, 10.4, 10),
+        ...[`10.9 10>10.9 ${top}`, `10.9 ${top}>13 ${top}`, `13 ${top}>13 8`].map((way) =>
+          track("FB", ...(way.split(">") as [string, string])),
+        ),
+      );
+      return check("placement", { netlist, board }, { classes }).said(508).length;
+    };
+    expect([said(8.7), said(7)]).toEqual([0, 1]);
+  });
+
   it("names what stands far from the switch pin where the track to it passes the feedback", () => {
     const netlist = netlistOf({ SW: "U1.1:SW L1.1 R4.1", FB: "U1.2:FB:input R1.1", RIPPLE: "R4.2 C1.1" });
     const board = boardOf(

@@ -2,7 +2,6 @@
 // LW-406).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
 import { arcPoints, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
@@ -23,6 +22,7 @@ import { powerChain } from "../powerchain.js";
 import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
+import { padBox } from "../slots.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { radiosAside } from "./feeds.js";
@@ -245,11 +245,11 @@ export function gapFromNodes(
   return Math.min(...gaps);
 }
 
-/** Copper but for what lies within `reach` mm of these parts; tracks are cut into pieces for it. */
+/** Copper but for what lies within `reach` mm of these parts' pads; tracks are cut into pieces for it. */
 function awayFrom(board: BoardFile, refs: readonly string[], copper: readonly Piece[], reach: number): Piece[] {
   const round = refs.flatMap((ref) => {
-    const pads = partsOf(board).get(ref)?.pads ?? [];
-    return pads.length > 0 ? grow(boxOf(pads.map(({ at }) => at)), reach) : [];
+    const part = partsOf(board).get(ref);
+    return part && part.pads.length > 0 ? grow(padBox(part), reach) : [];
   });
   if (round.length === 0) return [...copper];
   return copper.flatMap(inPieces).filter(({ a, b }) => !round.some((box) => boxHolds(box, a) || boxHolds(box, b)));
