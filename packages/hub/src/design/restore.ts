@@ -47,6 +47,8 @@ export type CasedChange = RawChange & { oldPath?: string };
 
 /** Why a restore gave up: another program has saved a file while it was at work. */
 export const CHANGED_MEANWHILE = "Changed on disk during restore (nothing was restored; try again)";
+/** The same for the board in KiCad's editor. */
+export const EDITED_MEANWHILE = "Changed in KiCad during restore (nothing was restored; try again)";
 
 const SUBMODULE = "160000";
 const LINK = "120000";

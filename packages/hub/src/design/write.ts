@@ -53,12 +53,14 @@ const CHANGED = "Changed on disk since last read";
 export class ConflictError extends Error {
   override name = "ConflictError";
   readonly paths: string[];
+  readonly reason: string;
   /** Whether another program has saved them meanwhile. */
   readonly changed: boolean;
 
   constructor(paths: string[], reason = CHANGED) {
     super(`${reason}: ${paths.join(", ")}`);
     this.paths = paths;
+    this.reason = reason;
     this.changed = reason === CHANGED;
   }
 }

@@ -10,7 +10,7 @@ import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protoco
 import { firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
-import { CHANGED_MEANWHILE, planRestore, type RestorePlan } from "../design/restore.js";
+import { CHANGED_MEANWHILE, EDITED_MEANWHILE, planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
 import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
@@ -107,7 +107,9 @@ export async function restore(
       const asked = request.after;
       const change = asked === undefined ? { to, after } : await asRedone(hub, projectId, { to, after: asked });
       const attempt = ({ to, after }: { to: string; after: string | undefined }) =>
-        restoreThroughKicad(hub, projectId, to, { ...request, after });
+        restoreThroughKicad(hub, projectId, to, { ...request, after }).catch((error) => {
+          throw after === undefined ? error : metSave(error, request);
+        });
       const { restores } = requireProject(hub, projectId);
       const isRestore = restores.some(({ before, after }) => before === to && after === asked);
       const { result, kicad, reload } = await attempt(change).catch((error) => {
@@ -125,6 +127,15 @@ export async function restore(
     },
     request.undo ? "an Undo" : request.after === undefined ? "a restore" : "a Redo",
   );
+}
+
+/** What a save in KiCad, or by another program, has left to do where it met an Undo or Redo. */
+function metSave(error: unknown, request: RestoreRequest): unknown {
+  if (!(error instanceof ConflictError)) return error;
+  const { paths, reason } = error;
+  const again = `${refusalOf(request)}, try again.`;
+  if (reason === CHANGED_MEANWHILE) return new ConflictError(paths, `${again} Saved meanwhile`);
+  return reason === EDITED_MEANWHILE ? new ConflictError(paths, `${again} Changed in KiCad meanwhile`) : error;
 }
 
 function requireIdleChats(hub: Hub, projectId: string): void {
@@ -278,8 +289,7 @@ async function restoreLeaving(
     ? await strandedParts(hub, projectId, plan.writes).catch(() => []) // it must keep nobody from going back
     : [];
   // All that takes seconds, in which the person may have gone on in KiCad.
-  if (open && !(await board.holds()))
-    throw new ConflictError([open], "Changed in KiCad during restore (nothing was restored; try again)");
+  if (open && !(await board.holds())) throw new ConflictError([open], EDITED_MEANWHILE);
   const opened = await heldNow();
   if (opened.length > 0 && !request.force) return { ok: false, openInKicad: opened };
 

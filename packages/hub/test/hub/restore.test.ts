@@ -675,7 +675,7 @@ it("takes no setting back that is saved while an Undo works on the project file"
   };
   const undo = () => hub.restore(projectId, first, { after, undo: true });
   await saving({ "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
-  await expect(undo()).rejects.toThrow("Changed on disk during restore (nothing was restored; try again)");
+  await expect(undo()).rejects.toThrow("Not undone, try again. Saved meanwhile: amp.kicad_pro");
   await saving({ "new.kicad_sch": "saved" });
   const undone = await undo();
   if (!undone.ok) throw new Error();
