@@ -34,6 +34,7 @@ import { diffAcross, Holders } from "./history/former.js";
 import { GitError } from "./history/git.js";
 import { type BlobHasher, blobHasher } from "./history/hasher.js";
 import { ignored, type MirrorOutcome, mirror } from "./history/mirror.js";
+import { asPlaced } from "./history/moved.js";
 import {
   emptyTree,
   gitBytesIn,
@@ -116,8 +117,12 @@ export class DesignHistory {
   /** The end of the queue of writes; it never fails. */
   #writes: Promise<unknown> = Promise.resolve();
 
-  constructor(root: string) {
+  readonly #formerly: readonly string[];
+
+  /** @param formerly where older versions have the folder in the person's repository */
+  constructor(root: string, formerly: readonly string[] = []) {
     this.root = root;
+    this.#formerly = formerly;
     this.#holders = new Holders(root);
   }
 
@@ -125,7 +130,9 @@ export class DesignHistory {
   async locate(): Promise<HistoryRepo> {
     const known = await this.#known();
     if (known) return known;
-    this.#repo ??= openRepository(this.root);
+    this.#repo ??= openRepository(this.root).then((repo) =>
+      isPrivate(repo) ? repo : { ...repo, formerly: this.#formerly },
+    );
     const repo = await this.#repo;
     this.ownGitDir = isPrivate(repo) ? null : repo.gitDir;
     return repo;
@@ -220,12 +227,13 @@ export class DesignHistory {
    */
   async read(commit: string, path: string): Promise<Buffer> {
     const repo = await this.#holder(commit);
+    const version = await asPlaced(repo, commit);
     const name = `${repo.prefix}${path.split(sep).join("/")}`;
     try {
-      return await gitBytesIn(repo, ["cat-file", "--filters", `${commit}:${name}`]);
+      return await gitBytesIn(repo, ["cat-file", "--filters", `${version}:${name}`]);
     } catch (error) {
       // git says that the path does not exist also when it is the commit that does not.
-      const listed = await gitBytesIn(repo, ["--literal-pathspecs", "ls-tree", "--full-tree", commit, "--", name]);
+      const listed = await gitBytesIn(repo, ["--literal-pathspecs", "ls-tree", "--full-tree", version, "--", name]);
       throw listed.length > 0 ? error : new Error(`${path} is not in that version.`);
     }
   }
@@ -248,7 +256,8 @@ export class DesignHistory {
   }
 
   async tree(commit: string): Promise<Map<string, TreeEntry>> {
-    return readTree(await this.#holder(commit), commit);
+    const repo = await this.#holder(commit);
+    return readTree(repo, await asPlaced(repo, commit));
   }
 
   /** Writes a version into a new temporary folder `dir`, which the caller removes; `root` is the project in it. */
@@ -265,11 +274,14 @@ export class DesignHistory {
   /** Writes a version into a folder, laid out like the work tree, and answers the project folder in it. */
   async materialize(commit: string, dir: string): Promise<string> {
     const [repo, holder] = [await this.locate(), await this.#holder(commit)];
-    return materialize(holder, this.root, commit, holder === repo ? dir : join(dir, repo.prefix));
+    const version = await asPlaced(holder, commit);
+    return materialize(holder, this.root, version, holder === repo ? dir : join(dir, repo.prefix));
   }
 
   async treeOf(commit: string | null): Promise<string | null> {
-    return commit ? revision(await this.#holder(commit), `${commit}^{tree}`) : null;
+    if (!commit) return null;
+    const repo = await this.#holder(commit);
+    return revision(repo, `${await asPlaced(repo, commit)}^{tree}`);
   }
 
   /** Where the project lies in a folder laid out like the work tree. */
@@ -339,21 +351,24 @@ export class DesignHistory {
   async diff(from: string | null, to: string): Promise<FileChange[]> {
     if (from === to) return [];
     const repo = await this.#holder(to);
-    if (from === null || (await this.#holder(from)) === repo) return diff(repo, from, to);
+    if (from === null || (await this.#holder(from)) === repo)
+      return diff(repo, from && (await asPlaced(repo, from)), await asPlaced(repo, to));
     return (await this.diffRaw(from, to)).flatMap(({ status, path }) => (status === "T" ? [] : { status, path }));
   }
 
   async diffRaw(from: string | null, to: string): Promise<RawChange[]> {
     const repo = await this.#holder(to);
-    if (from === null) return diffRaw(repo, from, to);
+    const now = await asPlaced(repo, to);
+    if (from === null) return diffRaw(repo, from, now);
     const other = await this.#holder(from);
-    return other === repo ? diffRaw(repo, from, to) : diffAcross({ repo: other, commit: from }, { repo, commit: to });
+    const then = await asPlaced(other, from);
+    return other === repo ? diffRaw(repo, then, now) : diffAcross({ repo: other, commit: then }, { repo, commit: now });
   }
 
   /** The files of a version that another, `commit`, was recorded without, since the person keeps them out. */
   async leftOutOf(commit: string, among: string): Promise<Set<string>> {
     const [repo, other] = [await this.#holder(commit), await this.#holder(among)];
-    return leftOutOf({ repo, commit }, { repo: other, commit: among });
+    return leftOutOf({ repo, commit }, { repo: other, commit: await asPlaced(other, among) });
   }
 
   async blobHasher(paths: readonly string[], chain: Chain | string | null = null): Promise<BlobHasher> {

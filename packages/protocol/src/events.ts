@@ -40,7 +40,13 @@ export interface EventFields {
   };
   /** Its files stay, and so do its chats. */
   ProjectRemoved: { projectId: string };
-  ProjectMoved: { projectId: string; root: string; folder?: string };
+  ProjectMoved: {
+    projectId: string;
+    root: string;
+    folder?: string;
+    /** Where in the person's repository the versions up to now have it, with a slash at the end. */
+    from?: string;
+  };
 
   // Chats
   ThreadCreated: {

@@ -73,6 +73,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         ...project,
         root: event.root,
         ...(event.folder && { folder: event.folder }),
+        ...(event.from && { formerly: [event.from, ...(project.formerly ?? [])] }),
       }));
 
     case "ThreadCreated": {

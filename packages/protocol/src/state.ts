@@ -74,6 +74,8 @@ export interface ProjectState {
   root: string;
   /** Tells the folder from every other one, wherever it is moved on its disk. Absent: the disk doesn't say. */
   folder?: string;
+  /** Where older versions have it in the person's repository, the latest first. */
+  formerly?: readonly string[];
   checkpoints: readonly CheckpointRecord[];
   /** Every restore, Undo and Redo, and every approval that wrote only some of its files, oldest first. */
   restores: readonly RestoreRecord[];

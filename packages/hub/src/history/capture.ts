@@ -10,6 +10,7 @@ import { folded } from "../paths.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, requireNoPipes, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
+import { asPlaced } from "./moved.js";
 import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
 import { diff, withExcludes } from "./versions.js";
 
@@ -89,7 +90,7 @@ export async function capture(
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
   const [, files] = await Promise.all([
     gitIn(repo, ["update-ref", "--stdin"], IDENTITY, move),
-    diff(repo, head, commit),
+    diff(repo, before, commit),
   ]);
   return { commit, parent: head, toolId, files, tree };
 }
@@ -101,7 +102,9 @@ interface Newest {
 
 async function newestOf(repo: HistoryRepo, ref: string): Promise<Newest> {
   const [commit, tree] = (await gitMaybeIn(repo, ["rev-parse", `${ref}^{commit}`, `${ref}^{tree}`]))?.split("\n") ?? [];
-  return commit && tree ? { commit, tree } : { commit: null, tree: await emptyTree(repo) };
+  if (!commit || !tree) return { commit: null, tree: await emptyTree(repo) };
+  const placed = await asPlaced(repo, commit);
+  return { commit, tree: placed === commit ? tree : placed };
 }
 
 /**
@@ -123,6 +126,7 @@ async function stage(
   { workTree, beside, given = [] }: CaptureOptions,
   newest: Promise<Newest>,
 ): Promise<string> {
+  const other = beside?.version ? await asPlaced(repo, beside.version) : null;
   const folder = workTree ?? repo.workTree;
   const env = {
     ...repo.env,
@@ -151,6 +155,14 @@ async function stage(
   };
   const unstagePaths = (paths: readonly string[]) => withPaths(unstage, paths);
 
+  if (repo.formerly?.length)
+    await call([
+      ...unstage,
+      "-r",
+      "--",
+      ...repo.formerly.map((place) => `:(literal)${place}`),
+      `:(exclude,literal)${repo.prefix}`,
+    ]);
   await unstageExcluded();
   const which = ["--cached", "--others", "--modified", "--deleted"];
   const listing = ["ls-files", "-z", "-t", ...which, "--", ...pathspecs(repo.prefix, excludes)];
@@ -177,7 +189,7 @@ async function stage(
     lines.every((line) => line.startsWith("H ")) &&
     last?.stamp === (await stampOf(index));
   if (isAsStaged) {
-    const expected = beside?.version ? await revision(repo, `${beside.version}^{tree}`) : (await newest).tree;
+    const expected = other ? await revision(repo, `${other}^{tree}`) : (await newest).tree;
     if (last.tree === expected && (await inPlaceOfDisk()).length === 0) return last.tree;
   }
 
@@ -187,9 +199,9 @@ async function stage(
   if (renames.length > 0) await unstageExcluded();
 
   const inPlace = await inPlaceOfDisk();
-  if (beside?.version) {
+  if (beside && other) {
     const but = new Set([...beside.but, ...inPlace.map(({ path }) => path)].map((path) => folded(nameOf(path))));
-    const changed = await call(["diff-index", "--cached", "--no-renames", "--full-index", "-z", beside.version]);
+    const changed = await call(["diff-index", "--cached", "--no-renames", "--full-index", "-z", other]);
     const back = [...changed.matchAll(/:(\d{6}) \d{6} ([0-9a-f]+) [0-9a-f]+ \w\0([^\0]*)\0/g)].filter(
       ([, , , name]) => name!.startsWith(repo.prefix) && !but.has(folded(name!)),
     );

@@ -19,6 +19,8 @@ export interface HistoryRepo {
   env: Env;
   /** The project folder within the work tree, with a slash at its end; empty when it is the top. */
   prefix: string;
+  /** What the prefix was before, the latest first. */
+  formerly?: readonly string[];
 }
 
 const FOLDER = ".gavrovesk";

@@ -189,9 +189,9 @@ export async function designOrNull(hub: Hub, projectId: string): Promise<{ root:
 }
 
 export function history(hub: Hub, projectId: string): DesignHistory {
-  const { root } = requireProject(hub, projectId);
+  const { root, formerly } = requireProject(hub, projectId);
   let known = hub.histories.get(projectId);
-  if (!known) hub.histories.set(projectId, (known = new DesignHistory(root)));
+  if (!known) hub.histories.set(projectId, (known = new DesignHistory(root, formerly)));
   return known;
 }
 

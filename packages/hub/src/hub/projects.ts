@@ -4,7 +4,7 @@ import { statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/reports";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { inheritNumbers } from "../fab/numbers.js";
 import { isReachable, namesIn, readFile as read } from "../files.js";
@@ -49,7 +49,7 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   const open = openThere();
   if (open) return open.id;
   if (former?.hasMoved && entryOf(hub.state.projects, former.id)) {
-    moveProject(hub, former.id, root);
+    moveProject(hub, former.id, root, former.from);
     return former.id;
   }
   if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
@@ -67,6 +67,8 @@ interface Former {
   id: string;
   /** Its chats and its history go on in the new folder. Otherwise that is a copy, or the project was taken out. */
   hasMoved: boolean;
+  /** Where the person's repository had it. */
+  from?: string | undefined;
 }
 
 /** By folder: two at once would get in each other's way in its history. */
@@ -91,16 +93,35 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
     // The person's own repository has those of all projects in it.
     return isPrivate(repo) || Boolean(design && (await history.read(version, design.pro).catch(() => null)));
   };
-  // A copy has the versions of what it was copied from as well, and is the later project.
   const { folder } = placeOf(root);
-  for (const { id, root: former, folder: its } of Object.values(hub.state.projects).reverse()) {
+  // A copy has the versions of what it was copied from as well, and is the later project.
+  for (const project of Object.values(hub.state.projects).reverse()) {
+    const { id, root: former } = project;
     if (await isReachable(former)) continue;
-    const isSame = folder !== undefined && folder === its;
-    if (!isSame && (await mayComeBack(former))) continue;
+    if (folder !== undefined && folder === project.folder) {
+      const from = await formerPlace(history, former);
+      if (await canRead(new DesignHistory(root, [...(from ? [from] : []), ...(project.formerly ?? [])]), project))
+        return { id, hasMoved: true, from };
+    }
+    if (await mayComeBack(former)) continue;
     if (await isFrom(id)) return { id, hasMoved: true };
   }
   for (const id of await history.chainIds("projects")) if (await isFrom(id)) return { id, hasMoved: false };
   return null;
+}
+
+/** The folder's former place in the person's repository, with a slash at the end; undefined where it was the same. */
+async function formerPlace(history: DesignHistory, former: string): Promise<string | undefined> {
+  const repo = await history.existing();
+  const way = repo && !isPrivate(repo) && relativeIn(repo.workTree, former);
+  return way && `${way}/` !== repo.prefix ? `${way}/` : undefined;
+}
+
+/** Whether the last version of a project has its design in this history. */
+async function canRead(history: DesignHistory, { id, version }: ProjectState): Promise<boolean> {
+  const last = version ?? (await history.head({ kind: "projects", id }));
+  const files = last && (await history.tree(last).catch(() => null));
+  return Boolean(files && files.size > 0);
 }
 
 /** Where the systems show other disks, each as long as it is connected. */
@@ -113,12 +134,12 @@ async function mayComeBack(folder: string): Promise<boolean> {
   return DISKS.test(above) || (await namesIn(above).catch(() => [])).length === 0;
 }
 
-function moveProject(hub: Hub, projectId: string, root: string): void {
+function moveProject(hub: Hub, projectId: string, root: string, from: string | undefined): void {
   listHistory(requireProject(hub, projectId).root, true);
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
   hub.histories.delete(projectId);
-  hub.commit({ type: "ProjectMoved", projectId, ...placeOf(root) });
+  hub.commit({ type: "ProjectMoved", projectId, ...placeOf(root), ...(from && { from }) });
   guardHistories(hub);
   // Their programs work in the folder that is gone.
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);

@@ -37,6 +37,9 @@ const ANALYSES: ReadonlyMap<string, Words> = new Map<Method, Words>([
   ["thermal.run", ({ caseId }) => `Solving ${caseId}`],
 ]);
 
+/** A stage shows these while the person is there; the page that asked is told as well, for the other stages. */
+const OF_A_STAGE: ReadonlySet<string> = new Set<Method>(["panel.build", "panel.save", "fab.outputs"]);
+
 const replaced = ({ ref, alike }: Record<string, unknown>): string => {
   const others = listOf(alike).length;
   return others > 0 ? plural(others + 1, "part") : String(ref);
@@ -61,7 +64,7 @@ export async function attendedTask<Result>(
 
   const id = randomUUID();
   const task: Task = { projectId, what };
-  asker.own.add(id);
+  if (!OF_A_STAGE.has(method)) asker.own.add(id);
   const tell = () => {
     hub.tasks.set(id, task);
     push(hub, { kind: "task", id, task });

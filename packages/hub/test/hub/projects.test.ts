@@ -186,6 +186,41 @@ describe("a project", () => {
     expect(await hub.addProject(moved)).toBe(projectId);
   });
 
+  it("goes on in a renamed folder of the person's repository, there and back", async () => {
+    const scene = await stage({ watch: false });
+    const { hub } = scene;
+    const top = scratch("repository");
+    tool("git", ["init", "-q"], { cwd: top });
+    const places = ["boards/amp", "boards/amp [2]", "boards/amp"].map((way) => join(top, way));
+    cpSync(scene.root, places[0]!, { recursive: true });
+    const sheet = (at: number, text?: string) => {
+      const file = join(places[at]!, "amp.kicad_sch");
+      if (text) writeFileSync(file, text);
+      return readFileSync(file, "utf8");
+    };
+    const projectId = await hub.addProject(places[0]!);
+    const versions = [(await hub.createCheckpoint(projectId, "0")).commit];
+    for (const at of [1, 2]) {
+      renameSync(places[at - 1]!, places[at]!);
+      expect(await hub.addProject(places[at]!)).toBe(projectId);
+      await hub.exclusive(projectId, () => tellFound(hub, projectId));
+      expect(hub.state.projects[projectId]!.outside ?? [], "nothing was changed").toHaveLength(at - 1);
+      sheet(at, `${SHEET.slice(0, -2)} (paper "A${at}"))\n`);
+      versions.push((await hub.createCheckpoint(projectId, `${at}`)).commit);
+    }
+    for (const [version, text] of [
+      [versions[1]!, 'paper "A1"'],
+      [versions[0]!, SHEET],
+      [versions[2]!, 'paper "A2"'],
+    ] as const) {
+      expect(await hub.restore(projectId, version)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
+      expect(sheet(2)).toContain(text);
+    }
+    const undo = { after: versions[2]!, undo: true };
+    expect(await hub.restore(projectId, versions[1]!, undo)).toMatchObject({ ok: true });
+    expect(sheet(2)).toContain('paper "A1"');
+  });
+
   it("goes on where the folder above its own was renamed", async () => {
     const { hub } = await stage({ watch: false });
     const top = scratch("top");

@@ -158,7 +158,7 @@ const LOG = [
   {"type":"CheckpointCreated","projectId":"p-own","checkpointId":"k3","name":"Panel","commit":"9999999999999999999999999999999999999999","tree":"6666666666666666666666666666666666666666","brief":null,"layout":null,"seq":162,"at":162000},
   {"type":"DesignRestored","projectId":"p-own","to":"8888888888888888888888888888888888888888","before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","files":[],"threadId":null,"undo":false,"undid":"9999999999999999999999999999999999999999","covered":true,"seq":163,"at":163000},
   {"type":"ProjectAdded","projectId":"p-moved","name":"Moved","root":"/home/ada/new","folder":"12-1700000000000000000","seq":164,"at":164000},
-  {"type":"ProjectMoved","projectId":"p-moved","root":"/home/ada/boards/moved","folder":"12-1700000000000000000","seq":165,"at":165000},
+  {"type":"ProjectMoved","projectId":"p-moved","root":"/home/ada/boards/moved","folder":"12-1700000000000000000","from":"new/","seq":165,"at":165000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -143,6 +143,11 @@ export class Desk {
     return [...this.#shown].some((view) => view.subject === subject);
   }
 
+  /** Whether a view on the screen shows that it is at work. */
+  isAtWork(): boolean {
+    return [...this.#queues].some(([subject, { state }]) => state.locked && this.shows(subject));
+  }
+
   /** Whether the person has typed something there that is neither sent nor given up. */
   hasTyped(spot: Spot): boolean {
     return [...this.#shown].some((view) => view.spot === spot && this.#values.get(view.subject)?.typed);

@@ -42,7 +42,7 @@ export function useShell() {
   const views = useDesignViews(place, design, selection, desk);
   const following = useFollowing(place, selection, toasts, desk);
   const restores = useRestores(place, views, toasts);
-  const underWay = useTasks(place, toasts);
+  const underWay = useTasks(place, toasts, desk);
 
   return {
     place,

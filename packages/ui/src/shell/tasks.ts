@@ -1,14 +1,17 @@
-// What is under way without this page having asked for it: it was loaded anew since, or another page asked.
+// What is under way and no view tells: this page was loaded anew since, another one asked, or the person has turned to
+// another stage.
 
 import { withTimes } from "@gavrovesk/protocol/text";
+import { useSyncExternalStore } from "react";
 import { useClient, useSnapshot } from "../client.js";
+import type { Desk } from "../desk.js";
 import { useOnChange } from "../kit.js";
 import { shortDate } from "../lib/history.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
 
 /** The note of what is under way in the project. One that fails is told as if this page had asked. */
-export function useTasks({ projectId }: Place, toasts: Toasts): ToastNote | null {
+export function useTasks({ projectId }: Place, toasts: Toasts, desk: Desk): ToastNote | null {
   const client = useClient();
   const tasks = useSnapshot((snapshot) => snapshot.tasks);
   useOnChange(tasks, () => {
@@ -19,6 +22,7 @@ export function useTasks({ projectId }: Place, toasts: Toasts): ToastNote | null
         toasts.of(projectId).show({ text: `${what}: ${withTimes(error, shortDate)}`, error: true });
     client.set({ tasks: Object.fromEntries(going) });
   });
+  const isShown = useSyncExternalStore(desk.subscribe, () => desk.isAtWork());
   const task = Object.values(tasks).find((task) => task.projectId === projectId && task.error === undefined);
-  return task ? { text: `${task.what}…`, waits: true } : null;
+  return task && !isShown ? { text: `${task.what}…`, waits: true } : null;
 }

@@ -212,6 +212,10 @@ test("order files are written with what was just typed, and never after it was r
   const outOfDate = page.getByRole("button", { name: "Fab Out of date" });
   await outOfDate.waitFor();
   await button(page, "Write").click();
+  // Edits wait for it, in every stage.
+  await page.getByRole("button", { name: "Schematic", exact: true }).click();
+  await page.getByRole("status").getByText("Writing order files…").waitFor();
+  await page.getByRole("button", { name: /^Fab/ }).click();
   await todo.getByText("Order files stale").waitFor({ state: "detached" });
   await outOfDate.waitFor({ state: "detached" });
 
