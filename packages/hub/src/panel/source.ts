@@ -41,16 +41,19 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
   const board = new BoardFile(basename(pcb), text);
   const beside = await filesBeside(pcb);
   const { project, rules } = beside;
-  const shaOf = (drawn: string) => hashOver(drawn, sha256(plotSettings(project)), beside);
-  const former = formerSha(board, project ?? "", rules ?? "");
+  const drawn = [drawnSha, formerSha].flatMap((shaOf) => shaOf(board, project ?? "", rules ?? "") ?? []);
+  const [sha, ...former] = [false, true].flatMap((asFormerly) => {
+    const settings = sha256(plotSettings(project, asFormerly));
+    return drawn.map((items) => hashOver(items, settings, beside));
+  });
   const exact = exactOver(hash, beside);
   const src = {
     pcb,
     pro: project === null ? null : pcb.replace(/pcb$/, "pro"),
     dru: rules === null ? null : pcb.replace(/pcb$/, "dru"),
-    sha: shaOf(drawnSha(board, project ?? "", rules ?? "")),
+    sha: sha!,
     exact,
-    former: [exact, ...(former === null ? [] : [shaOf(former)])],
+    former: [exact, ...former],
     rules: drcRules(project),
   };
   return { src, board, text };

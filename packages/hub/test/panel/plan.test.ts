@@ -18,6 +18,7 @@ import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/pres
 import { proposeSettings } from "@gavrovesk/hub/panel/proposal";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { readSource } from "@gavrovesk/hub/panel/source";
 import { plotSettings } from "@gavrovesk/hub/panel/source/project";
 import { withoutVCuts } from "@gavrovesk/hub/panel/vcuts";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
@@ -150,6 +151,21 @@ it("takes a project that KiCad has only written anew for the same", () => {
   expect(project({ "/A": "HV" })).toBe(project(null));
   expect(project({ "/B": "HV" })).toBe(project({ "/B": ["HV"] }));
   expect(project({ "/B": "HV" })).not.toBe(project(null));
+});
+
+it("knows a board under every hash that saved panels and order files have of it", async () => {
+  const folder = scratch("hashes");
+  const setup = "(setup (allow_soldermask_bridges_in_footprints no))";
+  const board = `(kicad_pcb (version 20241229) (generator "pcbnew") (general (thickness 1.6)) ${setup})\n`;
+  writeFileSync(join(folder, "amp.kicad_pcb"), board);
+  writeFileSync(join(folder, "amp.kicad_pro"), '{"net_settings":{"netclass_assignments":{"/B":"HV"}}}');
+  const { sha, former } = (await readSource(join(folder, "amp.kicad_pcb"))).src;
+  // A new way to make it brings a line here, and none goes.
+  for (const kept of [
+    "9ecd863dc1ed2b53e65be6fb2d9159b69e1dca80d70b9126d1a29e00386fd9e7",
+    "0016b8c41eafd5387feab3fddd4d1ee2b2f45b8197ceaaebda5f5e17f6c2acd1",
+  ])
+    expect([sha, ...former]).toContain(kept);
 });
 
 it("tells of a rail that no tab holds", () => {

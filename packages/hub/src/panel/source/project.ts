@@ -19,13 +19,16 @@ const FILL_RULES = {
 /** KiCad's priority of the default class. */
 const LAST = 2 ** 31 - 1;
 
-/** What plots and fills take from a project file, with the values that KiCad adds where it has none. */
-export function plotSettings(project: string | null): string {
+/**
+ * What plots and fills take from a project file, with the values that KiCad adds where it has none. Saved panels and
+ * order files keep its hash: `asFormerly` is how versions of Vesk made it that told what KiCad only writes in another way.
+ */
+export function plotSettings(project: string | null, asFormerly = false): string {
   const json = jsonOf(project);
   if (!json) return project!;
   const design = recordOf(recordOf(json.board).design_settings);
   const rules = recordOf(design.rules);
-  const nets = recordOf(withoutEchoes(json).net_settings);
+  const nets = recordOf((asFormerly ? json : withoutEchoes(json)).net_settings);
   const classes = listOf(nets.classes).map((one, i) => {
     const { name, clearance, priority = name === "Default" ? LAST : i - 1 } = recordOf(one);
     return [name, clearance, priority];
@@ -37,7 +40,7 @@ export function plotSettings(project: string | null): string {
     classes.sort(([a], [b]) => plainOrder(String(a), String(b))),
     listOf(nets.netclass_patterns).map((one) => [recordOf(one).netclass, recordOf(one).pattern]),
     // KiCad turns the one class of a net into a list of one.
-    byName(nets.netclass_assignments).map(([net, classes]) => [net, [classes].flat()]),
+    byName(nets.netclass_assignments).map(([net, classes]) => [net, asFormerly ? classes : [classes].flat()]),
     byName(json.text_variables),
     listOf(recordOf(json.component_class_settings).assignments),
   ]);
