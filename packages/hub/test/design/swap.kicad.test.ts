@@ -87,6 +87,15 @@ it("tells how far a part comes to stand beside its old place, and not that one w
   expect(await notes("P1", "TerminalBlock_Altech:Altech_AK300_1x03_P5.00mm_45-Degree")).not.toContain("beside");
 });
 
+it("says why it does not replace a part that is kept off the board", async () => {
+  const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
+  const off = (symbol: string) => symbol.replace("(on_board yes)", "(on_board no)");
+  const text = read(design.sch!).replace(/\n\t\(symbol\n(?:\t\t.*\n)+?\t\t\(property "Reference" "R3"/, off);
+  writeFileSync(join(root, design.sch!), text);
+  const error = "R3 is kept off the board, so it can only be changed in KiCad.";
+  expect(await swap({ ref: "R3", value: "1k" }, false)).toMatchObject({ ok: false, error });
+});
+
 it("previews a swap, then carries it out on sheet and board", async () => {
   const { root, design, swap, read } = await open("pic_programmer");
   const [sch, pcb] = [design.sch!, design.pcb!];

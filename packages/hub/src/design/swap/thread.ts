@@ -75,9 +75,10 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const netlist = await readNetlist(before);
   const { ref, symbol, ...changes } = request;
   const part = netlist.parts.find((each) => each.ref === ref);
+  const own = symbolOf(project, ref);
+  if (!part && own) return { refused: `${ref} is kept off the board, so it can only be changed in KiCad.` };
   if (!part) return { refused: `No part ${ref} in the KiCad netlist of this design.` };
 
-  const own = symbolOf(project, ref);
   const lib = symbol || own;
   if (!lib) return { refused: `${ref} has no symbol to keep; name the new one (symbol: "Lib:Name").` };
   const found = lib === own || !offer ? null : takeSymbol(lib, offer, project);
