@@ -32,6 +32,7 @@ import {
 } from "../../src/lib/turns.js";
 import {
   baseInEffect,
+  changesTo,
   compareBases,
   compareVersions,
   previousStep,
@@ -739,4 +740,11 @@ test("the previous step is the one before what is shown", () => {
   const undone = { before: "u", beforeTree: "tree 3", after: "r", afterTree: "tree 1", files: edits[2]!.files };
   const after = { tree: "tree 1", restores: [undone as unknown as RestoreRecord] };
   expect([last("sch", after), last("pcb", after)]).toEqual(["e0", "u"]);
+});
+
+test("another sheet's new name is one change of the sheet above it", () => {
+  const renamed = ["top.kicad_sch", "old.kicad_sch", "new.kicad_sch"].map((path) => ({ path, from: "a", to: "b" }));
+  const saved = { path: "top.kicad_sch", from: "c", to: "d" };
+  const meanwhile = { title: "", tree: "", changes: [...renamed, saved] };
+  expect(changesTo("top.kicad_sch", meanwhile, ["new.kicad_sch"])).toEqual([renamed[0], saved]);
 });

@@ -24,6 +24,7 @@ import { CompareDrawer } from "./CompareDrawer.js";
 import { type Place, useCamera } from "./camera.js";
 import { changedSheets, compareWith, useAnswer, useOpenFile } from "./file-items.js";
 import type { ChangeRow, NetPins } from "./items.js";
+import { changesTo } from "./versions.js";
 
 /** The design's sheets beside the shown one. */
 export interface OtherSheets {
@@ -103,13 +104,10 @@ export function FileView(props: FileViewProps) {
   }, [host, layers]);
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
-  // It may have had another name then, by which the hub finds it. What changed in any other file is nothing to it.
-  const maybeOf = (file: string, path: string) =>
-    path === file || (kindOf(path) === kindOf(file) && !compare?.others.files.includes(path));
   const meanwhileTo = (file: string) =>
-    (compare?.meanwhile?.changes ?? [])
-      .filter(({ path }) => maybeOf(file, path))
-      .map(({ from, to }) => [from && fileUrl(projectId, file, from), fileUrl(projectId, file, to)] as const);
+    changesTo(file, compare?.meanwhile, compare?.others.files).map(
+      ({ from, to }) => [from && fileUrl(projectId, file, from), fileUrl(projectId, file, to)] as const,
+    );
   const meanwhile = meanwhileTo(file);
   const { file: pro = "", version: proVersion } = compare?.project ?? {};
   const sinceBase = [fileUrl(projectId, pro, compare?.commit), fileUrl(projectId, pro, commit)] as const;
@@ -196,8 +194,6 @@ export function FileView(props: FileViewProps) {
     </div>
   );
 }
-
-const kindOf = (path: string): string => path.slice(path.lastIndexOf("."));
 
 /** `sheets` is null while that is not known. */
 function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & Pick<OtherSheets, "onOpen">) {

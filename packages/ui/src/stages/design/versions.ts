@@ -3,7 +3,7 @@
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
-import type { DesignVersion } from "../../history/entries.js";
+import type { DesignVersion, Meanwhile } from "../../history/entries.js";
 import { dateTimeText } from "../../lib/text.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 
@@ -175,4 +175,16 @@ export function baseInEffect(
     .sort((a, b) => a.at - b.at)
     .at(-1);
   return find(chosen) ?? find("start") ?? find(`cp:${newest?.id}`) ?? bases[0];
+}
+
+/**
+ * Those of others' changes that may have changed a file, each once. It may have had another name then, by which the hub
+ * finds it; what changed in the design's `other` files is nothing to it.
+ */
+export function changesTo(file: string, meanwhile?: Meanwhile, other: readonly string[] = []): Meanwhile["changes"] {
+  const kindOf = (path: string) => path.slice(path.lastIndexOf("."));
+  const changes = (meanwhile?.changes ?? []).filter(
+    ({ path }) => path === file || (kindOf(path) === kindOf(file) && !other.includes(path)),
+  );
+  return changes.filter(({ to }, i) => changes.findIndex((change) => change.to === to) === i);
 }
