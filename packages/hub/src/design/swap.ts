@@ -242,6 +242,7 @@ async function carryOutChecked(
   const told = { ...view };
   if (judged.board && "error" in judged.board) return refuse(judged.board.error, view);
   const checksAfter = check(folder);
+  told.warnings = [...told.warnings, ...judged.warnings];
   const boardChanged = judged.board?.changed === true;
   if (judged.board) told.board = judged.board.view;
   if (judged.board && boardChanged) {

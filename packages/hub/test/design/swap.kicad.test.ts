@@ -96,6 +96,19 @@ it("says why it does not replace a part that is kept off the board", async () =>
   expect(await swap({ ref: "R3", value: "1k" }, false)).toMatchObject({ ok: false, error });
 });
 
+it("tells which net has lost its class with its name", async () => {
+  const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
+  const project = JSON.parse(read(design.pro));
+  const { classes } = project.net_settings;
+  classes.push({ ...classes[0], name: "Input", priority: 0 });
+  project.net_settings.netclass_patterns = [{ netclass: "Input", pattern: "Net-(P1-PM)" }];
+  writeFileSync(join(root, design.pro), JSON.stringify(project));
+  const request = { ref: "P1", symbol: "Connector:Screw_Terminal_01x02" };
+  expect(done(await swap(request, false, { judged: true })).swap.warnings.at(-1)).toMatch(
+    /^Net-\(P1-Pin_2\) is in the net class Default now, not Input: /,
+  );
+});
+
 it("previews a swap, then carries it out on sheet and board", async () => {
   const { root, design, swap, read } = await open("pic_programmer");
   const [sch, pcb] = [design.sch!, design.pcb!];

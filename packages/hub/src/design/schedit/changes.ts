@@ -82,6 +82,9 @@ export function classChanges(before: Netlist, after: Netlist, stays: (pin: strin
   return [...found.values()];
 }
 
+export const classText = ({ net, from, to }: ClassChange): string =>
+  `${net} is in the net class ${to} now, not ${from}`;
+
 /** The class of the nets that have none of their own. */
 const DEFAULT = "Default";
 

@@ -5,7 +5,7 @@ import type { Link, SheetEditResult } from "@gavrovesk/kicad/ops";
 import { hasName, isUnconnected, isUnnamed, ownNet } from "@gavrovesk/kicad/ops/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { lastPart } from "@gavrovesk/protocol/text";
-import { classChanges, onePin, pinNets } from "./changes.js";
+import { classChanges, classText, onePin, pinNets } from "./changes.js";
 
 export interface Verdict {
   /** A sentence for each net that was joined or parted and that nobody asked for. */
@@ -242,10 +242,11 @@ function judgeParting({ nets, landed }: Edit, net: string, group: ReadonlyMap<st
 }
 
 function judgeClasses({ before, after, was, nets }: Edit, joined: Shared): Finding[] {
-  return classChanges(before, after, (id) => nets.stays(id)).map(({ pin, from, to, net, isLost }) => {
+  return classChanges(before, after, (id) => nets.stays(id)).map((change) => {
+    const { pin, from, net, isLost } = change;
     const isMeant = !isLost || nets.isCut(was.get(pin)!) || (joined.get(net)?.size ?? 0) > 1;
     const text = isMeant
-      ? `${net} is in the net class ${to} now, not ${from}`
+      ? classText(change)
       : `this takes ${net} (${pin}) out of the net class ${from}, as the flag for that stands on what goes`;
     return { isAsked: isMeant, text };
   });

@@ -21,6 +21,7 @@ import { fillerOf } from "../refill.js";
 import {
   checkExpectations,
   classChanges,
+  classText,
   keptOnBoard,
   partChanges,
   pinNets,
@@ -210,6 +211,8 @@ export type Judged =
   | {
       /** What changed on parts, in words. */
       changes: string[];
+      /** The nets that have another name, and by that another class. */
+      warnings: string[];
       board:
         | { error: string }
         | {
@@ -230,16 +233,19 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   const [before, after] = [await readNetlist(job.before), await readNetlist(job.after)];
   const parts = job.plan.refs.map((ref) => ({ kind: "part", ref }) as const);
   const others = (pin: string) => !job.plan.refs.includes(refAndPin(pin)[0]);
+  const classes = classChanges(before, after, others);
   const broken = [
     ...checkExpectations(parts, after),
     ...checkCarry(job.expect, pinNets(before), pinNets(after)),
-    ...classChanges(before, after, others).flatMap(({ net, from, isLost }) =>
-      isLost ? `${net} is no longer in the net class ${from}` : [],
-    ),
+    ...classes.flatMap(({ net, from, isLost }) => (isLost ? `${net} is no longer in the net class ${from}` : [])),
   ];
   if (broken.length > 0) return { broken };
   const changes = partChanges(before, after);
-  if (job.to === null) return { changes, board: null };
+  const warnings = classes.map(
+    (change) =>
+      `${classText(change)}: KiCad gives the classes by the nets’ names. Put it back in Schematic Setup › Net Classes.`,
+  );
+  if (job.to === null) return { changes, warnings, board: null };
   const { refs, pins } = job.plan;
   const change = await changeBoard(job, {
     pins: (ref, k10) => padsOf(after, ref, k10),
@@ -247,12 +253,12 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
     values: (ref) => valueIn(after, ref),
     flags: (ref) => flagsOf(after, ref),
   });
-  if ("error" in change) return { changes, board: change };
+  if ("error" in change) return { changes, warnings, board: change };
   const { text, summary, expect } = change.edit;
   const view = boardView(change, refs);
   view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
   if (text === change.board.text)
-    return { changes, board: { view, changed: false, stale: false, filled: null, summary, expect } };
+    return { changes, warnings, board: { view, changed: false, stale: false, filled: null, summary, expect } };
   const { refill } = change;
   const major = boardMajor(change.board);
   const filler = majorOf(fillerOf({ ...job.to, major }));
@@ -262,6 +268,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   if (stale) view.notes = [...view.notes, `KiCad could not refill the zones: ${fault}`];
   return {
     changes,
+    warnings,
     board: { view, changed: true, stale, filled: zones === undefined ? null : major, summary, expect },
   };
 }
