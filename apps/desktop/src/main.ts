@@ -86,6 +86,7 @@ function startHub(env: Env): Promise<string> {
   const gaveUp = (title: string, message: string) => {
     // They ended with the hub, and no later look will say so.
     state.running = [];
+    state.tasks = [];
     dialog.showErrorBox(title, message);
   };
   const launch = { node: nodeFor(env), program, home, ui, env, portFile: userFile("hub.json") };

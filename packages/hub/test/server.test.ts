@@ -258,6 +258,7 @@ test("what takes long is known to a page that is loaded anew, and so is why it f
   void asker.call("part.swap", { projectId, request: { ref: "R1", alike: ["R2", "R3"] }, apply: true });
   const task = { projectId, what: "Replacing 3 parts" };
   await expect.poll(() => tasksOf(other)).toEqual([task]);
+  expect(hub.status().tasks).toEqual([task.what]);
   await asker.ask("usage.status");
   expect(tasksOf(asker)).toEqual([]);
 

@@ -1,24 +1,33 @@
-// Quitting: the question about running agents, and starting again as another computer's client or as its own.
+// Quitting: the question about what it would stop, and starting again as another computer's client or as its own.
 
 import { app, dialog } from "electron";
 import { BACKGROUND_FLAG } from "../background.js";
 import { isLink, ownCommand, state } from "./state.js";
 
-/** Decides to quit, unless agents are at work and the person would rather not. */
+/** Decides to quit, unless something is at work and the person would rather not. */
 export function mayQuit(): boolean {
-  const { quitting, running } = state;
+  const stopped = wouldStop();
   state.quitting =
-    quitting ||
-    running.length === 0 ||
+    state.quitting ||
+    stopped === null ||
     dialog.showMessageBoxSync({
       type: "warning",
       buttons: ["Cancel", "Quit"],
       defaultId: 0,
       cancelId: 0,
-      message: running.length === 1 ? "An agent is running" : `${running.length} agents are running`,
-      detail: `Quitting stops ${running.map(({ title }) => `“${title}”`).join(", ")}. Changes made so far are kept and can be undone.`,
+      ...stopped,
     }) === 1;
   return state.quitting;
+}
+
+function wouldStop(): { message: string; detail: string } | null {
+  const { running, tasks } = state;
+  if (running.length > 0)
+    return {
+      message: running.length === 1 ? "An agent is running" : `${running.length} agents are running`,
+      detail: `Quitting stops ${running.map(({ title }) => `“${title}”`).join(", ")}. Changes made so far are kept and can be undone.`,
+    };
+  return tasks.length > 0 ? { message: tasks.join(", "), detail: "Quitting stops this, unfinished." } : null;
 }
 
 export function quitUnasked(): void {

@@ -25,6 +25,7 @@ export const state = {
   remote: null as RemoteRecord | null,
   /** The turns that ran at the last look. */
   running: [] as HubStatus["running"],
+  tasks: [] as HubStatus["tasks"],
   /** It is decided: no question is asked any more, and the hub's end is no death. */
   quitting: false,
   /** The page isn't asked any more, either. */

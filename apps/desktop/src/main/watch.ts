@@ -41,7 +41,7 @@ async function watchAgents(): Promise<void> {
   const status = await askStatus();
   if (!status) return;
   const { running, ended, remote } = status;
-  state.running = running;
+  Object.assign(state, { running, tasks: status.tasks ?? [] });
   menuBar?.set({ agents: running.length, ...(remote && { remote }) });
   keepAwake(running.length > 0);
 

@@ -196,5 +196,6 @@ export function status(hub: Hub): HubStatus {
     const thread = entryOf(threads, threadId);
     return thread ? [{ threadId, projectId: thread.projectId, title: thread.title, status, seq }] : [];
   });
-  return { running, ended };
+  const tasks = [...new Set(Array.from(hub.tasks.values(), ({ what }) => what))];
+  return { running, tasks, ended };
 }

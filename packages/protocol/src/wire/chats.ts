@@ -98,6 +98,8 @@ export interface ProjectView {
 /** What `/api/status` answers. */
 export interface HubStatus {
   running: { threadId: string; projectId: string; title: string }[];
+  /** What else the person has asked for and takes long, such as "Writing order files". */
+  tasks: string[];
   /** The last turns that ended, oldest first. */
   ended: { threadId: string; projectId: string; title: string; status: TurnStatus; seq: number }[];
   /** Whether paired devices may connect, and how many are connected. */

@@ -4,7 +4,8 @@
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { useEffect, useMemo, useState } from "react";
 import { useSnapshot } from "../client.js";
-import { useStable } from "../kit.js";
+import { useOnChange, useStable } from "../kit.js";
+import { readStored, writeStored } from "../lib/storage.js";
 import { isStageId, type StageId } from "../stages/list.js";
 import type { Shell } from "./state.js";
 
@@ -16,14 +17,21 @@ export interface HashRoute {
 
 export type Place = ReturnType<typeof usePlace>;
 
+/** What a page shows that is opened without an address: the project that was open last. */
+const LAST = "gavrovesk.project";
+
 /** Marks the browser's history entries that the page has written, and not the person by hand. */
 const OURS = "gavrovesk";
 
 export function usePlace() {
   const state = useSnapshot((snapshot) => snapshot.state);
-  const [route, setRoute] = useState(() => readRoute(location.hash));
+  const [route, setRoute] = useState(() => {
+    const route = readRoute(location.hash);
+    return { ...route, project: route.project ?? readStored(LAST) };
+  });
   const { project, thread } = resolveRoute(state, route);
   const projectId = project?.id ?? null;
+  useOnChange(projectId, () => projectId !== null && writeStored(LAST, projectId));
   const threads = useMemo(
     () => Object.values(state.threads).filter((thread) => thread.projectId === projectId),
     [state.threads, projectId],

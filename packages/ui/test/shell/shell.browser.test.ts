@@ -175,7 +175,7 @@ test("a project whose folder is away says so, and is found again", async () => {
 test("Back and Forward lead through the stages and projects that were opened, and leave the chat open", async () => {
   const turns = [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]];
   const scene = { demo: "pic_programmer", stage: "nets", script: { turns } };
-  const { page, ask, projectId, root } = await openWorkbench(scene);
+  const { page, base, ask, projectId, root } = await openWorkbench(scene);
   const other = await ask("project.add", { root: copyOf("ecc83") });
   const isAt = async (project: string, stage: string) => {
     await page.locator('[aria-current="page"]', { hasText: stage }).waitFor();
@@ -189,6 +189,12 @@ test("Back and Forward lead through the stages and projects that were opened, an
   await page.getByText("There it is.").waitFor();
   await page.getByRole("combobox", { name: "Project" }).selectOption(other.projectId);
   await isAt(other.projectId, "Schematic");
+
+  // As the desktop application opens its window again.
+  const again = await page.context().newPage();
+  await again.goto(base);
+  await expect.poll(() => again.getByRole("combobox", { name: "Project" }).inputValue()).toBe(other.projectId);
+  await again.close();
 
   await page.goBack();
   await isAt(projectId, "Schematic");
