@@ -2,7 +2,6 @@
 // one writes only the setups' document, the other only into the hub's own folder.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
-import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
@@ -13,7 +12,7 @@ import { fail, inTheWay, text } from "./answers.js";
 import { withBoardNet } from "./board-tools/nets.js";
 import { byAgent, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
-import { describeEdit } from "./sim-tools/describe.js";
+import { describeEdit, refusedEdit } from "./sim-tools/describe.js";
 import { describeThermal } from "./thermal-tools/describe.js";
 
 const WAIT_MS = 50_000;
@@ -39,8 +38,9 @@ const setupEdit = tool(
         return "patch" in op ? { ...op, patch: await withBoardNet(chat, op.patch) } : op;
       }),
     );
-    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
-    if (!edit.ok) return fail(refusalToAgent(edit.error));
+    const sim = await chat.hub.sim();
+    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat));
+    if (!edit.ok) return refusedEdit(sim, chat.threadId, edit);
     const { said, kept } = describeEdit(edit, ops);
     const id = kept.find((one) => kindOf(one) === "thermal");
     return text(`${said} (setups rev ${edit.rev}).${id ? ` Solve with thermal_run {case: "${id}"}.` : ""}`);

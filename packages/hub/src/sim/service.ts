@@ -22,6 +22,7 @@ import type {
   SimSetupRow,
   UnrunAnalysis,
 } from "@gavrovesk/protocol/wire/sim";
+import { conflictOf } from "../docstore/ops.js";
 import { type ChangeContext, DocumentStore } from "../docstore.js";
 import { namesIn } from "../files.js";
 import { logFailure } from "../hub/core.js";
@@ -145,17 +146,41 @@ export class SimService {
     throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "The project has none yet."}`);
   }
 
-  edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
+  async edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
     const refuse = (text: string): SimEditResult => ({ ok: false, error: { text } });
-    return this.store.change<SimEditResult, SimEditResult>(projectId, context, refuse, async (from, rev, at) => {
-      const applied = applySimOps(from, ops, { rev, at, by: context.by });
-      if (!applied.ok) return { ok: false, refusal: applied };
-      const { doc, added, changed } = applied;
-      const other = await this.#noAntenna(projectId, from, doc);
-      if (other !== undefined) return { ok: false, refusal: refuse(noAntennaText(other)) };
-      const result = (saved: number) => ({ ok: true as const, rev: saved, added, changed });
-      return { ok: true, doc: { ...doc, rev }, changes: diffSim(from, doc), result };
-    });
+    const { by } = context;
+    const seen = by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined;
+    const outcome = await this.store.change<SimEditResult, SimEditResult>(
+      projectId,
+      context,
+      refuse,
+      async (from, rev, at) => {
+        const applied = applySimOps(from, ops, { rev, at, by });
+        if (!applied.ok) return { ok: false, refusal: applied };
+        const { doc, added, changed } = applied;
+        const bases = new Map(changed.map((id) => [id, undefined]));
+        const conflicts = diffSim(from, doc).flatMap(
+          (change) => conflictOf(SIM_SPEC.find(from, change.id)?.item, change, bases, { by, seen }) ?? [],
+        );
+        if (conflicts.length > 0)
+          return { ok: false, refusal: { ok: false, error: { text: "Nothing saved." }, conflicts } };
+        const other = await this.#noAntenna(projectId, from, doc);
+        if (other !== undefined) return { ok: false, refusal: refuse(noAntennaText(other)) };
+        const result = (saved: number) => ({ ok: true as const, rev: saved, added, changed });
+        return { ok: true, doc: { ...doc, rev }, changes: diffSim(from, doc), result };
+      },
+    );
+    if (by.kind === "agent" && outcome.ok)
+      this.saw(
+        by.threadId,
+        [...outcome.added, ...outcome.changed].map((id) => ({ id, rev: outcome.rev })),
+      );
+    return outcome;
+  }
+
+  /** Notes that a chat has read these setups: it may change them until somebody else does. */
+  saw(threadId: string, setups: Iterable<{ id: string; rev: number }>): void {
+    this.store.saw(threadId, setups);
   }
 
   /** A part that an edit takes for an antenna, though all that is known of it says that it is none. */

@@ -281,3 +281,18 @@ test("a plan of connections takes out nothing that its chat never read", async (
   expect(await ann.call("connections_get")).toContain("| for RST |");
   expect(await set(ann, data)).toMatch(/^Saved/);
 });
+
+test("a bench that others changed is changed only by a chat that has read it", async () => {
+  const ann = await chat();
+  const bob = await chatOf(ann.stage, ann.stage.hub.createThread(ann.stage.projectId, { mode: "direct" }));
+  const edit = ({ call }: Chat, op: object) => call("sim_bench_edit", { ops: [op] });
+  const set = (chat: Chat, name: string) => edit(chat, { op: "set", id: "SB-1", patch: { name } });
+  expect(await edit(ann, { op: "add", bench: { name: "5 V", analysis: { kind: "op" } } })).toMatch(/^SB-1 added/);
+  expect(await edit(bob, { op: "remove", id: "SB-1" })).toMatch(/^✗ Nothing saved\..*"name": "5 V"/s);
+  expect(await set(bob, "4 V")).toMatch(/^SB-1 changed/);
+  expect(await set(bob, "3 V")).toMatch(/^SB-1 changed/);
+  expect(await set(ann, "6 V")).toMatch(/^✗ .*"name": "3 V"/s);
+  await set(bob, "2 V");
+  expect(await ann.call("sim_bench_get", { id: "SB-1" })).toContain("2 V");
+  expect(await set(ann, "6 V")).toMatch(/^SB-1 changed/);
+});

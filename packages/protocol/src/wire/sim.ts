@@ -2,8 +2,8 @@
 
 import type { BoardOverlay } from "../overlay.js";
 import type { PlotSpec, PolarSpec, SmithSpec } from "../plot.js";
-import type { AnalysisKind, MeasureFn, SimDocument, SimOp } from "../sim/document.js";
-import type { Refusal, TurnUndone } from "./documents.js";
+import type { AnalysisKind, MeasureFn, Setup, SimDocument, SimOp } from "../sim/document.js";
+import type { DocConflict, Refusal, TurnUndone } from "./documents.js";
 import type { AntennaResult, FeedResult, MatchResult, RfBlock, RfLatest, Served, TuneResult } from "./em.js";
 import type { Empty } from "./empty.js";
 import type { AntennaAnalysis, RunKind, RunProgress } from "./runs.js";
@@ -27,9 +27,10 @@ export interface SimRead {
   missing: boolean;
 }
 
-/** `changed` holds the removed items too. */
+/** `changed` holds the removed items too. Only an agent's edit has `conflicts`. */
 export type SimEditResult =
-  { ok: true; rev: number; added: string[]; changed: string[] } | { ok: false; error: Refusal };
+  | { ok: true; rev: number; added: string[]; changed: string[] }
+  | { ok: false; error: Refusal; conflicts?: DocConflict<Setup>[] };
 
 // The list of setups
 

@@ -1,14 +1,13 @@
 // The tools that list, show and change the benches.
 
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
 import { benchOpSchema } from "../../sim/model/ops.js";
 import type { InChat, SimService } from "../../sim/service.js";
 import { fail, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
-import { analysisLine, describeEdit, describeRun, olderText, outcomeText } from "./describe.js";
+import { analysisLine, describeEdit, describeRun, olderText, outcomeText, refusedEdit, setupText } from "./describe.js";
 
 export const status = tool(
   "sim_status",
@@ -87,16 +86,17 @@ export const benchEdit = tool(
     annotations: WRITES,
   },
   async (chat, { ops }) => {
-    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
-    if (!edit.ok) return fail(refusalToAgent(edit.error));
+    const sim = await chat.hub.sim();
+    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat));
+    if (!edit.ok) return refusedEdit(sim, chat.threadId, edit);
     const { said, kept } = describeEdit(edit, ops);
     return text(`${said} (benches rev ${edit.rev}).${kept[0] ? ` Run with sim_run {bench: "${kept[0]}"}.` : ""}`);
   },
 );
 
 async function describeBench(sim: SimService, projectId: string, bench: Bench, chat: InChat): Promise<string> {
-  const { rev, at: _at, by: _by, ...fields } = bench;
-  const head = `# ${bench.id} ${bench.name} (rev ${rev})\n\`\`\`json\n${JSON.stringify(fields, null, 1)}\n\`\`\``;
+  sim.saw(chat.threadId, [bench]);
+  const head = setupText(bench);
   const run = sim.lastRun(projectId, bench.id, chat);
   if (!run) return `${head}\nNever run.`;
   return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, chat))}:\n${describeRun(run, bench)}`;

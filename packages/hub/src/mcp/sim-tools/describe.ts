@@ -2,7 +2,7 @@
 
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
-import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { Bench, Setup } from "@gavrovesk/protocol/sim/document";
 import {
   judgedWith,
   measuredText,
@@ -13,7 +13,11 @@ import {
 } from "@gavrovesk/protocol/sim/outcome";
 import { inUnit } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
+import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { SimService } from "../../sim/service.js";
+import { fail, lines } from "../answers.js";
+import { itemsNow } from "../conflicts.js";
 import { table } from "../design.js";
 
 const WARNINGS = 12;
@@ -88,6 +92,25 @@ export function describeEdit({ added, changed }: SimEditResult & { ok: true }, o
     ids.map((id) => `${id} ${removed.includes(id) ? "removed" : what}`);
   const said = [...done(added, "added"), ...done(changed, "changed")].join(", ") || "Nothing changed";
   return { said, kept: [...added, ...changed].filter((id) => !removed.includes(id)) };
+}
+
+export const setupText = ({ rev, at: _at, by: _by, ...fields }: Setup): string =>
+  `# ${fields.id} ${fields.name} (rev ${rev})\n\`\`\`json\n${JSON.stringify(fields, null, 1)}\n\`\`\``;
+
+/** What an agent is told of an edit that was refused. It has then read what others made of the setups. */
+export function refusedEdit(sim: SimService, threadId: string, { error, conflicts }: SimEditResult & { ok: false }) {
+  if (!conflicts) return fail(refusalToAgent(error));
+  const { texts, shown, left } = itemsNow(conflicts, ({ current }) => setupText(current));
+  sim.saw(threadId, shown);
+  const others = left.map(({ id }) => id).join(", ");
+  return fail(
+    lines([
+      `${error.text} Others have changed this, and this chat may not have read it. Now:`,
+      ...texts,
+      "Send the change again, made to fit.",
+      others && `You will then be shown ${others}.`,
+    ]),
+  );
 }
 
 const verdictOf = (check: CheckResult | undefined, reserved: string) =>

@@ -4,7 +4,6 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, labelled, listed } from "@gavrovesk/protocol/text";
-import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { milliDoubt } from "../../sim/bench/values.js";
@@ -16,7 +15,7 @@ import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
-import { describeRun, olderText } from "./describe.js";
+import { describeRun, olderText, refusedEdit } from "./describe.js";
 
 const WAIT_MS = 45_000;
 
@@ -55,8 +54,9 @@ export const sweep = tool(
   },
   async (chat, { bench: id, target, values }, request) => {
     const set = { op: "set", id, patch: { sweep: { target, values, trial: true } } };
-    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, [set], byAgent(chat));
-    return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(refusalToAgent(edit.error));
+    const sim = await chat.hub.sim();
+    const edit = await sim.edit(projectOf(chat).projectId, [set], byAgent(chat));
+    return edit.ok ? runAndTell("sim_sweep", chat, request, id) : refusedEdit(sim, chat.threadId, edit);
   },
 );
 
