@@ -23,7 +23,7 @@ import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import { recordWritten } from "./parts/record.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
-import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
+import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad, numbersNoted } from "./services.js";
 import { followModels, keepModels } from "./spicemodels.js";
 import { boardChecks, changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
@@ -72,11 +72,12 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const at = draft?.root ?? root;
   // Looked up while the edit is checked, but before it is written.
   const before = threadId === null ? null : knownCounts(hub, projectId, at);
+  const noted = numbersNoted(hub, root, design);
   const since = threadId === null ? 0 : requireThread(hub, threadId).steps.length;
   const afterLookup =
     (heldNow: HeldNow): HeldNow =>
     async (files) => {
-      await before;
+      await Promise.all([before, noted]);
       return heldNow(files);
     };
   const isCounted = (written: readonly string[]) => design.pcb !== null && written.includes(design.pcb);

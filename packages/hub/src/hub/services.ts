@@ -3,7 +3,7 @@
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -30,6 +30,17 @@ export function netlists(hub: Hub): NetlistCache {
   };
   return (hub.netlistCache ??= new NetlistCache(() => needKicad(hub), note));
 }
+/**
+ * Which value each part number is for is noted as a netlist is read. Settles once that is done, so that what changes a
+ * value then leaves its number known as the old one's.
+ */
+export const numbersNoted = async (hub: Hub, root: string, { sch }: Design): Promise<void> => {
+  // A schematic that KiCad can't read is the change's own to tell of.
+  if (sch !== null)
+    await netlists(hub)
+      .get(root, sch)
+      .catch(() => {});
+};
 export const glb = (hub: Hub): GlbCache => (hub.glbCache ??= new GlbCache(hub.glbDir, () => needKicad(hub)));
 export const plots = (hub: Hub): DesignPlots =>
   (hub.designPlots ??= new DesignPlots(join(dirname(hub.glbDir), "plots")));

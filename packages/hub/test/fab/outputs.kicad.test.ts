@@ -396,6 +396,23 @@ test("a number that stayed behind as its part's value changed is an error of the
   expect((await outgrown()).map(({ text }) => text)).toContainEqual(expect.stringMatching(ofSymbol));
 });
 
+test.each([
+  ["sch_edit", { ops: [{ op: "set_fields", target: "R3", fields: { Value: "47K" } }] }],
+  ["part_swap", { ref: "R3", value: "47K", apply: true }],
+])("the number is known for the old one's also where %s is the first to read the design", async (tool, change) => {
+  const made = await stage(demo("ecc83"));
+  const board = await boardOf(made);
+  for (const [file, layer] of [[board.replace(/pcb$/, "sch")], [board, '(layer "F.Fab")']] as const) {
+    const number = `(property "MPN" "RES-100K" (at 0 0 0) ${layer ?? ""}) (property "Reference" "R3"`;
+    writeFileSync(file, readFileSync(file, "utf8").replace('(property "Reference" "R3"', number));
+  }
+  const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
+  expect(await call(tool, change)).not.toMatch(/^✗/);
+  expect((await write(made)).findings).toContainEqual(
+    expect.objectContaining({ rule: "F-number", short: "MPN of another value: R3" }),
+  );
+});
+
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {
   const made = await stage({ ...demo("ecc83"), kicadRunning: async () => true });
   const built = join(scratch("build"), "built.kicad_pcb");

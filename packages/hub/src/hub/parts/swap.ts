@@ -18,7 +18,7 @@ import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
 import { recordTold } from "../outside.js";
 import * as pipelines from "../pipelines.js";
 import { followNames } from "../renumbered.js";
-import { libraryIndex } from "../services.js";
+import { libraryIndex, numbersNoted } from "../services.js";
 import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
 import type { DraftFolder, KicadOutcome } from "../types.js";
 import { withChangeNoted } from "./interrupted.js";
@@ -84,6 +84,7 @@ async function swapNow(
     // The person's plan is made anew whenever the form changes, so it has to be quick.
     judged: apply || threadId !== null,
   };
+  if (apply) await numbersNoted(hub, root, design);
   const byPerson = apply && threadId === null;
   let before = byPerson ? await recordTold(hub, projectId) : null;
 
