@@ -87,6 +87,10 @@ it("tells whose references made room for a part that was placed beside theirs, a
   expect(roomy.summary).toEqual(["placed R2 at 10, 8.7", "reference text shown again, as there is room now: R3"]);
 });
 
+it("follows no schematic where there is none", async () => {
+  await expect(run([{ op: "sync" }])).rejects.toThrow("Not done: this design has no schematic");
+});
+
 it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {
   const edge = '(gr_rect (start -5 -5) (end 45 25) (layer "Edge.Cuts"))';
   const on = boardOf(edge, ...[0, 30, 40, 60].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])));

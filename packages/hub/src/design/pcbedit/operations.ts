@@ -694,6 +694,7 @@ class Operations {
   async #sync(board: BoardFile | null): Promise<void> {
     const { edited, hub, job } = this;
     if (!board) return refuse("Not done: no board. The PCB Editor, opened in KiCad’s project window, creates it.");
+    if (!job.design.sch) return refuse("Not done: this design has no schematic that the board could follow.");
     if (!job.netlist) return refuse("Not done: sync needs the schematic’s netlist (kicad-cli).");
     const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id));
     edited.warnings.push(...notes);
