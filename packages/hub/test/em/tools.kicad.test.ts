@@ -251,7 +251,7 @@ test("the places of a π network get the parts that match best, of whatever kind
       expect(parts.find((part) => part.ref === ref)).toMatchObject({ value: text, lib: `Device:${kind}` });
   expect(readFileSync(join(stage.root, "radio.kicad_sch"), "utf8")).not.toContain("OLD-0R");
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
-    /^# \/ANT \(antenna, feed L1\.2\), .*: with its match, S11 at or under −10 dB across ISM\n.*\| ISM worst S11, alone \| With its match \|\n/s,
+    /^# \/ANT \(antenna, feed L1\.2\), .*: with its match, S11 at or under −10 dB across ISM\n.*\| ISM worst S11, alone \| With its match \|\n.*realized \S+ dBi without its match/s,
   );
   const analysis = { kind: "antenna", ...ANTENNA };
   const met = expect.stringContaining(`S11 −${Math.abs(after.worst).toFixed(1)} dB with `);

@@ -84,7 +84,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
     ),
     antennaMeshes(result),
     !resonance.reactive && !resonance.edge && boardText(resonance.f),
-    ...(farfield ? pattern(farfield) : []),
+    ...(farfield ? pattern(farfield, matched !== undefined) : []),
     ...(how.details ? details(result) : []),
     ...findingLines(result.findings, [band]),
     ...closing(result, how.details),
@@ -127,7 +127,8 @@ function antennaMeshes(result: AntennaResult): string {
   return `Meshes ${meshSizes(result)} (the second finer near the antenna): ${moves}S11 differs by up to ${s11} dB in the band: ${judgement}.`;
 }
 
-function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
+/** The far field is the antenna's own, whatever match the board has. */
+function pattern({ f, peak, cuts, efficiency }: FarField, isMatched: boolean): string[] {
   const cutRow = (cut: PatternCut) => {
     const [most, least] = [Math.max(...cut.gain), Math.min(...cut.gain)];
     const where = (gain: number) => angleText(cut, cut.angle[cut.gain.indexOf(gain)]!);
@@ -137,14 +138,14 @@ function pattern({ f, peak, cuts, efficiency }: FarField): string[] {
       `most at ${where(most)}, least at ${where(least)}`,
     ];
   };
-  const gains = `${signed(peak.gain)} dBi (realized ${signed(peak.realized)} dBi, directivity ${signed(peak.directivity)} dBi)`;
+  const gains = `${signed(peak.gain)} dBi (realized ${signed(peak.realized)} dBi${isMatched ? " without its match" : ""}, directivity ${signed(peak.directivity)} dBi)`;
   return [
     table(
       [`Pattern at ${mhz(f)}`, "Gain", "Where"],
       [["Peak", gains, `θ ${peak.theta}°, φ ${peak.phi}°`], ...cuts.map(cutRow)],
     ),
     efficiency
-      ? `Radiation efficiency ${percent(efficiency.radiation)}, total ${percent(efficiency.total)} with the mismatch (dielectric loss only: copper is drawn lossless).`
+      ? `Radiation efficiency ${percent(efficiency.radiation)}, total ${percent(efficiency.total)} with the mismatch${isMatched ? " that it has without its match" : ""} (dielectric loss only: copper is drawn lossless).`
       : "The model has no losses: no efficiency.",
   ];
 }
