@@ -1,22 +1,14 @@
 // Quitting: the question about what it would stop, and starting again as another computer's client or as its own.
 
-import { app, dialog } from "electron";
+import { app } from "electron";
 import { BACKGROUND_FLAG } from "../background.js";
+import { mayGoOn } from "./question.js";
 import { isLink, ownCommand, state } from "./state.js";
 
 /** Decides to quit, unless something is at work and the person would rather not. */
 export function mayQuit(): boolean {
   const stopped = wouldStop();
-  state.quitting =
-    state.quitting ||
-    stopped === null ||
-    dialog.showMessageBoxSync({
-      type: "warning",
-      buttons: ["Cancel", "Quit"],
-      defaultId: 0,
-      cancelId: 0,
-      ...stopped,
-    }) === 1;
+  state.quitting ||= stopped === null || mayGoOn(["Cancel", "Quit"], stopped);
   return state.quitting;
 }
 

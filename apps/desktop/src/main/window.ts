@@ -6,10 +6,11 @@ import { setTimeout as wait } from "node:timers/promises";
 import { readObject } from "@gavrovesk/hub/files";
 import type { DesktopCommand } from "@gavrovesk/protocol/desktop";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { app, BrowserWindow, dialog, screen, shell } from "electron";
+import { app, BrowserWindow, screen, shell } from "electron";
 import { type Bounds, onScreen } from "../bounds.js";
 import type { Channel } from "../channels.cjs";
 import { appIconFile } from "./icon.js";
+import { mayGoOn } from "./question.js";
 import { quitUnasked } from "./quit.js";
 import { hidden, NAME, ownFile, sameOrigin, snapshot, state, userFile } from "./state.js";
 
@@ -113,14 +114,7 @@ const STRANDED =
   "It will be lost: the hub has another address now, which this page can’t reach. To copy it first, stay, and then choose Reload.";
 
 const letGo = (message = UNSENT, detail = "It will be lost."): boolean =>
-  dialog.showMessageBoxSync({
-    type: "warning",
-    buttons: ["Stay", "Leave"],
-    defaultId: 0,
-    cancelId: 0,
-    message,
-    detail,
-  }) === 1;
+  mayGoOn(["Stay", "Leave"], { message, detail });
 
 /** A page that stayed when the hub moved asks the old address when it is loaded anew. */
 function leaveOldOrigin(window: BrowserWindow): void {

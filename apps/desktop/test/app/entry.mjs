@@ -22,7 +22,7 @@ function ask({ message, detail = "", buttons = [] }) {
 
 Object.assign(dialog, {
   showErrorBox: (/** @type {string} */ message, /** @type {string} */ detail) => ask({ message, detail }),
-  showMessageBoxSync: ask,
+  showMessageBoxSync: (/** @type {any[]} */ ...args) => ask(args.at(-1)),
   showMessageBox: async (/** @type {{ message: string }} */ box) => ({ response: ask(box) }),
 });
 shell.openExternal = async (url) => void seen.opened.push(url);
