@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
 import { whyUnwritable } from "./design/write/unwritable.js";
+import { requireFolder } from "./files.js";
 import { type CaptureOptions, capture, type Sources } from "./history/capture.js";
 import {
   type Chain,
@@ -201,6 +202,8 @@ export class DesignHistory {
     const line = chainOf(chain);
     checkChain(line);
     return this.#queue(async () => {
+      // The person's repository would still be there, and have all files as deleted.
+      if (!options.workTree) await requireFolder(this.root);
       try {
         return await capture(await this.locate(), this.root, line, options);
       } catch (error) {

@@ -260,6 +260,7 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
 
 /** Observes a folder that has a history. One whose disk isn't mounted is empty, and has to stay so. */
 async function observeLeft(hub: Hub, projectId: string): Promise<void> {
+  if (!(await isReachable(requireProject(hub, projectId).root))) return;
   const recorded = await hub
     .history(projectId)
     .existing()

@@ -202,6 +202,8 @@ describe("a project", () => {
     const versions = [(await hub.createCheckpoint(projectId, "0")).commit];
     for (const at of [1, 2]) {
       renameSync(places[at - 1]!, places[at]!);
+      const gone = hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
+      await expect(gone, "no version without any files").rejects.toThrow("is gone");
       expect(await hub.addProject(places[at]!)).toBe(projectId);
       await hub.exclusive(projectId, () => tellFound(hub, projectId));
       expect(hub.state.projects[projectId]!.outside ?? [], "nothing was changed").toHaveLength(at - 1);
