@@ -79,8 +79,8 @@ export function SidebarRail({ shell }: { shell: Shell }) {
 }
 
 /**
- * Copies of a design have its name, so their folders tell them apart: by as much of the end as differs,
- * since a long path is cut off.
+ * Copies of a design have its name, so their folders tell them apart: by as much of the end as differs, and in front of
+ * the name, since the field shows little more than its first half.
  */
 export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
   const foldersOf = (root: string) => homeRelative(root).split("/");
@@ -95,7 +95,7 @@ export function projectOptions(projects: readonly Pick<ProjectState, "id" | "nam
     while (count < own.length && isShared(count)) count++;
     // One folder more is no longer than the mark for it.
     const place = own.length - count > 1 ? `…/${lastOf(own, count)}` : own.join("/");
-    return { value: id, label: `${name} · ${place}` };
+    return { value: id, label: `${place} · ${name}` };
   });
 }
 

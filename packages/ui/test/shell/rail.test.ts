@@ -53,15 +53,15 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
 test("projects of one name are told apart by their folders", () => {
   const at = (root: string, name: string) => ({ id: root, name, root });
   const projects = [at("/home/ada/amp", "amp"), at("/home/ada/old/amp", "amp"), at("/home/ada/psu", "psu")];
-  expect(projectOptions(projects).map(({ label }) => label)).toEqual(["amp · ~/amp", "amp · ~/old/amp", "psu"]);
+  expect(projectOptions(projects).map(({ label }) => label)).toEqual(["~/amp · amp", "~/old/amp · amp", "psu"]);
   const revisions = ["design", "design-2"].map((end) => at(`/srv/boards/2026/lift/${end}`, "lift"));
-  expect(projectOptions(revisions).map(({ label }) => label)).toEqual(["lift · …/design", "lift · …/design-2"]);
+  expect(projectOptions(revisions).map(({ label }) => label)).toEqual(["…/design · lift", "…/design-2 · lift"]);
   // Also beside one that lies quite elsewhere.
   const copies = [...revisions, at("/media/disk/2025/design", "lift")];
   expect(projectOptions(copies).map(({ label }) => label)).toEqual([
-    "lift · …/lift/design",
-    "lift · …/design-2",
-    "lift · …/2025/design",
+    "…/lift/design · lift",
+    "…/design-2 · lift",
+    "…/2025/design · lift",
   ]);
 });
 
