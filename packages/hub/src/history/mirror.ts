@@ -1,6 +1,7 @@
 // Puts the design on the branch "vesk" of the person's own repository, as an ordinary commit. It is put together in an
 // index file of its own, so the person's HEAD, index, working files and other branches stay as they are.
 
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { VESK_BRANCH, VESK_MADE } from "./chains.js";
@@ -111,8 +112,12 @@ async function combine(
   const list = async (args: string[]) => (await gitIn(repo, args, env)).split("\0").filter((entry) => entry !== "");
   await gitIn(repo, ["read-tree", base ?? "--empty"], env);
 
-  const specs = pathspecs(repo.prefix, await userExcludes(root));
-  const held = new Set(await list(["ls-files", "-z", "--cached", "--", ...specs]));
+  const excludes = await userExcludes(root);
+  const listed = (place: string) => list(["ls-files", "-z", "--cached", "--", ...pathspecs(place, excludes)]);
+  const held = new Set(await listed(repo.prefix));
+  // By now another project may lie where this one was.
+  for (const place of repo.formerly ?? [])
+    for (const path of await listed(place)) if (!existsSync(join(repo.workTree, path))) held.add(path);
   if (held.size > 0)
     await gitIn(repo, ["update-index", "-z", "--force-remove", "--stdin"], env, `${[...held].join("\0")}\0`);
 
@@ -120,8 +125,8 @@ async function combine(
     .map((line) => ({ line, path: line.slice(line.indexOf("\t") + 1) }))
     .filter(({ path }) => path.startsWith(repo.prefix));
   const fresh = entries.filter(({ path }) => !held.has(path)).map(({ path }) => path);
-  const left = new Set(await ignored(repo, fresh));
-  const lines = entries.filter(({ path }) => !left.has(path)).map(({ line }) => `${line}\0`);
+  const out = new Set(await ignored(repo, fresh));
+  const lines = entries.filter(({ path }) => !out.has(path)).map(({ line }) => `${line}\0`);
   if (lines.length > 0) await gitIn(repo, ["update-index", "-z", "--index-info"], env, lines.join(""));
   return (await gitIn(repo, ["write-tree"], env)).trim();
 }

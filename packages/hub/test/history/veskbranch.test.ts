@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { branchMessage, branchNote, DesignHistory, projectChain, VeskBranch } from "@gavrovesk/hub/history";
 import type { HubEvent } from "@gavrovesk/protocol/events";
@@ -31,6 +31,27 @@ function repository() {
   };
   return { top, git, project };
 }
+
+it("follows a project's folder to its new name, and leaves another that has the old one by now", async () => {
+  const { top, git } = repository();
+  const moved = async (folder: string, formerly: string[]) => {
+    const history = new DesignHistory(join(top, folder), formerly);
+    const { tree } = await history.mark(projectChain("p"), folder);
+    await history.mirror(tree, folder);
+    return git("ls-tree", "-r", "--name-only", "vesk", "a/", "c/", "d/").split("\n");
+  };
+  const withOther = () => {
+    git("read-tree", "vesk");
+    git("add", "-f", "c/other.kicad_sch");
+    return git("write-tree");
+  };
+  renameSync(join(top, "a"), join(top, "c"));
+  expect(await moved("c", ["a/"])).toEqual(["a/notes.md", "c/a.kicad_sch"]);
+  renameSync(join(top, "c"), join(top, "d"));
+  put(top, { "c/other.kicad_sch": "1" });
+  git("update-ref", "refs/heads/vesk", git("commit-tree", "-p", "vesk", "-m", "other", withOther()));
+  expect(await moved("d", ["c/", "a/"])).toEqual(["a/notes.md", "c/other.kicad_sch", "d/a.kicad_sch"]);
+});
 
 it("puts the design on a branch of its own and leaves the rest of the repository alone", async () => {
   const { top, git, project } = repository();
