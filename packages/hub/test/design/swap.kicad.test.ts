@@ -92,7 +92,7 @@ it("says why it does not replace a part that is kept off the board", async () =>
   const off = (symbol: string) => symbol.replace("(on_board yes)", "(on_board no)");
   const text = read(design.sch!).replace(/\n\t\(symbol\n(?:\t\t.*\n)+?\t\t\(property "Reference" "R3"/, off);
   writeFileSync(join(root, design.sch!), text);
-  const error = "R3 is kept off the board, so it can only be changed in KiCad.";
+  const error = "R3 is kept off the board, and only parts on it can be replaced here: replace it in KiCad.";
   expect(await swap({ ref: "R3", value: "1k" }, false)).toMatchObject({ ok: false, error });
 });
 

@@ -77,7 +77,8 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const { ref, symbol, ...changes } = request;
   const part = netlist.parts.find((each) => each.ref === ref);
   const own = symbolOf(project, ref);
-  if (!part && own) return { refused: `${ref} is kept off the board, so it can only be changed in KiCad.` };
+  if (!part && own)
+    return { refused: `${ref} is kept off the board, and only parts on it can be replaced here: replace it in KiCad.` };
   if (!part) return { refused: `No part ${ref} in the KiCad netlist of this design.` };
 
   const lib = symbol || own;
