@@ -96,7 +96,7 @@ export function isolatorGaps(board: BoardFile, grounds: ReadonlySet<string>, the
     const nodes = pads.map(({ part, number: pin }) => ({ ref: part.reference, pin, fn: null, type: null }));
     return { name, netClass: null, nodes };
   });
-  const parts = [...partsOf(board).values()].map((part) => ({ ...toldOf(part), sheet: null, fields: {} }));
+  const parts = [...partsOf(board).values()].map((part) => ({ sheet: null, fields: {}, ...toldOf(part) }));
   const t = topology({ parts, nets }, grounds);
   const sides = groundSides(t);
   if (sides.size === 0) return [];

@@ -233,15 +233,13 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
 
 const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
   board.footprints().flatMap((part) => {
-    const { reference: ref, value, libId: footprint } = part;
+    const { reference: ref } = part;
     const wired = usedPads(part, rowOf).filter(({ net }) => net !== undefined && !isUnconnected(net));
     const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
     const byNet = groupBy(carrying, ({ net }) => net!);
     const nets = [...byNet.keys()];
     return [...byNet].flatMap(([net, own]) => {
-      const all = isIc(ref)
-        ? throughIc(carrying, net, rowOf)
-        : throughPart({ ref, value, footprint }, net, nets, rowOf);
+      const all = isIc(ref) ? throughIc(carrying, net, rowOf) : throughPart(toldOf(part), net, nets, rowOf);
       const amps = all / own.length;
       return amps > 0 ? own.map(({ number }) => ({ pad: `${ref}.${number}`, net, amps })) : [];
     });
