@@ -14,12 +14,15 @@ export function mayQuit(): boolean {
 
 function wouldStop(): { message: string; detail: string } | null {
   const { running, tasks } = state;
+  const what = tasks.join(", ");
   if (running.length > 0)
     return {
       message: running.length === 1 ? "An agent is running" : `${running.length} agents are running`,
-      detail: `Quitting stops ${running.map(({ title }) => `“${title}”`).join(", ")}. Changes made so far are kept and can be undone.`,
+      detail:
+        `Quitting stops ${running.map(({ title }) => `“${title}”`).join(", ")}. Changes made so far are kept and can be undone.` +
+        (what && ` It also stops this, unfinished: ${what}.`),
     };
-  return tasks.length > 0 ? { message: tasks.join(", "), detail: "Quitting stops this, unfinished." } : null;
+  return what ? { message: what, detail: "Quitting stops this, unfinished." } : null;
 }
 
 export function quitUnasked(): void {
