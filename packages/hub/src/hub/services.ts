@@ -30,6 +30,7 @@ export function netlists(hub: Hub): NetlistCache {
   };
   return (hub.netlistCache ??= new NetlistCache(() => needKicad(hub), note));
 }
+
 /**
  * Which value each part number is for is noted as a netlist is read. Settles once that is done, so that what changes a
  * value then leaves its number known as the old one's.

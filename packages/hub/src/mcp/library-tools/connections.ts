@@ -120,7 +120,7 @@ function keepOthers(chat: ToolContext, old: ConnectionPlan, next: ConnectionPlan
   saw(chat, shown);
   throw new Error(
     lines([
-      "Nothing saved. The plan now holds what this chat hasn't read, and this one would take it out:",
+      "Nothing saved. The plan holds what this chat may not have read, and this one would take it out:",
       ...bullets(texts),
       left.length > 0 ? `${left.length} more: read them with connections_get.` : "",
       "Send the whole plan again, with all of it that should stay.",
