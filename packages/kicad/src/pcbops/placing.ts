@@ -173,7 +173,7 @@ export function outline(run: Run, op: OutlineOp): void {
   const rounded = op.shape === "rounded";
   const shape = op.polygon
     ? `${op.polygon.length}-sided polygon`
-    : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm from ${x}, ${y}${rounded ? `, corners ${op.radius} mm` : ""}`;
+    : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm from ${round3(x)}, ${round3(y)}${rounded ? `, corners ${op.radius} mm` : ""}`;
   run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${plural(old.length, "Edge.Cuts item")})` : ""}`);
   const gone = holes.filter((hole) => !staying.includes(hole)).map(({ ring }) => centreOf(boxOf(ring)));
   if (gone.length > 0)
