@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -208,6 +209,6 @@ export function status(hub: Hub): HubStatus {
     const thread = entryOf(threads, threadId);
     return thread ? [{ threadId, projectId: thread.projectId, title: thread.title, status, seq }] : [];
   });
-  const tasks = [...new Set(Array.from(hub.tasks.values(), ({ what }) => what))];
+  const tasks = unique([...Array.from(hub.tasks.values(), ({ what }) => what), ...hub.analyses.values()]);
   return { running, tasks, ended };
 }
