@@ -66,6 +66,21 @@ test("a new outline keeps the corner and the cut-outs inside it, and names those
   expect(warnings).toEqual(["Cut-outs that don’t lie inside the new outline went with the old one: at 45, 15."]);
 });
 
+test("a new outline tells what shape goes with the old one, and which zones end short of it", () => {
+  const told = (old: BoardItemOp, now: BoardItemOp) => run(run(board(zone("pour", "z1")), old).board, now).warnings;
+  const outline = { op: "outline", origin: [0.5, 0.5] } as const;
+  const tongue = [[0, 0], [8, 0], [8, 5], [6, 5], [6, 9], [2, 9], [2, 5], [0, 5]] as const; // biome-ignore format: one line
+  const rounded = { ...outline, shape: "rounded", size: [8, 8], radius: 1 } as const;
+  expect(told({ ...outline, polygon: tongue }, { ...outline, size: [7, 9] })).toEqual([
+    expect.stringContaining("It ran: 0, 0; 8, 0; 8, 5; 6, 5; 6, 9; 2, 9; 2, 5; 0, 5."),
+  ]);
+  expect(told(rounded, { ...rounded, size: [7, 8] })).toEqual([]);
+  expect(told(rounded, { ...outline, size: [14, 8] })).toEqual([
+    "The old outline had rounded corners, 1 mm.",
+    expect.stringContaining("end inside the new one: pour by 5.5 mm."),
+  ]);
+});
+
 describe("each operation says what it did", () => {
   const items = [FOOTPRINT, LOCKED, EDGE, segment("20 0", "21 0", "t1"), zone("pour", "z1"), zone("K", "k1", KEEPOUT)];
   const rect = { at: [1, 1], size: [2, 2] } as const;

@@ -1,7 +1,9 @@
 // The layout operations on copper: tracks, vias and zones, added, changed and removed. They take what the planning of
 // copper has worked out; clearances are checked there.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { round1 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFile, mmText, toIU } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
@@ -9,7 +11,7 @@ import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type KicadExpr, kw, L, num, str } from "../format.js";
 import { pointForm, toPoint } from "../formvalues.js";
-import { isTrack, pointInPolygon } from "../geometry.js";
+import { boardOutline, boxOf, isTrack, pointInPolygon } from "../geometry.js";
 import { copperItems, itemId, openEnds } from "../route/copper.js";
 import { type ZoneInfo, zoneOf, zones } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
@@ -88,6 +90,23 @@ export function followOutline(run: Run, old: readonly Point[] | null, now: reado
   commit(run, edit);
   return along.map(({ node, net }) => firstOf(node, "name") || (net ?? "of no net"));
 }
+
+/** The zones that reached the edge of the old outline's box, and are farther from the new one's, with how far. */
+export function leftInside(board: BoardFile, old: Readonly<Box>): string[] {
+  const { box: now } = boardOutline(board, []);
+  if (!now) return [];
+  return zones(board).flatMap(({ keepout, teardrop, outline: [ring], name, net }) => {
+    if (keepout || teardrop || !ring) return [];
+    const own = boxOf(ring);
+    const from = (edge: Readonly<Box>) => [own.x1 - edge.x1, own.y1 - edge.y1, edge.x2 - own.x2, edge.y2 - own.y2];
+    const before = from(old);
+    const gaps = from(now).filter((gap, i) => before[i]! <= AT_EDGE && gap > AT_EDGE && gap > before[i]! + AT_EDGE / 2);
+    return gaps.length > 0 ? `${name || (net ?? "of no net")} by ${round1(Math.max(...gaps))} mm` : [];
+  });
+}
+
+/** What zones are drawn inside the edge, in mm. */
+const AT_EDGE = 1;
 
 /** Queues a zone's new settings and answers them in words. */
 function changeSettings(edit: TextEdit, zone: CstList, name: string, set: NonNullable<ZoneEditOp["set"]>): string[] {

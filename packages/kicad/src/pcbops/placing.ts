@@ -12,9 +12,10 @@ import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footpr
 import { format, type KicadExpr, toForm } from "../format.js";
 import { boardOutline, boxOf, shapeChords } from "../geometry.js";
 import { closedRings, cutOuts, edgeDrawings, edgeFootprint, isAround, joinLooseEnds } from "../outline.js";
+import { outlineShape } from "../outlineshape.js";
 import { outlinePolygon } from "../route/stitch.js";
 import { carryKeepout } from "./areas.js";
-import { followOutline } from "./copper.js";
+import { followOutline, leftInside } from "./copper.js";
 import { EDGE, fitOutline, looseEnds, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
@@ -179,6 +180,18 @@ export function outline(run: Run, op: OutlineOp): void {
   if (gone.length > 0)
     run.warnings.push(
       `Cut-outs that don’t lie inside the new outline went with the old one: ${gone.map((at) => `at ${at.map(round3).join(", ")}`).join("; ")}.`,
+    );
+  const was = outlineShape(board);
+  if (was && was.radius === null && !op.polygon)
+    run.warnings.push(
+      `The old outline was no rectangle, and its shape is gone. It ran: ${was.way}. Give its corners as a polygon to keep it.`,
+    );
+  else if (was?.radius && op.shape !== "rounded" && !op.polygon)
+    run.warnings.push(`The old outline had rounded corners, ${was.radius} mm.`);
+  const inside = box ? leftInside(boardNow(run), box) : [];
+  if (inside.length > 0)
+    run.warnings.push(
+      `Zones that reached the old edge end inside the new one: ${inside.join(", ")}. Draw them anew where the board has grown.`,
     );
   if (along.length > 0)
     run.summary.push(`drawn along the new outline: ${along.map((name) => `zone ${name}`).join(", ")}`);

@@ -15,6 +15,7 @@ import { connectivity, lineDist } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, courtyards, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
+import { outlineShape } from "@gavrovesk/kicad/outlineshape";
 import { boxOfShape, TOUCH, touchesPad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
@@ -88,7 +89,7 @@ export function summary(board: BoardFile, classes: readonly string[], openInKica
   const drawn = zones(board).filter(({ teardrop }) => !teardrop);
   return [
     `# ${board.file}: KiCad ${kicad || "?"} format`,
-    `Copper: ${layers} layers. Outline: ${mm(width)} × ${mm(height)} mm at (${place([box.x1, box.y1], 2)})–(${place([box.x2, box.y2], 2)}).`,
+    `Copper: ${layers} layers. Outline: ${mm(width)} × ${mm(height)} mm at (${place([box.x1, box.y1], 2)})–(${place([box.x2, box.y2], 2)})${shapeOf(board)}.`,
     `Footprints: ${parts.length}, ${inside} inside the outline, ${parts.length - inside} outside (staged); ${back} on the back; locked: ${locked.join(", ") || "none"}.`,
     `Tracks: ${[...lengths].map(([layer, length]) => `${layer} ${mm(length, 0)} mm`).join(", ") || "none"}. Vias: ${[...vias].map(([size, count]) => `${count} × ${size} mm`).join(", ") || "none"}.`,
     drawn.length === 0
@@ -108,6 +109,13 @@ export function summary(board: BoardFile, classes: readonly string[], openInKica
   ].join("\n");
 }
 
+function shapeOf(board: BoardFile): string {
+  const shape = outlineShape(board);
+  if (!shape) return "";
+  if (shape.radius === null) return `, no rectangle: the outline runs ${shape.way}`;
+  return shape.radius > 0 ? `, a rectangle with corners of ${mm(shape.radius)} mm` : ", a rectangle";
+}
+
 const isIn = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x >= x1 && x <= x2 && y >= y1 && y <= y2;
 
 const fillOf = ({ area }: ZoneInfo, unit = "") =>
@@ -125,7 +133,7 @@ export function edges(board: BoardFile): string {
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
   return [
-    `Board ${mm(width)} × ${mm(height)} mm. Fitted parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
+    `Board ${mm(width)} × ${mm(height)} mm${shapeOf(board)}. Fitted parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
     capped(
       ["Edge", "Part", "Along", "Inside"],
       parts.map(({ edge, ref, from, to, depth }) => {
