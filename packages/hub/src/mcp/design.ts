@@ -170,13 +170,17 @@ export function partNumber(fields: PartFields): string {
 }
 
 /** The cells of a part's row: reference, value, footprint, part number and sheet. */
-export const partLine = ({ ref, value, footprint, fields, sheet }: NetlistPart): string[] => [
-  ref,
-  value,
-  footprint.slice(footprint.lastIndexOf(":") + 1),
-  partNumber(fields),
-  sheetName(sheet),
+export const partLine = (part: NetlistPart): string[] => [
+  part.ref,
+  valueAsFitted(part),
+  part.footprint.slice(part.footprint.lastIndexOf(":") + 1),
+  partNumber(part.fields),
+  sheetName(part.sheet),
 ];
+
+/** A part's value, and whether it is fitted: a resistor that isn't pulls no bus up. */
+export const valueAsFitted = ({ value, dnp }: { value: string; dnp?: boolean }): string =>
+  dnp ? `${value} (DNP)` : value;
 
 export const partsOf = ({ parts }: Netlist): Map<string, NetlistPart> => new Map(parts.map((part) => [part.ref, part]));
 

@@ -56,6 +56,13 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
     "Drawing spans x 76.2–127, y 76.2–95.25.",
     "| U1 | AMS1117-3.3 | Regulator_Linear:AMS1117-3.3 | 101.6, 76.2 | 0 |",
   );
+  await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", dnp: true }] }, /^Saved /);
+  for (const [tool, input] of [
+    ["net_get", { name: "OUT" }],
+    ["parts_find", {}],
+    ["sheet_get", {}],
+  ] as const)
+    await say(tool, input, " 22u (DNP) |");
   await say("checks_run", { limit: 1 }, /^ERC: \d errors, /, " erc power_pin_not_driven ×2", "more (raise limit).");
 
   const swap = { ref: "U1", symbol: "Regulator_Linear:LD1117S33TR_SOT223" };

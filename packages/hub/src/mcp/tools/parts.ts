@@ -21,6 +21,7 @@ import {
   partsOf,
   sheetName,
   table,
+  valueAsFitted,
 } from "../design.js";
 import { READS, tool } from "../registry.js";
 
@@ -111,7 +112,10 @@ export const netGet = tool(
           : "",
         table(
           ["Part", "Pin", "Function", "Type", "Value"],
-          nodes.map(({ ref, pin, fn, type }) => [ref, pin, fn ?? "", type ?? "", parts.get(ref)?.value ?? ""]),
+          nodes.map(({ ref, pin, fn, type }) => {
+            const part = parts.get(ref);
+            return [ref, pin, fn ?? "", type ?? "", part ? valueAsFitted(part) : ""];
+          }),
         ),
       ]),
     );

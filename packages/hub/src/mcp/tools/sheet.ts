@@ -29,7 +29,7 @@ import { allSchematics } from "../../kicad/designs.js";
 import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
-import { designOf, table } from "../design.js";
+import { designOf, table, valueAsFitted } from "../design.js";
 import { READS, tool } from "../registry.js";
 import { freeAreas } from "../sheetroom.js";
 
@@ -102,7 +102,11 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
     if (id.startsWith("power:")) continue;
     const refs = [...new Set(ownRefs(symbol, paths))].join(" / ");
     const rotation = atomsOf(child(symbol, "at"))[2] ?? "0";
-    parts.push([refs || "?", properties(symbol).get("Value") ?? "", id, spot(at), rotation]);
+    const value = valueAsFitted({
+      value: properties(symbol).get("Value") ?? "",
+      dnp: firstAtom(symbol, "dnp") === "yes",
+    });
+    parts.push([refs || "?", value, id, spot(at), rotation]);
   }
   const labels = LABELS.flatMap(([kind, note]) =>
     childrenOf(root, kind).map((label) => {
