@@ -80,11 +80,14 @@ it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twi
 });
 
 it("tells how far a part comes to stand beside its old place, and not that one with more pins has another middle", async () => {
-  const { swap } = await open("ecc83", "ecc83-pp");
+  const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
   const notes = async (ref: string, footprint: string) =>
     done(await swap({ ref, footprint }, false)).swap.board!.notes.join("\n");
   expect(await notes("R1", "Resistor_SMD:R_0805_2012Metric")).toMatch(/^R1 now stands 3\.8 mm beside its old place/);
   expect(await notes("P1", "TerminalBlock_Altech:Altech_AK300_1x03_P5.00mm_45-Degree")).not.toContain("beside");
+  const locked = read(design.pcb!).replaceAll(/\(footprint "[^"]+"/g, "$&\n\t\t(locked yes)");
+  writeFileSync(join(root, design.pcb!), locked);
+  expect(await notes("R1", "Resistor_SMD:R_0805_2012Metric")).toContain("it is locked, so the person unlocks it");
 });
 
 it("says why it does not replace a part that is kept off the board", async () => {

@@ -185,7 +185,7 @@ export function boardView(
         : footprintChanged(ref, ...footprintNames(old.libId, now.libId), place),
     );
     const by = round1(distance(middle(old), middle(now)));
-    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by));
+    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by, now.locked));
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
       if (number === "") continue;
