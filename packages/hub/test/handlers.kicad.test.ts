@@ -46,10 +46,13 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   expect(await local.ask("review.known", { projectId })).toEqual(checks);
   appendFileSync(join(root, "ecc83-pp.kicad_pcb"), "\n");
   expect(await local.ask("review.known", { projectId })).toEqual({ ...checks, drc: { ...checks.drc, old: true } });
-  const other = vi.spyOn(hub, "kicad").mockResolvedValue({ ...kicad, version: "99.0.0" });
+  const inUse = vi.spyOn(hub, "kicad");
   const byOther = { old: true, by: kicad.version };
-  expect(await local.ask("review.known", { projectId })).toMatchObject({ erc: byOther, drc: byOther });
-  other.mockRestore();
+  for (const other of [{ ...kicad, version: "99.0.0" }, null]) {
+    inUse.mockResolvedValue(other);
+    expect(await local.ask("review.known", { projectId })).toMatchObject({ erc: byOther, drc: byOther });
+  }
+  inUse.mockRestore();
   // Another design of the folder comes first.
   const choice = join(root, ".gavrovesk/project.json");
   mkdirSync(join(root, ".gavrovesk"), { recursive: true });

@@ -91,7 +91,7 @@ export async function knownRuns(hub: Hub, projectId: string): Promise<KnownRuns>
     if (!last) return null;
     const key = kicad && (await keyOf(root, design, kicad));
     if (key === null || key !== last.key || last.problems.length > 0) {
-      const isOther = kicad && last.kicad !== undefined && last.kicad !== kicad.version;
+      const isOther = last.kicad !== undefined && last.kicad !== kicad?.version;
       return { ...last, old: true as const, ...(isOther && { by: last.kicad }) };
     }
     // Nothing has changed: the newer results of other designs had pushed this one out.

@@ -6,7 +6,7 @@ import type { ReloadOutcome } from "../recorded.js";
 import type { BoardImpedance } from "./impedance.js";
 import type { LayoutReading } from "./layout.js";
 
-/** The design has changed since an `old` run, or another KiCad is in use than `by`, the one that ran it. */
+/** The design has changed since an `old` run, or `by`, the KiCad that ran it, is not in use now. */
 export type KnownRuns = Record<keyof CheckRuns, (CheckRun & { old?: true; by?: string }) | null>;
 
 export interface LastFindings {

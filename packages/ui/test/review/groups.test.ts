@@ -463,6 +463,6 @@ test("each check that ran before the design changed is told with its own time", 
     `${since} and Simulation at ${dateTimeText(early)}.`,
   );
   expect(outdatedText(kicads.map((run) => ({ ...run, by: "9.0.2" })))).toBe(
-    `ERC and DRC ran at ${dateTimeText(late)} with KiCad 9.0.2, and another KiCad is in use now.`,
+    `ERC and DRC ran at ${dateTimeText(late)} with KiCad 9.0.2, which is not in use now.`,
   );
 });

@@ -222,7 +222,7 @@ export function placeTexts(places: readonly ReviewRow[]): string[] {
 interface OldRun {
   id: CheckGroup["id"];
   at: number;
-  /** The KiCad that ran it, where another is in use now: then nobody knows whether the design has changed. */
+  /** The KiCad that ran it, where another or none is in use now: then nobody knows whether the design has changed. */
   by?: string | undefined;
 }
 
@@ -235,7 +235,7 @@ export function outdatedText(ran: readonly OldRun[]): string {
     });
     return by === undefined
       ? `The design has changed since ${allOf(times)}.`
-      : `${allOf(times)} with KiCad ${by}, and another KiCad is in use now.`;
+      : `${allOf(times)} with KiCad ${by}, which is not in use now.`;
   });
   return told.join(" ");
 }

@@ -20,7 +20,7 @@ export interface ReviewState {
 export interface KnownRun extends CheckRun {
   /** The version of the design that it is known to be true of; empty for an earlier one. */
   of: string;
-  /** The version of the KiCad that ran it, where another is in use now. */
+  /** The version of the KiCad that ran it, where another or none is in use now. */
   by?: string | undefined;
 }
 
