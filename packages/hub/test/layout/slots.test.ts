@@ -83,6 +83,20 @@ describe("Places for one part", () => {
     expect(xs(resistor.replace(/\)$/, '(fp_rect (start -29 -10) (end -10 10) (layer "Edge.Cuts")))'))[2]).toBe(25);
   });
 
+  it("not over a via where the part itself allows none", () => {
+    const own = (vias: string) =>
+      `(zone (layers "F.Cu") (keepout (tracks allowed) (vias ${vias}) (pads allowed) (copperpour allowed) (footprints allowed)) (polygon (pts (xy 49 4) (xy 51 4) (xy 51 6) (xy 49 6))))`;
+    const offered = (vias: string) => {
+      const sensor = chip("R1", "50 5", "A", "B").replace(/\)$/, `${own(vias)})`);
+      const on = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), sensor, via("A", "24 20"));
+      const near = [boxOf([[24, 20]])];
+      const spots = fitsFor(on, "R1", { rules, skip: new Set(), planeNets: new Set(), near, max: 1 });
+      return Math.min(...spots.map(({ at }) => distance(at, [24, 20])));
+    };
+    expect(offered("allowed")).toBeLessThan(1);
+    expect(offered("not_allowed")).toBeGreaterThan(1.2);
+  });
+
   it("with its pads as far from a cut-out as copper keeps from the edge", () => {
     const holes = ["5 10) (end 18", "21 10) (end 40"].map((x) => `(gr_rect (start ${x} 30) (layer "Edge.Cuts"))`);
     const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), ...holes);

@@ -9,7 +9,7 @@ import {
   padShape,
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, type Forbidden, ruleAreas } from "@gavrovesk/kicad/geometry";
 import {
   boxOfShape,
   type ClearanceRules,
@@ -121,7 +121,12 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       const [u, v] = offset(part.at, point);
       return flipped ? turn([u, -v], rotation + part.angle) : turn([u, v], rotation - part.angle);
     };
-    return { rotation, box: boxOf(boxCorners(box).map(turned)), pads: fitPads(board, part, flipped, turned) };
+    return {
+      rotation,
+      box: boxOf(boxCorners(box).map(turned)),
+      pads: fitPads(board, part, flipped, turned),
+      areas: ownAreas(board, part, flipped, turned),
+    };
   });
   const isServing = nearNet !== undefined && turns[0]!.pads.some(({ net }) => net === nearNet);
   const serves = (net: string | null) => !isServing || net === nearNet;
@@ -183,9 +188,10 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   const offered: FitSpot[] = [];
   for (const { item: i, isLate: barred } of delayed(order, isBarred, figureOf, WAY_ROUND)) {
     const at: Point = [xs[i]!, ys[i]!];
-    const { rotation, box, pads } = turns[turnOf[i]!]!;
+    const { rotation, box, pads, areas } = turns[turnOf[i]!]!;
     if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
     if (!isOnBoard(movedBox(box, at)) || !pads.every((pad) => isClear(pad, at))) continue;
+    if (areas.some((area) => hasCopper(standing, area, at))) continue;
     offered.push({
       at,
       rotation,
@@ -239,6 +245,38 @@ function* leastFirst(count: number, compare: (a: number, b: number) => number): 
   }
 }
 
+interface OwnArea {
+  points: Point[];
+  layers: string[];
+  no: Forbidden;
+}
+
+/** Where the part itself allows no tracks or vias, as under a sensor. */
+function ownAreas(board: BoardFile, part: FootprintInfo, flipped: boolean, turned: (point: Point) => Point): OwnArea[] {
+  const copper = copperLayers(board.layers.copper);
+  return ruleAreas(board, [part]).flatMap(({ ref, no, points, layers }) =>
+    ref !== null && (no.tracks || no.vias)
+      ? { points: points.map(turned), layers: layersAfter(layers, flipped, copper), no }
+      : [],
+  );
+}
+
+function hasCopper(standing: Obstacles, { points, layers, no }: OwnArea, at: Point): boolean {
+  const pts = points.map(([x, y]): Point => [x + at[0], y + at[1]]);
+  const shape = { parts: [{ pts, radius: 0 }] };
+  const isBarred = ({ kind }: Obstacle) => (kind === "track" && no.tracks) || (kind === "via" && no.vias);
+  return layers.some((layer) =>
+    standing.some(boxOf(pts), layer, (one) => isBarred(one) && shapeGap(shape, one.shape) <= 0),
+  );
+}
+
+const OTHER_SIDE: Readonly<Record<string, string>> = { "F.Cu": "B.Cu", "B.Cu": "F.Cu" };
+
+const layersAfter = (layers: readonly string[], flipped: boolean, copper: readonly string[]): string[] =>
+  expandLayers(layers)
+    .map((layer) => (flipped ? (OTHER_SIDE[layer] ?? layer) : layer))
+    .filter((layer) => copper.includes(layer));
+
 export function fitPads(
   board: BoardFile,
   part: FootprintInfo,
@@ -247,7 +285,6 @@ export function fitPads(
 ): FitPad[] {
   const lists = childrenOf(glance(part.node), "pad");
   const copper = copperLayers(board.layers.copper);
-  const otherSide = (layer: string) => (layer === "F.Cu" ? "B.Cu" : layer === "B.Cu" ? "F.Cu" : layer);
   return part.pads.map(({ net, type, at, layers }, i) => {
     const shape = {
       parts: padShape(part, lists[i]!).parts.map(({ pts, radius }) => ({ pts: pts.map(turned), radius })),
@@ -257,9 +294,7 @@ export function fitPads(
       at: turned(at),
       shape,
       box: boxOfShape(shape),
-      layers: expandLayers(layers)
-        .map((layer) => (flipped ? otherSide(layer) : layer))
-        .filter((layer) => copper.includes(layer)),
+      layers: layersAfter(layers, flipped, copper),
       drilled: isDrilled({ type }),
     };
   });
