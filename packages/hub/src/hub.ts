@@ -159,8 +159,8 @@ export class Hub {
   readonly waits = new Map<string, Waiting>();
   /** By id: what the pages were told is under way. */
   readonly tasks = new Map<string, Task>();
-  /** By id: the person's analyses under way, in words. */
-  readonly analyses = new Map<string, string>();
+  /** By id: the analyses under way. */
+  readonly runs = new Map<string, RunProgress>();
   connectionsProbe: AgentConnections | null = null;
   providerService: ProviderService | null = null;
 

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { attendedTask } from "@gavrovesk/hub/server/tasks";
+import { Runs } from "@gavrovesk/hub/sim/runs";
 import { deviceAllowed, METHOD_ACCESS } from "@gavrovesk/protocol/access";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { expect, test, vi } from "vitest";
@@ -259,9 +259,10 @@ test("what takes long is known to a page that is loaded anew, and so is why it f
   void asker.call("part.swap", { projectId, request: { ref: "R1", alike: ["R2", "R3"] }, apply: true });
   const task = { projectId, what: "Replacing 3 parts" };
   await expect.poll(() => tasksOf(other)).toEqual([task]);
-  const solver = { own: new Set<string>(), isThere: () => true };
-  void attendedTask(hub, "thermal.run", { projectId, caseId: "TH-1" }, solver, () => held);
-  await expect.poll(() => hub.status().tasks).toEqual([task.what, "Solving TH-1"]);
+  const run = new Runs((...told) => hub.tellRun(...told)).start(projectId, "thermal", "TH-1", [["solve", "Solve"]]);
+  expect(hub.status().tasks).toEqual([task.what, "Solving TH-1"]);
+  run.end(true);
+  expect(hub.status().tasks).toEqual([task.what]);
   await asker.ask("usage.status");
   expect(tasksOf(asker)).toEqual([]);
 

@@ -64,6 +64,8 @@ async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
 /** Pairs with a computer; the application then starts again as its client. */
 export async function pair(link: PairingLink, found: boolean): Promise<PairResult> {
   if (state.running.length > 0) return refusal("An agent is running on this computer. Stop it first.");
+  if (state.tasks.length > 0)
+    return refusal(`Vesk is at work on this computer: ${state.tasks.join(", ")}. Wait for it first.`);
   if (!safeStorage.isEncryptionAvailable()) return refusal("This computer has no key store to keep the sign-in in.");
   if (!(await mayLeavePage())) return refusal("Send what you typed first, or give it up.");
   // A session of its own, in memory: an earlier one remembers what it thought of this certificate under another pin.

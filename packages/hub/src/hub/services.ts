@@ -187,8 +187,11 @@ export async function designNames(hub: Hub, projectId: string): Promise<Set<stri
 
 // Analyses, panels, settings
 
-export const tellRun = (hub: Hub, projectId: string, runId: string, progress: RunProgress | null): void =>
+export function tellRun(hub: Hub, projectId: string, runId: string, progress: RunProgress | null): void {
+  if (progress) hub.runs.set(runId, progress);
+  else hub.runs.delete(runId);
   push(hub, { kind: "run", projectId, runId, progress });
+}
 
 /** Records the project's fab and panel settings as a version of their own. Never fails. */
 export async function recordSettings(hub: Hub, projectId: string, message: string): Promise<void> {
@@ -209,6 +212,7 @@ export function status(hub: Hub): HubStatus {
     const thread = entryOf(threads, threadId);
     return thread ? [{ threadId, projectId: thread.projectId, title: thread.title, status, seq }] : [];
   });
-  const tasks = unique([...Array.from(hub.tasks.values(), ({ what }) => what), ...hub.analyses.values()]);
+  const solved = Array.from(hub.runs.values(), ({ setupId }) => `Solving ${setupId || "an RF check"}`);
+  const tasks = unique([...Array.from(hub.tasks.values(), ({ what }) => what), ...solved]);
   return { running, tasks, ended };
 }

@@ -69,11 +69,9 @@ export async function attendedTask<Result>(
     hub.tasks.set(id, task);
     push(hub, { kind: "task", id, task });
   };
-  const note = () => hub.analyses.set(id, what);
-  const telling = setTimeout(ANALYSES.has(method) ? note : tell, LONG_MS).unref();
+  const telling = ANALYSES.has(method) ? undefined : setTimeout(tell, LONG_MS).unref();
   const end = (error: string | null) => {
     clearTimeout(telling);
-    hub.analyses.delete(id);
     const isUntold = error !== null && !asker.isThere();
     if (hub.tasks.delete(id) || isUntold) push(hub, { kind: "task", id, task: isUntold ? { ...task, error } : null });
     asker.own.delete(id);

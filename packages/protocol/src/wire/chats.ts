@@ -98,7 +98,7 @@ export interface ProjectView {
 /** What `/api/status` answers. */
 export interface HubStatus {
   running: { threadId: string; projectId: string; title: string }[];
-  /** What else the person has asked for and takes long, such as "Writing order files". */
+  /** What else is under way and takes long, such as "Writing order files". */
   tasks: string[];
   /** The last turns that ended, oldest first. */
   ended: { threadId: string; projectId: string; title: string; status: TurnStatus; seq: number }[];
