@@ -49,6 +49,7 @@ export {
   useOnChange,
   useSettled,
   useStable,
+  useSteadyJob,
   useStoredSize,
   useStoredSwitch,
 } from "./kit/hooks.js";

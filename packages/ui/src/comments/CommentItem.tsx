@@ -5,7 +5,17 @@ import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
-import { AgentButton, classes, ErrorNotice, Icon, IconButton, NetChip, RefChip, useDesign } from "../kit.js";
+import {
+  AgentButton,
+  classes,
+  ErrorNotice,
+  Icon,
+  IconButton,
+  NetChip,
+  RefChip,
+  useDesign,
+  useSteadyJob,
+} from "../kit.js";
 import { capitalize, errorText, relativeTime } from "../lib/text.js";
 import { anchorNet, anchorText } from "./anchors.js";
 
@@ -25,6 +35,8 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
   const [error, setError] = useState<string | null>(null);
   const writer = useAuthorWords(author);
   const resolver = useAuthorWords(resolved?.by);
+  const job = resolved ? "Reopen" : "Resolve";
+  const steady = useSteadyJob(job);
   const report = (request: Promise<unknown>) =>
     request.then(
       () => setError(null),
@@ -53,7 +65,8 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
           {!resolved && <AgentButton iconOnly sm onClick={ask} />}
           <IconButton
             sm
-            label={resolved ? "Reopen" : "Resolve"}
+            label={job}
+            {...steady}
             onClick={() => report(client.request("comment.resolve", { projectId, commentId, resolved: !resolved }))}
           >
             <Icon c={resolved ? "undo" : "apply"} size={14} />

@@ -39,12 +39,12 @@ export const currentPress = (): Press | null => press;
 export function watchPresses(): () => void {
   addEventListener("pointerdown", begin, true);
   addEventListener("mousedown", selectNothingNew, true);
-  addEventListener("click", dropRepeated, true);
+  addEventListener("click", dropUnmeant, true);
   addEventListener("keydown", dropHeld, true);
   return () => {
     removeEventListener("pointerdown", begin, true);
     removeEventListener("mousedown", selectNothingNew, true);
-    removeEventListener("click", dropRepeated, true);
+    removeEventListener("click", dropUnmeant, true);
     removeEventListener("keydown", dropHeld, true);
   };
 }
@@ -53,10 +53,11 @@ export function watchPresses(): () => void {
  * The browser counts the clicks of a series by time and place, whatever lies there. A key's
  * click, or a script's, is its 0th.
  */
-function dropRepeated(event: MouseEvent): void {
+function dropUnmeant(event: MouseEvent): void {
   const on = controlAt(event);
   const isOnButton = on.matches(BUTTON) || clicked?.matches(BUTTON);
-  if (event.detail > 1 && clicked && isOnButton && !(on === clicked && on.matches(REPEATS))) drop(event);
+  if (isOff(on)) drop(event);
+  else if (event.detail > 1 && clicked && isOnButton && !(on === clicked && on.matches(REPEATS))) drop(event);
   else if (event.detail > 0) clicked = on;
 }
 
@@ -81,6 +82,9 @@ function controlAt({ target }: Event): Element {
   return element.closest(CONTROL) ?? element;
 }
 
+/** Browsers let clicks through to what only says that it is disabled. */
+const isOff = (on: Element): boolean => on.matches(":disabled, [aria-disabled=true]");
+
 function drop(event: Event): void {
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -90,7 +94,7 @@ function begin({ button, target }: PointerEvent): void {
   const on = target instanceof Element && target.closest("button");
   if (button !== 0 || !on) return;
   // It gives no click, though the browser counts one: the next is the first.
-  if (on.disabled && on !== clicked) clicked = null;
+  if (isOff(on) && on !== clicked) clicked = null;
   const ended = new Promise<void>((resolve) => {
     const release = () => {
       for (const type of RELEASES) removeEventListener(type, release, true);

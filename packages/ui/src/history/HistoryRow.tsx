@@ -1,6 +1,6 @@
 import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
-import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
+import { Chevron, classes, type MenuItem, MoreMenu, useSteadyJob } from "../kit.js";
 import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { type DesignAction, type DesignVersion, type HistoryEntry, isAsNow, restoreTo } from "./entries.js";
@@ -118,6 +118,7 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
 
 function Action({ entry, panel, asking, onAsking }: HistoryRowProps) {
   const { actions, onBriefRestored } = panel;
+  const steady = useSteadyJob(entry.act?.label);
   const act = asking ?? entry.act;
   if (!act) return null;
   if (act.on !== "design") {
@@ -128,7 +129,7 @@ function Action({ entry, panel, asking, onAsking }: HistoryRowProps) {
         : actions.restoreLayout(act.commit);
     };
     return (
-      <button type="button" className="button sm" onClick={restore}>
+      <button type="button" className="button sm" {...steady} onClick={restore}>
         {act.label}
       </button>
     );
@@ -145,6 +146,7 @@ function Action({ entry, panel, asking, onAsking }: HistoryRowProps) {
         className={asking ? "button primary sm" : "button sm"}
         title={asking ? undefined : act.tip}
         disabled={actions.restoring}
+        {...(!asking && steady)}
         onClick={run}
       >
         {act.label}

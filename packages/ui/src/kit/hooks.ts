@@ -93,6 +93,18 @@ export function useSettled<Value>(value: Value, ms: number): Value {
   return settled;
 }
 
+/**
+ * For a button whose job others may turn round, such as Undo and Redo: these properties hold it for a moment after that.
+ * A click then was meant for what it said before. Not `disabled`, by which a keyboard would lose its place.
+ */
+export function useSteadyJob(job: string | undefined, busy = false) {
+  const held = useSettled(job, STEADY_MS) !== job || busy;
+  return { "aria-disabled": held || undefined, "data-disabled": held || undefined };
+}
+
+/** So long a person may take from seeing a button to pressing it. */
+const STEADY_MS = 600;
+
 /** `ended` holds for a moment after what `begin` told of, which may be too quick to be seen at work. */
 export function useEnded(busy: boolean, forMs = 1500) {
   const [phase, setPhase] = useState<"begun" | "ended" | null>(null);

@@ -120,7 +120,19 @@ test("a part is replaced with every connection, and Undo brings back the same by
   // It stays for the person to read, whatever somebody else undoes meanwhile.
   const somebody = await stranger();
   await somebody.goto(`${link}&s=parts&p=${projectId}`);
+  const outside = drawer(page).getByRole("listitem").filter({ hasText: "Changed outside" }).first();
+  const startsAgain = button(outside, "Undo").evaluate((undo: HTMLButtonElement) => {
+    return new Promise((resolve) => {
+      const clickLate = () => {
+        undo.click();
+        setTimeout(() => resolve(undo.disabled));
+      };
+      new MutationObserver(clickLate).observe(undo, { characterData: true, childList: true, subtree: true });
+    });
+  });
   await undoOf(somebody, "Changed outside");
+  // Who clicks just as Undo becomes Redo meant the Undo.
+  expect(await startsAgain).toBe(false);
   await page.getByText("1 new").waitFor();
   await refusal.click();
   await button(page.locator(".toast"), "Restore").click();

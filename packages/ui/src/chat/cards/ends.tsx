@@ -11,7 +11,7 @@ import {
 } from "@gavrovesk/protocol/state";
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
-import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
+import { CardLine, Chevron, classes, Icon, type Tone, useSteadyJob } from "../../kit.js";
 import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
@@ -159,7 +159,7 @@ const NOTHING: Beside = { documents: false, files: [] };
  */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
   const { redoes, way, rest, over, apart } = wayBack(project, change, undone);
-  const busy = { "aria-disabled": actions.restoring, "data-disabled": actions.restoring || undefined };
+  const busy = useSteadyJob(redoes ? "Redo" : "Undo", actions.restoring);
   return (
     <>
       {redoes && undone && (
