@@ -247,10 +247,13 @@ it("tells in a judged plan all that the replacement then tells, also what its pa
   expect(plan).toMatchObject({ applied: false, files: [] });
   expect(plan.swap.board!.drc).toContainEqual(expect.stringMatching(/short|learance/));
   expect(read(design.pcb!)).toBe(before);
-  // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time.
+  // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time; so what has
+  // the same words does, too.
+  const kinds = (line: string): string[] =>
+    Array(Number(/ \(×(\d+)\)$/.exec(line)?.[1] ?? 1)).fill(line.split(": ")[0]);
   const comparable = ({ board, ...others }: SwapDone["swap"]) => ({
     ...others,
-    board: { ...board, drc: board!.drc.map((line) => line.split(": ")[0]).sort() },
+    board: { ...board, drc: board!.drc.flatMap(kinds).sort() },
   });
   expect(comparable(done(await swap(wide, true)).swap)).toEqual(comparable(plan.swap));
 });
@@ -303,6 +306,11 @@ it("tells new findings from known ones in other words", () => {
   expect(newBoardFindings(others, [...others.slice(2), over("C1"), other], ["U1"], true)).toEqual([
     "Overlap: Footprint C1; Footprint U1",
     expect.stringMatching(/list was full for courtyards_overlap .* can’t tell/),
+  ]);
+  const via = (type: string) => finding("drc", type, type, "Via [B] on F.Cu", "Pad 1 [A] of U1 on F.Cu");
+  expect(newBoardFindings([], ["clearance", "shorting_items", "clearance"].map(via), ["U1"], true)).toEqual([
+    "shorting_items: Via [B] on F.Cu; Pad 1 [A] of U1 on F.Cu",
+    "clearance: Via [B] on F.Cu; Pad 1 [A] of U1 on F.Cu (×2)",
   ]);
   expect(newErcFindings(before, after, ["U1"])).toEqual([
     "Pins: Symbol U1 Pin 7 [VCC, Power input, Line] (a.kicad_sch)",

@@ -2,6 +2,7 @@
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
@@ -48,8 +49,11 @@ export function added(before: readonly Finding[], after: readonly Finding[], ref
 const lineOf = ({ description, items }: Finding): string =>
   items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
 
+/** Shorts come first: a part put down on a dense board brings dozens of findings. */
+const gravity = ({ type, severity }: Finding): number => (type === "shorting_items" ? 0 : severity === "error" ? 1 : 2);
+
 /**
- * A line for each new finding on the board, and one for what full lists leave open: of their types, only what is of the
+ * A line for each new finding on the board, those with the same words in one, and one for what full lists leave open: of their types, only what is of the
  * new part is known to be new. While the fills are `stale`, made for the old pads, those of zones around the part are
  * told in one: KiCad's command-line tool checks fills as they were saved.
  */
@@ -74,7 +78,10 @@ export function newBoardFindings(
     items.some(({ description }) => /^Zone\b/.test(description)) &&
     items.some(({ description }) => isOf(refs, description));
   const old = fresh.filter(isStale).length;
-  const lines = fresh.filter((finding) => !isStale(finding)).map(lineOf);
+  const told = fresh.filter((finding) => !isStale(finding)).sort((a, b) => gravity(a) - gravity(b));
+  const lines = [...groupBy(told.map(lineOf), (line) => line)].map(([line, { length }]) =>
+    length > 1 ? `${line} (×${length})` : line,
+  );
   if (full.length > 0) lines.push(fullListsText(full));
   if (old === 0) return lines;
   const count = `${old} DRC ${old === 1 ? "finding" : "findings"}`;
