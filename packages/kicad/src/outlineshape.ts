@@ -1,8 +1,9 @@
 // What shape a board's outline has, for those who know only its size: a new outline of that size would else cut off what
 // sets the board apart, such as the tongue of a USB stick.
 
-import { boxCorners } from "@gavrovesk/protocol/box";
-import { distance } from "@gavrovesk/protocol/point";
+import { boxCorners, grow } from "@gavrovesk/protocol/box";
+import { clamp } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "./board.js";
 import { boardOutline, boxOf, polygonArea } from "./geometry.js";
@@ -26,8 +27,14 @@ export function outlineShape(board: BoardFile): OutlineShape | null {
   const onTop = ring.filter(([, y]) => y - y1 < ON_EDGE);
   const radius = round3(Math.min(...onTop.map(([x]) => x - x1)));
   const missing = (x2 - x1) * (y2 - y1) - polygonArea(ring);
+  const inner = grow(box, -radius);
+  const isRound = ring.every(([x, y]) => {
+    const centre: Point = [clamp(x, inner.x1, inner.x2), clamp(y, inner.y1, inner.y2)];
+    return Math.abs(distance([x, y], centre) - radius) < ASKEW;
+  });
   // an arc is flattened, and a bevel takes more than twice as much
-  if (Math.abs(missing - (4 - Math.PI) * radius ** 2) <= 0.2 * radius ** 2 + AREA) return { radius, way: "" };
+  if (isRound && Math.abs(missing - (4 - Math.PI) * radius ** 2) <= 0.2 * radius ** 2 + AREA)
+    return { radius, way: "" };
 
   const lines = joinLooseEnds(boardOutline(board, []).chords).filter(({ arc }) => !arc);
   const ends = new Set(lines.flatMap(({ a, b }) => [String(a), String(b)]));

@@ -74,6 +74,10 @@ test("a new outline tells what shape goes with the old one, and which zones end 
   expect(told({ ...outline, polygon: tongue }, { ...outline, size: [7, 9] })).toEqual([
     expect.stringContaining("It ran: 0, 0; 8, 0; 8, 5; 6, 5; 6, 9; 2, 9; 2, 5; 0, 5."),
   ]);
+  const notched = [[2, 0], [9, 0], [9, 9], [0, 9], [0, 2], [2, 2]] as const; // biome-ignore format: one line
+  expect(told({ ...outline, polygon: notched }, { ...rounded, size: [9, 9] })).toEqual([
+    expect.stringContaining("It ran: 2, 0; 9, 0;"),
+  ]);
   expect(told(rounded, { ...rounded, size: [7, 8] })).toEqual([]);
   expect(told(rounded, { ...outline, size: [14, 8] })).toEqual([
     "The old outline had rounded corners, 1 mm.",
