@@ -53,9 +53,9 @@ const lineOf = ({ description, items }: Finding): string =>
 const gravity = ({ type, severity }: Finding): number => (type === "shorting_items" ? 0 : severity === "error" ? 1 : 2);
 
 /**
- * A line for each new finding on the board, those with the same words in one, and one for what full lists leave open: of their types, only what is of the
- * new part is known to be new. While the fills are `stale`, made for the old pads, those of zones around the part are
- * told in one: KiCad's command-line tool checks fills as they were saved.
+ * A line for each new finding on the board, those with the same words in one, and one for what full lists leave open:
+ * of their types, only what is of the new part is known to be new. While the fills are `stale`, made for the old pads,
+ * those of zones around the part are told in one: KiCad's command-line tool checks fills as they were saved.
  */
 export function newBoardFindings(
   before: readonly Finding[],

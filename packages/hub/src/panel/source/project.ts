@@ -21,7 +21,8 @@ const LAST = 2 ** 31 - 1;
 
 /**
  * What plots and fills take from a project file, with the values that KiCad adds where it has none. Saved panels and
- * order files keep its hash: `asFormerly` is how versions of Vesk made it that told what KiCad only writes in another way.
+ * order files keep its hash: `asFormerly` is how versions of Vesk made it that told what KiCad only writes in another
+ * way.
  */
 export function plotSettings(project: string | null, asFormerly = false): string {
   const json = jsonOf(project);
