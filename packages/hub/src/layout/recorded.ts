@@ -40,6 +40,8 @@ export function unaccounted(
   const alone = () => less.map(({ pads, amps }) => ({ pads, amps: all - amps }));
   // A converter's switch, coil and diode take turns at carrying all of it.
   if (row.kind === "switching") return alone();
+  // Between two it all flows through both.
+  if (takers.filter(({ amps }) => amps > 0).length === 2) return alone();
 
   const outlets = feedersOf(board, net, rowOf);
   const isSource = ({ part }: Taker) => (outlets.length > 0 ? outlets.includes(part) : !isIc(part.reference));

@@ -141,10 +141,11 @@ export const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, 
 /** Dividers and pull-ups, capacitors that lead on to a signal, and inputs of chips. */
 function isTap(
   { reference: ref, value, libId: footprint, pads }: FootprintInfo,
-  { net: own, pintype }: PadInfo,
+  { net: own, ...pad }: PadInfo,
   kindOf: KindOf,
 ): boolean {
-  if (isIc(ref)) return pintype === "input";
+  // Symbols from part catalogs leave their pins untyped.
+  if (isIc(ref)) return pad.pintype === "input" || (pad.pintype === "unspecified" && isFeedback(pad));
   if (prefixOf(ref) === "R") return !isShunt({ ref, value, footprint });
   // One between two supplies, as across a load that is switched to ground, carries ripple like one to ground.
   const isSupplied = (net: string) => isGround(net) || (net !== own && CARRYING.includes(kindOf(net) ?? "signal"));

@@ -77,7 +77,8 @@ function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonl
   // Between two it is the same whichever feeds the other.
   const [main, ...more] = takers.length === 2 ? takers.slice(1) : takers.filter(isSource);
   if (!main || more.length > 0 || takers.length < 2) return null;
-  const others = takers.flatMap((taker) => (taker === main ? [] : { ...taker, amps: Math.min(all, taker.amps) }));
+  const through = ({ amps }: Taker) => (takers.length === 2 ? all : Math.min(all, amps));
+  const others = takers.flatMap((taker) => (taker === main ? [] : { ...taker, amps: through(taker) }));
   const share = Math.min(1, all / sum(others.map(({ amps }) => amps)));
   return { main, others: others.map((taker) => ({ ...taker, amps: taker.amps * share })) };
 }
