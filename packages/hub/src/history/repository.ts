@@ -2,7 +2,7 @@
 // one in the project's .gavrovesk folder. The private one travels with the project, so what it says about itself may
 // come from a stranger: a repository's configuration can name commands that git runs.
 
-import { chmodSync, type Dirent, lstatSync } from "node:fs";
+import { chmodSync, type Dirent, existsSync, lstatSync } from "node:fs";
 import { lstat, mkdir, open, readdir, realpath, rm } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { hideFromGit, Trash, trashOf } from "../design/write/trash.js";
@@ -88,6 +88,20 @@ export const hasPrivateFolder = async (root: string): Promise<boolean> =>
 
 /** The private repository of a project that lies in one of the person's by now. */
 export const formerRepository = async (root: string): Promise<HistoryRepo> => privateRepository(await realpath(root));
+
+/**
+ * Where the person's repository had a folder before it came to `root`, with a slash at the end; undefined where it was
+ * the same place, or outside.
+ */
+export function formerPlace(root: string, former: string): string | undefined {
+  let top = root;
+  while (!existsSync(join(top, ".git"))) {
+    if (top === dirname(top)) return undefined;
+    top = dirname(top);
+  }
+  const way = relativeIn(top, former);
+  return way && way !== relativeIn(top, root) ? `${way}/` : undefined;
+}
 
 async function personsRepository(project: string): Promise<HistoryRepo | null> {
   const top = await gitMaybe(project, ["rev-parse", "--show-toplevel"]);

@@ -15,7 +15,7 @@ import { allOf, messageOf } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
-import { listHistory } from "../history/repository.js";
+import { formerPlace, listHistory } from "../history/repository.js";
 import type { VeskBranchHost } from "../history/veskbranch.js";
 import { DesignHistory, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -122,7 +122,9 @@ export function recover(hub: Hub): void {
     if (!existsSync(root)) continue;
     const now = placeOf(root);
     // Another folder may have taken its place, and an older hub didn't note which it was.
-    if (now.root !== root || now.folder !== folder) hub.commit({ type: "ProjectMoved", projectId, ...now });
+    if (now.root === root && now.folder === folder) continue;
+    const from = formerPlace(now.root, root);
+    hub.commit({ type: "ProjectMoved", projectId, ...now, ...(from && { from }) });
   }
   guardHistories(hub);
 }

@@ -9,7 +9,7 @@ import { inside, recoverWrites } from "../design/write.js";
 import { inheritNumbers } from "../fab/numbers.js";
 import { isReachable, namesIn, readFile as read } from "../files.js";
 import { GitError } from "../history/git.js";
-import { isPrivate, listHistory } from "../history/repository.js";
+import { formerPlace, isPrivate, listHistory } from "../history/repository.js";
 import { DesignHistory, isCommitId } from "../history.js";
 import type { Hub } from "../hub.js";
 import { chooseProject, discoverDesigns, keepFirst, showChoice } from "../kicad/designs.js";
@@ -99,7 +99,7 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
     const { id, root: former } = project;
     if (await isReachable(former)) continue;
     if (folder !== undefined && folder === project.folder) {
-      const from = await formerPlace(history, former);
+      const from = formerPlace(root, former);
       if (await canRead(new DesignHistory(root, [...(from ? [from] : []), ...(project.formerly ?? [])]), project))
         return { id, hasMoved: true, from };
     }
@@ -108,13 +108,6 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
   }
   for (const id of await history.chainIds("projects")) if (await isFrom(id)) return { id, hasMoved: false };
   return null;
-}
-
-/** The folder's former place in the person's repository, with a slash at the end; undefined where it was the same. */
-async function formerPlace(history: DesignHistory, former: string): Promise<string | undefined> {
-  const repo = await history.existing();
-  const way = repo && !isPrivate(repo) && relativeIn(repo.workTree, former);
-  return way && `${way}/` !== repo.prefix ? `${way}/` : undefined;
 }
 
 /** Whether the last version of a project has its design in this history. */

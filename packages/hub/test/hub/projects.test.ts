@@ -156,6 +156,20 @@ describe("a project", () => {
     expect(scene.events("ProjectMoved")).toHaveLength(1);
   });
 
+  it("has its versions after its folder in the person's repository became a link", async () => {
+    const scene = await stage({ watch: false });
+    const top = scratch("repository");
+    tool("git", ["init", "-q"], { cwd: top });
+    const [place, moved] = [join(top, "amp"), join(top, "moved")];
+    cpSync(scene.root, place, { recursive: true });
+    const projectId = await scene.hub.addProject(place);
+    const { commit } = await scene.hub.createCheckpoint(projectId, "");
+    renameSync(place, moved);
+    symlinkSync(moved, place);
+    await scene.restart();
+    expect(String(await scene.hub.history(projectId).read(commit, "amp.kicad_sch"))).toBe(SHEET);
+  });
+
   it.each(["its own history", "the person's repository"])("goes on in its renamed folder with %s", async (kept) => {
     const scene = await stage({ watch: false });
     const { hub, root, projectId } = scene;
