@@ -474,6 +474,8 @@ export interface Course extends Pick<Change, "before" | "after" | "at"> {
   held(count: number, version: string, isIt: (file: string) => boolean): HeldPart | null;
   /** Whether the design held another part of it after so many restores than after others. */
   hasMoved(one: number, other: number): boolean;
+  /** Whether it lacked a part after the others that it held after the first. */
+  hasLost(one: number, other: number): boolean;
 }
 
 export interface HeldPart {
@@ -507,10 +509,11 @@ export function coursesOf(
       const [all, parts] = [after(count), change.inStep(version, isIt)];
       const isIn = (all & parts) !== 0n;
       if (isIn && (all & parts) !== parts) return null;
-      return { isIn, but: names.filter((name) => ((all & itemsOf([name])) !== 0n) !== isIn) };
+      return { isIn, but: names.filter((name) => ((all & itemsOf([name], parts)) !== 0n) !== isIn) };
     };
     const hasMoved: Course["hasMoved"] = (one, other) => after(one) !== after(other);
-    return { before: change.before, after: change.after, at: change.at, held, hasMoved };
+    const hasLost: Course["hasLost"] = (one, other) => (after(one) & ~after(other)) !== 0n;
+    return { before: change.before, after: change.after, at: change.at, held, hasMoved, hasLost };
   });
 }
 

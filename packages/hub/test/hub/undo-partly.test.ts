@@ -388,3 +388,41 @@ it("keeps a change that was done again in part since, when a later one over it g
   await sheet.takeBack(back);
   expect(sheet.values).toBe("abc");
 });
+
+it("brings back no later value of a reply with the version from the middle of it", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const [reply] = await sheet.reply([0, "aa."], [0, "b.."]);
+  await sheet.apply("ca0");
+  const undo = await sheet.takeBack(reply, true);
+  const turns = Object.values(sheet.scene.hub.state.threads).flatMap(({ turns }) => Object.values(turns));
+  const [middle] = turns.find(({ base }) => base === reply.before)!.steps;
+  const back = await sheet.takeBack(await sheet.restore(middle!));
+  await sheet.redo(undo);
+  expect(sheet.values).toBe("ca0");
+  await sheet.redo(back);
+  expect(sheet.values).toBe("aa0");
+});
+
+it("takes no part back from under a newer change, whatever else of it was undone and done again", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("abc");
+  await sheet.apply("abd");
+  const redo = await sheet.redo(await sheet.takeBack(first, true));
+  await sheet.apply("ebd");
+  await sheet.takeBack(first, true);
+  expect(sheet.values).toBe("e0d");
+  await expect(sheet.takeBack(redo)).rejects.toMatchObject({ code: "changed-since" });
+
+  await sheet.apply("000");
+  const undo = await sheet.takeBack(await sheet.apply("f0g"));
+  const newer = await sheet.apply("h00");
+  await expect(sheet.redo(undo)).rejects.toMatchObject({ code: "partly" });
+  await sheet.takeBack(undo, true);
+  const away = await sheet.takeBack(newer);
+  const again = await sheet.redo(undo);
+  await sheet.redo(away);
+  expect(sheet.values).toBe("h0g");
+  await expect(sheet.takeBack(again)).rejects.toMatchObject({ code: "partly" });
+});

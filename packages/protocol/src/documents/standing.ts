@@ -24,8 +24,8 @@ export interface Change {
 }
 
 /**
- * A bit for each file of each step of a change that is in the design. Above them, each item that a restore has left as
- * it was has one, by its name: which others the change has is not known by now.
+ * A bit for each file of each step of a change that is in the design. Above them, the same once more for each item that
+ * a restore has left as it was, by its name: which others the change has is not known by now.
  */
 export type Held = bigint;
 
@@ -48,8 +48,8 @@ export interface Tale {
   after(count: number): Held;
   /** The parts that some restore has left as they were, by their names: each may stand where the rest doesn't. */
   names: readonly string[];
-  /** Stands for them in `Held`. */
-  itemsOf(names: readonly string[]): Held;
+  /** Stands for them in some parts. */
+  itemsOf(names: readonly string[], parts: Held): Held;
   /**
    * Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither.
    * What had been taken back when an older version of the whole design came doesn't count: that has its own Undo.
@@ -65,11 +65,13 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const restores = isTouched ? later : [];
   const files = change.versions.get(change.after)!;
   const size = files.toString(2).length;
-  const items = -1n << BigInt(size);
   const left = [...new Set(restores.flatMap(({ items = [] }) => items))];
-  const itemsOf = (names: readonly string[]): Held =>
-    names.reduce((all, name) => all | (1n << BigInt(size + left.indexOf(name))), 0n);
-  const start: Standing = { held: files | items, out: [] };
+  const itemsOf = (names: readonly string[], parts = files): Held =>
+    names.reduce((all, name) => all | (parts << BigInt(size * (1 + left.indexOf(name)))), 0n);
+  /** Has a one where each repetition of the parts begins. */
+  const repeated = ((1n << BigInt(size * (1 + left.length))) - 1n) / ((1n << BigInt(size)) - 1n);
+  const withItems = (parts: Held): Held => parts * repeated;
+  const start: Standing = { held: withItems(files), out: [] };
   /** Before the first restore, and after each of them. */
   const answers = [start];
   const after = (place: number): Standing => answers[place + 1] ?? start;
@@ -91,10 +93,9 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const staysBy = (by: RestoreRecord, taken: number): Held => {
     const { kept = [], items: some = [], leftOf, unmoved, after: made } = by;
     if (leftOf && !leftOf.includes(change.after)) return 0n;
-    if (unmoved?.includes(change.after)) return files | items;
-    if (taken !== ITSELF) return change.inFiles(kept) | itemsOf(some);
-    const still = [...kept, ...lackingFiles(project, made)];
-    return change.inFiles(still) | (some.length === 0 && still.length > 0 ? items : itemsOf(some));
+    if (unmoved?.includes(change.after)) return start.held;
+    const still = taken === ITSELF ? [...kept, ...lackingFiles(project, made)] : kept;
+    return withItems(change.inFiles(still)) | itemsOf(some);
   };
 
   const takenBy = ({ to, undid }: RestoreRecord): number | undefined => places.get(`${to} ${undid}`);
@@ -159,7 +160,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     whole = place;
     const held = heldIn(restore, change);
     if (held !== null) {
-      const then = { ...takenOutBy(restore, last), held: held && held | items };
+      const then = { ...takenOutBy(restore, last), held: withItems(held) };
       return partly(last, then, last.held ^ then.held);
     }
     // the whole design as it was at an earlier time

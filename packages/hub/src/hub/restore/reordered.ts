@@ -80,7 +80,7 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const moving = steps.filter((step) => differs(step, now, now + 1));
   const first = moving[0];
   if (!first) return isOver ? { version: asked.after, without: [], with: [], files: [], comesBack: false } : null;
-  const comesBack = moving.every((step) => held(step, now + 1)?.isIn === true);
+  const comesBack = !moving.some(({ course }) => course.hasLost(now, now + 1));
   const files = unique(moving.map(({ path }) => path));
   const itemsOf = async (steps: readonly FileStep[]) => {
     const each = steps.map(({ from, to, path }) => ({ from, to, files: [path] }));
@@ -150,7 +150,8 @@ async function partOf(
   const isBut = (item: (typeof all)[number]) => {
     const refs = item.refs ?? (item.ref === undefined ? [] : [item.ref]);
     const names = [...namesIn([{ key: item.key, name: labelOnNet(item), parts: [] }]), ...refs];
-    return names.some((name) => but.includes(name)) || (moved !== null && !moved.has(item.key));
+    const isPart = refs.some((ref) => !ref.startsWith("#"));
+    return names.some((name) => but.includes(name)) || (!isPart && moved !== null && !moved.has(item.key));
   };
   const kept = unique(all.filter((item) => isBut(item) === isIn).map(({ key }) => key));
   if (kept.length === 0) return [step];
