@@ -5,6 +5,7 @@ import { BrowserWindow, dialog } from "electron";
 /** The first button says no. The box stays in front of the window: behind it, nothing would tell why no menu answers. */
 export function mayGoOn(buttons: [no: string, yes: string], text: { message: string; detail: string }): boolean {
   const box = { type: "warning", buttons, defaultId: 0, cancelId: 0, ...text } as const;
-  const window = BrowserWindow.getAllWindows().find((window) => window.isVisible());
+  // With a minimized window, some desktops hide its boxes, too.
+  const window = BrowserWindow.getAllWindows().find((window) => window.isVisible() && !window.isMinimized());
   return (window ? dialog.showMessageBoxSync(window, box) : dialog.showMessageBoxSync(box)) === 1;
 }
