@@ -628,6 +628,24 @@ it("names the person's own restore or Undo that is in the way of another, and th
   expect(await undo(after, last)).toMatchObject({ ok: true });
 });
 
+it("names all changes that have to be undone before one, and none that don't", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const versions: string[] = [];
+  for (const value of ["1k", "2k", "3k", "2k", "4k", "5k"]) {
+    put(scene, { "amp.kicad_sch": sheet(value) });
+    const { commit: after } = await hub.createCheckpoint(projectId, value);
+    const change = { label: "", summary: [], files: ["amp.kicad_sch"], before: versions.at(-1) ?? after, after };
+    hub.commit({ type: "DesignApplied", projectId, source: { kind: "tune", id: "A" }, ...change });
+    versions.push(after);
+  }
+  const undo = (change: number) =>
+    hub.restore(projectId, versions[change - 1]!, { after: versions[change]!, undo: true });
+  await expect(undo(1)).rejects.toThrow(refusal("(R1 by you, TIME; R1 by you, TIME). Undo those first"));
+  for (const change of [5, 4, 1]) await undo(change);
+  expect(design(root)["amp.kicad_sch"]).toBe(sheet("1k"));
+});
+
 it.each(["Undo", "restore"])(
   "names who changed a part before an older version was put back and the latest again by %s, however often",
   async (way) => {

@@ -10,12 +10,12 @@ import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
 import { diffNow, nameNow } from "../namethen.js";
 import { someFiles } from "../steps.js";
-import { type Clash, changedWith, differingIn, partsCalled } from "../texts.js";
+import { type Clash, changedWith, differingIn, inTheWay, partsCalled } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
 import { isInPart, takesBack, timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
-import type { Blocked } from "./without.js";
+import type { Blocked, InTheWay } from "./without.js";
 
 /** Why a change stays in some files, as a refusal tells that. */
 export interface Reason {
@@ -97,6 +97,8 @@ interface Obstacle {
   canUndo?: boolean;
   /** It is an Undo, which has a Redo. */
   canRedo?: boolean;
+  /** The version from which it went on, unless that is the one since which changes were looked for. */
+  from?: string | undefined;
 }
 
 const NO_NAMES: Obstacle = { items: [], by: null };
@@ -111,14 +113,40 @@ async function obstaclesIn(
   if (newer) return [{ items: [], by: "a newer KiCad" }];
   const found: Obstacle[] = [];
   if (!kindOf(path)) return [{ ...NO_NAMES, items: ways.flatMap(({ items }) => items) }];
-  for (const { now, version, items } of ways) {
+  for (const way of ways) {
+    const { now, items } = way;
     const undone = own.undone === undefined ? null : await readLike(hub, projectId, own.undone, path, now);
     const all = items.map((item) => item.holder ?? item);
     // What is still as the Undo left it, nobody has changed since.
     const there = undone === null ? all : await differingIn(kindOf(path)!, undone, now, all);
-    found.push(...(await eachChanged(hub, projectId, path, { version, now, own }, there)));
+    found.push(...(await eachInTheWay(hub, projectId, path, way, own, there)));
   }
   return found.length > 0 ? found : [NO_NAMES];
+}
+
+/** Who changed each of some items last, and, up to the few that are told, who would be in the way after their Undo. */
+async function eachInTheWay(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { now, version, part }: InTheWay,
+  own: Own,
+  items: readonly Clash[],
+): Promise<Obstacle[]> {
+  const found = await eachChanged(hub, projectId, path, { version, now, own }, items);
+  // Also those that are added on the way.
+  for (const { items, from, canUndo } of found) {
+    if (found.length >= CHANGES_TOLD) break;
+    const then = canUndo && from ? await readLike(hub, projectId, from, path, now) : null;
+    if (then === null) continue;
+    const still = new Set(
+      (await inTheWay(kindOf(path)!, then, ...part)).map(({ key, holder }) => (holder ?? { key }).key),
+    );
+    const left = items.filter(({ key }) => still.has(key));
+    const earlier = await eachChanged(hub, projectId, path, { version, now: then, own, until: from }, left);
+    found.push(...earlier.filter(({ canUndo }) => canUndo));
+  }
+  return found;
 }
 
 /** Who changed each of some items of a file last since a version; the rest comes last where that can't be told. */
@@ -151,6 +179,8 @@ interface Span {
   now: string;
   /** A change that is not in `now`, though later versions have it. */
   own?: Own;
+  /** The version that `now` is of, unless that is the latest. */
+  until?: string | undefined;
 }
 
 /** Which of some items of a file were changed last since a version, and who did that. */
@@ -158,10 +188,11 @@ export async function lastChanged(
   hub: Hub,
   projectId: string,
   path: string,
-  { version, now, own }: Span,
+  { version, now, own, until }: Span,
   items: readonly Clash[],
 ): Promise<Obstacle> {
   const since = items.length > 0 ? await madeSince(hub, projectId, path, version, own) : [];
+  if (until) since.splice(since.findLastIndex(({ commit }) => commit === until) + 1);
   const read = (version: string) => readLike(hub, projectId, version, path, now);
   const differing = async (then: string | null, later: string | null, items: readonly Clash[]) =>
     then === null || later === null ? items : differingIn(kindOf(path)!, then, later, items);
@@ -175,7 +206,8 @@ export async function lastChanged(
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
     const changed = back ? await differing(await read(back.to), await read(commit), last) : last;
-    if (changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo };
+    const from = since[place - 1]?.commit;
+    if (changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, from };
     const first = since.findIndex(({ at, commit }) => at >= back!.since && commit !== back!.to);
     since.splice(first, place + 1 - first);
     left = last;

@@ -61,6 +61,8 @@ export interface InTheWay {
   /** The version that a part led to, and others went on from. */
   version: string;
   items: readonly Clash[];
+  /** The file before the part and after it. */
+  part: readonly [string, string];
 }
 
 /** A file of which only some of a change can be taken out, or nothing. */
@@ -211,7 +213,7 @@ export async function blockedIn(
   if (kind === "pro") {
     const { now, text, before, after, to: version } = stuck;
     const items = await inTheWay(kind, text, before, after);
-    ways.push({ now, version, items });
+    ways.push({ now, version, items, part: [before, after] });
     return { ways, newer: false, isTold: true };
   }
   let left: FileWithout | Stuck | null = stuck;
@@ -222,7 +224,7 @@ export async function blockedIn(
     const found = newer ? [] : await inTheWay(kind, text, before, after, now);
     const items = found.filter(({ key }) => !known.includes(key));
     if (items.length === 0) return { ways, newer, isTold: false };
-    ways.push({ now, version, items });
+    ways.push({ now, version, items, part: [before, after] });
     const kept = [...known, ...items.map(({ key }) => key)];
     left = await fileWithout(hub, projectId, path, steps, order, { ...taking, kept });
   }
