@@ -55,6 +55,14 @@ export function spokesText(parts: readonly { ref: string; onSpokes?: boolean }[]
   return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone that connects its pads solidly.`;
 }
 
+/** Tells the parts whose heat no board will have; null where there are none. */
+export function unfittedText(parts: readonly { ref: string; isUnfitted?: boolean }[]): string | null {
+  const refs = parts.flatMap(({ ref, isUnfitted }) => (isUnfitted ? ref : []));
+  if (refs.length === 0) return null;
+  const [are, their] = refs.length === 1 ? ["is", "its"] : ["are", "their"];
+  return `${firstFew(refs, 8, ", ")} ${are} not fitted (“do not populate”), but ${their} heat counts here.`;
+}
+
 /** Tells how much of the board's heat its sensors read; null where there are none. */
 export function sensorsText({ sensors = [], ambient }: Pick<ThermalResult, "sensors" | "ambient">): string | null {
   const texts = sensors.map(({ ref, t, ofAir }) => {

@@ -56,6 +56,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
           layer: layers[part.layer]!.name,
           at: [round(part.at[0], 3), round(part.at[1], 3)],
           ...(part.onSpokes && { onSpokes: true }),
+          ...(part.isUnfitted && { isUnfitted: true }),
         }),
       )
       .filter(({ ref }) => !refs.includes(ref)),

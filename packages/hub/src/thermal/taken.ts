@@ -3,6 +3,7 @@
 
 import { basename, dirname } from "node:path";
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
@@ -26,9 +27,12 @@ export function takenHash(board: BoardFile, input: ThermalInput, refs: readonly 
     layers.map(({ name, thickness }) => [name, thickness]),
     ...layers.flatMap(({ name, copper }) => copper.map((polygon) => [name, polygon])),
     ...vias,
-    ...sources.flatMap(({ id, layer, pads }) =>
-      refs.includes(id) ? [[id, layer, pads, partBox(board, board.footprint(id)!)]] : [],
-    ),
+    ...sources.flatMap(({ id, layer, pads }) => {
+      if (!refs.includes(id)) return [];
+      const footprint = board.footprint(id)!;
+      const unfitted = fabAttributes(footprint).dnp ? ["not fitted"] : [];
+      return [[id, layer, pads, partBox(board, footprint), ...unfitted]];
+    }),
     ...sensorsOn(board, layers.length).map(({ footprint: { reference, pads }, ofAir, layer }) => {
       return [reference, ofAir, layer, pads.map(({ at }) => at)];
     }),

@@ -1,6 +1,7 @@
 // What a thermal solve's thread does: reads the board, solves it, and adds each part's junction temperature.
 
 import { BoardFile, onBoard } from "@gavrovesk/kicad/board";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
@@ -37,6 +38,7 @@ export interface PartHeat {
   tj: number | null;
   /** Whether thermal spokes join its exposed pad to a pour. */
   onSpokes: boolean;
+  isUnfitted: boolean;
 }
 
 export interface BoardSolve extends Pick<ThermalSolve, "grid" | "layers" | "max" | "stats" | "left"> {
@@ -93,6 +95,7 @@ export function solveBoard(
       edge,
       tj: thetaJB === undefined ? null : edge + watts * thetaJB,
       onSpokes: exposed !== null && isOnSpokes(board, footprint, exposed.number),
+      isUnfitted: fabAttributes(footprint).dnp,
     };
   });
   const sensors = sensorHeat(board, grid, layers);

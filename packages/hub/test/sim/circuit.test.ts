@@ -178,6 +178,7 @@ VIN n_a 0 dc 5 ac 1
     errors: [],
     doubts: [
       "R3 is left out, as its value “open” is not a number; give it one in the bench’s overrides",
+      "R2 is 4k7 on this bench, and 4.7M in the design",
       expect.stringMatching(/^U2 is on none of the bench’s nets/),
     ],
   });
@@ -315,6 +316,19 @@ it.each<[what: string, fields: Partial<BenchFields>, value: string, said: object
   expect(render({ elements: [VIN], exclude: ["R2", "R3", "U2"], ...fields }, { target: "VIN", value })).toMatchObject(
     said,
   );
+});
+
+it.each<[ref: string, value: string, doubted: boolean, noted: boolean]>([
+  ["R1", "10k", false, false],
+  ["R1", "10.1k", false, true],
+  ["R1", "9k", true, false],
+  // A coil has less when it saturates.
+  ["L1", "10m", false, true],
+  ["L1", "40m", true, false],
+])("tells that %s is %s on a bench where the design has another value", (ref, value, doubted, noted) => {
+  const { doubts, notes } = render({ overrides: [{ ref, value }], exclude: ["R3", "U2"] });
+  const isTold = (texts: readonly string[]) => texts.some((text) => text.startsWith(`${ref} is ${value} on this`));
+  expect([isTold(doubts), isTold(notes)]).toEqual([doubted, noted]);
 });
 
 it("doubts every M that is read as milli in Hz or Ω", () => {

@@ -113,6 +113,21 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   expect(await thermal.latest("p")).toMatchObject({ name: "Busy" });
 });
 
+it("tells that a heated part is not fitted, and that the board is another once it is", async () => {
+  const { thermal, pcb } = stage({});
+  const { text, root } = new BoardFile(pcb, readFileSync(pcb, "utf8"));
+  const edit = new TextEdit(text);
+  const part = childrenOf(root, "footprint").find((each) => textOf(text, each).includes('"Reference" "U1"'))!;
+  edit.replace(childrenOf(part, "attr")[0]!, "(attr smd dnp)");
+  writeFileSync(pcb, edit.apply());
+  expect(describeThermal(await thermal.run("p", "TH-1", PERSON_CONTEXT), "Busy", false)).toContain(
+    "Warning: U1 is not fitted (“do not populate”), but its heat counts here.",
+  );
+  expect(await thermal.result("p", "TH-1")).toMatchObject({ stale: false });
+  writeFileSync(pcb, text);
+  expect(await thermal.result("p", "TH-1")).toMatchObject({ stale: true });
+});
+
 it("tells the exposed pads that KiCad has joined to their pour by spokes", () => {
   const file = join(DEMOS, "tiny_tapeout/tinytapeout-demo.kicad_pcb");
   const text = readFileSync(file, "utf8");

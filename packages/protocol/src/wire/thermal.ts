@@ -61,6 +61,8 @@ export interface ThermalPart {
   at: Point;
   /** Thermal spokes join its exposed pad to a pour. */
   onSpokes?: boolean;
+  /** The board is made without it. */
+  isUnfitted?: boolean;
 }
 
 export interface ThermalSensor {

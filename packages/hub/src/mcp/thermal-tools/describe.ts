@@ -12,6 +12,7 @@ import {
   markedJunction,
   sensorsText,
   spokesText,
+  unfittedText,
 } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
@@ -25,11 +26,13 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
   const grid = `Grid ${stats.cell} mm, ${stats.cells.toLocaleString("en")} cells per layer, ${stats.iterations} iterations`;
   const spokes = spokesText(result.parts);
   const sensors = sensorsText(result);
+  const unfitted = unfittedText(result.parts);
   return [
     `# ${caseId} ${name}: hottest ${hottest} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),
+    ...(unfitted ? [`Warning: ${unfitted}`] : []),
     ...(spokes ? [spokes] : []),
     ...(sensors ? [sensors] : []),
     `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,

@@ -70,6 +70,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...readOtherwise(circuit),
       ...elements.flatMap((one) => (isInDeck(one) && one.misread ? [`${one.ref}: ${one.misread}`] : [])),
       ...unread(circuit),
+      ...overridden(circuit, (element) => !isWithinPart(element)),
       ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
       ...leftOutOfScope(circuit),
       ...circuit.elements.flatMap((one) =>
@@ -83,7 +84,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
-    notes: [...leftOut(circuit), ...isolated(circuit)],
+    notes: [...overridden(circuit, isWithinPart), ...leftOut(circuit), ...isolated(circuit)],
   };
 }
 
@@ -311,6 +312,21 @@ function unread({ elements }: BenchCircuit): string[] {
       : `${refs[0]} is left out, as ${why}; give it one in the bench’s overrides`;
   });
 }
+
+/** The design may have changed since somebody gave the bench its value. */
+const overridden = ({ elements }: BenchCircuit, isMeant: (element: DeckElement) => boolean): string[] =>
+  elements.flatMap((one) =>
+    isInDeck(one) && one.drawn && isMeant(one)
+      ? [`${one.ref} is ${one.typed} on this bench, and ${one.drawn.text} in the design`]
+      : [],
+  );
+
+/**
+ * Whether a part as drawn may have the bench's value: by its tolerance, and a capacitor or coil has less under voltage or
+ * current.
+ */
+const isWithinPart = ({ letter, drawn }: DeckElement): boolean =>
+  letter === "R" ? Math.abs(drawn!.ratio - 1) < 0.011 : drawn!.ratio < 1.21;
 
 /** Whoever names a part for a bench expects it there. */
 const leftOutOfScope = ({ bench, elements }: BenchCircuit): string[] =>

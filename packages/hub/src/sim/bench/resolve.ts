@@ -115,6 +115,8 @@ export interface DeckElement {
   typed: string;
   /** What gives it another value than the schematic: "Override", or "Sweep". */
   given: string | null;
+  /** The schematic's own value, where the bench's override is another. */
+  drawn?: { text: string; ratio: number } | undefined;
   /** The deck has less than the value says: "10k NTC" as "10k". Ratings and tolerances are none of a deck's. */
   readAs?: { from: string; to: string } | undefined;
   /** Its value is read as another than was meant: "“1F” is 1 fF here; write 1". */
@@ -371,14 +373,11 @@ function valuesOf({ overrides }: Bench, vary: ResolveOptions["vary"]): Map<strin
   return given;
 }
 
-type Value = Pick<DeckElement, "tail" | "typed" | "readAs" | "misread" | "unread" | "bead">;
+type Value = Pick<DeckElement, "tail" | "typed" | "drawn" | "readAs" | "misread" | "unread" | "bead">;
 
 /** `shown` is its value on the schematic. */
-function partValue(
-  { ref, letter, tail, bead }: CircuitPart,
-  given: Given | undefined,
-  shown: string | undefined,
-): Value {
+function partValue(part: CircuitPart, given: Given | undefined, shown: string | undefined): Value {
+  const { ref, letter, tail, bead } = part;
   const [value = "", ...rest] = valueWords(ref, letter, withWholeParams(tail));
   const params = rest.filter((token) => token.includes("="));
   const passive = "RCL".includes(letter);
@@ -394,6 +393,7 @@ function partValue(
       typed,
       tail: isReason(read) ? read : [read, ...(passive ? params : [])],
       misread: misread(letter, [typed]),
+      drawn: passive ? drawnValue(partValue(part, undefined, shown), given, shown) : undefined,
     };
   }
   if (bead) return { typed: "", tail: [bead.inductance], bead, readAs: { from: shown ?? "", to: beadText(bead) } };
@@ -411,6 +411,19 @@ function partValue(
   const to = shortest(parseSpiceNumber(value)!);
   const readAs = !wrong && varies(from) ? { from, to } : undefined;
   return { typed: value, tail: [to, ...params], misread: wrong, readAs };
+}
+
+/** A value that can't be read, or that changes with its surroundings, is what overrides are for. */
+function drawnValue(
+  { tail, typed, readAs, misread, unread }: Value,
+  { by, value, override }: Given,
+  shown = typed,
+): DeckElement["drawn"] {
+  const numberOf = (text: string) => parseSpiceNumber(text) ?? Number.NaN;
+  const isOverride = by === "Override" || (override !== undefined && numberOf(override) === numberOf(value));
+  if (!isOverride || isReason(tail) || readAs || misread || unread) return undefined;
+  const ratio = numberOf(value) / numberOf(tail[0] ?? "");
+  return Math.abs(ratio - 1) > 1e-9 ? { text: shown, ratio } : undefined;
 }
 
 /** "tc1 = 0.1" as one token. */

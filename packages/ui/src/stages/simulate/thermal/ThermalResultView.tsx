@@ -11,6 +11,7 @@ import {
   THERMAL_LIMITS_TEXT,
   thermalNotes,
   toneOf,
+  unfittedText,
 } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
@@ -22,6 +23,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
   const layerLabel = useLayerLabel();
   const spokes = spokesText(parts);
+  const unfitted = unfittedText(parts);
   const sensors = sensorsText(result);
   const junction = markedJunction(result);
   return (
@@ -66,6 +68,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
           text={`${ref}’s θJB does not hold on this copper: it gives ${celsius(tj!)}, less than its pads’ mean of ${celsius(mean)}.`}
         />
       ))}
+      {unfitted && <Notice tone="warn" text={unfitted} />}
       {spokes && <Notice text={spokes} />}
       {sensors && <Notice text={sensors} />}
       <Collapsed label="Model">
