@@ -28,8 +28,8 @@ const source = (id: string, pos: string, value: string) => ({
   value,
 });
 
-async function benches(mode: "plan" | "direct" = "plan") {
-  const made = await chat({ design: join(SIMULATION, "subsheets"), kicads: KICADS }, mode);
+async function benches(mode: "plan" | "direct" = "plan", design = join(SIMULATION, "subsheets")) {
+  const made = await chat({ design, kicads: KICADS }, mode);
   const { hub, projectId } = made.stage;
   const sim = await hub.sim();
   const add = async (bench: Partial<BenchFields>) => {
@@ -216,6 +216,26 @@ it("judges the design with a part's own value, whatever others were tried for it
     await call("sim_sweep", { bench: id, target, values });
     expect(await judged()).toMatchObject({ verdict: "2 pass" });
   }
+});
+
+it("names the nets in its results as people write them", async () => {
+  const design = join(scratch("slash"), "subsheets");
+  cpSync(join(SIMULATION, "subsheets"), design, { recursive: true });
+  const sheet = join(design, "mainsheet.kicad_sch");
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replaceAll('"out2"', '"out{slash}2"'));
+  const { run, sim, projectId } = await benches("plan", design);
+  const { id } = await run({
+    scope: ONE_K,
+    elements: [source("VIN", "/out/2", "0")],
+    analysis: { kind: "dc", source: "VIN", start: "0", stop: "2", step: "1" },
+    measures: [{ id: "one", of: "V(/out/2)", fn: "cross", level: "1" }],
+    checks: [{ id: "low", measure: "one", max: "2" }],
+  });
+  const { measures, checks } = sim.lastRun(projectId, id)!;
+  expect([measures[0]!.text, checks[0]!.text]).toEqual([
+    "1 V (where V(/out/2) crosses 1 V)",
+    "1 V (where V(/out/2) crosses 1 V) (≤ 2 V)",
+  ]);
 });
 
 it("says why a bench did not run, and records nothing of one that is stopped", async () => {

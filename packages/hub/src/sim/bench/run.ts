@@ -1,5 +1,6 @@
 // One run of a bench, or one for each value of its sweep, from the deck to the summary.
 
+import { withPlainNets } from "@gavrovesk/protocol/kicad/nets";
 import type { AnalysisKind, Bench } from "@gavrovesk/protocol/sim/document";
 import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { Judged, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -146,7 +147,16 @@ export function engineWarnings(output: readonly string[]): string[] {
   return warnings.slice(0, ENGINE_WARNINGS).map((text) => text.slice(0, WARNING_LENGTH));
 }
 
-const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({ ok, error, measures, checks });
+const judgedOf = ({ ok, error, measures, checks }: Judged): Judged => ({
+  ok,
+  error: error && withPlainNets(error),
+  measures: measures.map((measure) => ({
+    ...measure,
+    text: withPlainNets(measure.text),
+    ...(measure.error && { error: withPlainNets(measure.error) }),
+  })),
+  checks: checks.map((check) => ({ ...check, text: withPlainNets(check.text) })),
+});
 
 async function runPoint(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {
   const solved = await solve(rig, bench, value, options);
@@ -268,8 +278,8 @@ function described(
     engine: index?.version ?? engine,
     x: index?.x ? { name: index.x.name, unit: index.x.unit, complex: false, length: index.x.length } : null,
     vectors: (index?.series ?? []).map(({ probe, unit, complex, length }) => ({ name: probe, unit, complex, length })),
-    doubts,
-    warnings: [...new Set(warnings)],
+    doubts: doubts.map((doubt) => withPlainNets(doubt)),
+    warnings: [...new Set(warnings.map((warning) => withPlainNets(warning)))],
     excluded: inScope,
     outside: excluded.length - inScope.length,
     generic: genericParts(circuit).filter((ref) => !left.has(ref)),
