@@ -325,6 +325,7 @@ it.each<[ref: string, value: string, doubted: boolean, noted: boolean]>([
   // A coil has less when it saturates.
   ["L1", "10m", false, true],
   ["L1", "40m", true, false],
+  ["L1", "1m", true, false],
 ])("tells that %s is %s on a bench where the design has another value", (ref, value, doubted, noted) => {
   const { doubts, notes } = render({ overrides: [{ ref, value }], exclude: ["R3", "U2"] });
   const isTold = (texts: readonly string[]) => texts.some((text) => text.startsWith(`${ref} is ${value} on this`));

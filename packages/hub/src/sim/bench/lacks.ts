@@ -323,10 +323,10 @@ const overridden = ({ elements }: BenchCircuit, isMeant: (element: DeckElement) 
 
 /**
  * Whether a part as drawn may have the bench's value: by its tolerance, and a capacitor or coil has less under voltage or
- * current.
+ * current, down to a tenth.
  */
 const isWithinPart = ({ letter, drawn }: DeckElement): boolean =>
-  letter === "R" ? Math.abs(drawn!.ratio - 1) < 0.011 : drawn!.ratio < 1.21;
+  letter === "R" ? Math.abs(drawn!.ratio - 1) < 0.011 : drawn!.ratio > 0.099 && drawn!.ratio < 1.21;
 
 /** Whoever names a part for a bench expects it there. */
 const leftOutOfScope = ({ bench, elements }: BenchCircuit): string[] =>
