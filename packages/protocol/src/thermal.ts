@@ -157,6 +157,10 @@ export const benchPowerNote = (bench: string, transient: boolean): string =>
 export const unsteady = (bench: string): string =>
   `${bench}’s power differs between the halves of its run (a start-up, a load step, few periods), so its mean may be no steady state: type the parts’ watts, or take a bench that runs at the load to judge`;
 
+/** The design has to stand all values of such a sweep, and the hottest may be another. */
+export const unswept = (bench: string, target: string): string =>
+  `${bench}’s sweep of ${target} is left out, and the power is that at ${target}’s own value: take a bench that runs at the hottest`;
+
 export const notInBench = (bench: string, refs: string): string => `Not in ${bench}: ${refs}`;
 
 export const deliveringPower = (refs: string): string => `Delivering power: ${refs}`;
@@ -167,6 +171,7 @@ const SHORT_NOTES: readonly [RegExp, string][] = [
   [/^Not in [^:]+: /, "No power: "],
   [/^Delivering power: /, "Sources: "],
   [/^(\S+)’s power differs .+$/, "$1: perhaps no steady state"],
+  [/^(\S+)’s sweep of (\S+) is left out.+$/, "$1: not swept over $2"],
 ];
 
 /** For the screens, which show the bench beside them and no board's drawings as copper. */

@@ -182,13 +182,15 @@ it("says why a multiplier has no AC value", async () => {
   expect(await run("SB-2", "dc 1m ac 1")).toMatch(/: ran · (?!.*Warning).*6\.02 dB/s);
 });
 
-it("tells a thermal case of a part without a supply", async () => {
+it("tells a thermal case of a part without a supply, and of a sweep", async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "simulation/sallen_key"), kicads: KICADS }, "plan");
   const overrides = supplies("dc 0");
   for (const [i, kind] of [OP, TRAN].entries()) {
-    await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...kind, overrides } }] });
+    const sweep = { target: "temp", values: ["0", "85"] };
+    await call("sim_bench_edit", { ops: [{ op: "add", bench: { name: "Try", ...kind, overrides, sweep } }] });
     const { left } = await (await stage.hub.sim()).benchPower(stage.projectId, `SB-${i + 1}`);
     expect(left).toContain(`SB-${i + 1}: U1 is off: there is no voltage between its supply pins (VDD, VSS)`);
+    expect(left).toContainEqual(expect.stringMatching(/’s sweep of temp is left out/));
   }
 });
 

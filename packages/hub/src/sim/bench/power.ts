@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { sum } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { benchPowerNote, deliveringPower, notInBench, unsteady } from "@gavrovesk/protocol/thermal";
+import { benchPowerNote, deliveringPower, notInBench, unsteady, unswept } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
@@ -70,6 +70,7 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const doubts = [...prepared.doubts, ...unpowered(supplies, await supplyVolts(supplies, series))];
   const left = [
     benchPowerNote(id, transient),
+    ...(bench.sweep && !bench.sweep.trial ? [unswept(id, bench.sweep.target)] : []),
     ...(sum(changes) > Math.max(MIN_POWER, UNSTEADY * sum(heating.map(({ watts }) => watts))) ? [unsteady(id)] : []),
     ...doubts.map((doubt) => `${id}: ${doubt}`),
     ...(absent.length > 0 ? [notInBench(id, refsOf(absent.slice(0, NAMED)).join(", ") + more)] : []),
