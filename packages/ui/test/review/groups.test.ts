@@ -378,6 +378,11 @@ test("impedance, panel and simulation each lead to their place", () => {
   };
   const bench = analysis("SB-1 Load step", "1 of 3 fail");
   expect(metas([bench])).toEqual(["SB-1 Load step · REQ-3"]);
+  const outdated = [bench, analysis("SB-3 Start", "1 pass", "stale")].map((one) => ({
+    ...one,
+    ...{ failed: false, last: { ...one.last, status: "stale" as const } },
+  }));
+  expect(metas(outdated)).toEqual(["stale · SB-1 Load step · REQ-3", "stale · SB-3 Start"]);
   // SB-2 may be gone, or have run for the first time.
   const asked = (loading: boolean, error: string | null) =>
     group("sim", { runs, analyses: [bench], judging: { loading, error } });

@@ -507,7 +507,9 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
       open: { kind: "bench", benchId },
     }));
   });
-  const group = checkGroup("sim", [...rows, ...others], runs.length === 0 && !analyses?.length ? "Not run" : null);
+  const told = new Set(rows.flatMap(({ open }) => (open?.kind === "bench" ? open.benchId : [])));
+  const untold = others.filter(({ open }) => open?.kind !== "bench" || !told.has(open.benchId));
+  const group = checkGroup("sim", [...rows, ...untold], runs.length === 0 && !analyses?.length ? "Not run" : null);
   if (error !== null) return { ...group, state: "Failed", reason: error };
   return { ...group, loading: loading && (!analyses || runs.length < all.length) };
 }
