@@ -134,6 +134,10 @@ export class EmService implements KeptResults {
     return this.#solver.installForAgent(onProgress);
   }
 
+  get isInstalling(): boolean {
+    return this.#solver.isInstalling;
+  }
+
   stopPreparing(): void {
     this.#solver.stopPreparing();
   }

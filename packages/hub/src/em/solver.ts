@@ -72,6 +72,10 @@ export class EmSolver {
     return (await this.find()).status;
   }
 
+  get isInstalling(): boolean {
+    return this.#installing !== null || this.#preparing !== null;
+  }
+
   stopPreparing(): void {
     this.#preparing?.stop.abort();
   }

@@ -213,6 +213,8 @@ export function status(hub: Hub): HubStatus {
     return thread ? [{ threadId, projectId: thread.projectId, title: thread.title, status, seq }] : [];
   });
   const solved = Array.from(hub.runs.values(), ({ setupId }) => `Solving ${setupId || "an RF check"}`);
-  const tasks = unique([...Array.from(hub.tasks.values(), ({ what }) => what), ...solved]);
+  const { em, system } = hub.services;
+  const installs = system.made?.isBusy ? "Setting up this computer" : em.made?.isInstalling ? "Installing EMerge" : [];
+  const tasks = unique([...Array.from(hub.tasks.values(), ({ what }) => what), ...solved].concat(installs));
   return { running, tasks, ended };
 }

@@ -148,9 +148,14 @@ export class SystemService {
     this.#emit();
   }
 
+  /** Whether something is being installed or removed. */
+  get isBusy(): boolean {
+    return this.#job !== null && this.#job.operation.shown !== false;
+  }
+
   state(): SetupState {
     if (!this.#facts) throw new Error("Setup has not looked yet.");
-    const job = this.#job?.operation.shown === false ? null : this.#job;
+    const job = this.isBusy ? this.#job : null;
     if (job) job.progress = progressIn(job.out) ?? job.progress;
     const live = {
       busy: job?.id ?? null,
