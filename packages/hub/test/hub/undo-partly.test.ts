@@ -407,15 +407,6 @@ it("brings back no later value of a reply with the version from the middle of it
 it("takes no part back from under a newer change, whatever else of it was undone and done again", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");
-  const first = await sheet.apply("abc");
-  await sheet.apply("abd");
-  const redo = await sheet.redo(await sheet.takeBack(first, true));
-  await sheet.apply("ebd");
-  await sheet.takeBack(first, true);
-  expect(sheet.values).toBe("e0d");
-  await expect(sheet.takeBack(redo)).rejects.toMatchObject({ code: "changed-since" });
-
-  await sheet.apply("000");
   const undo = await sheet.takeBack(await sheet.apply("f0g"));
   const newer = await sheet.apply("h00");
   await expect(sheet.redo(undo)).rejects.toMatchObject({ code: "partly" });

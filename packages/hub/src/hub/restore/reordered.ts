@@ -150,8 +150,7 @@ async function partOf(
   const isBut = (item: (typeof all)[number]) => {
     const refs = item.refs ?? (item.ref === undefined ? [] : [item.ref]);
     const names = [...namesIn([{ key: item.key, name: labelOnNet(item), parts: [] }]), ...refs];
-    const isPart = refs.some((ref) => !ref.startsWith("#"));
-    return names.some((name) => but.includes(name)) || (!isPart && moved !== null && !moved.has(item.key));
+    return names.some((name) => but.includes(name)) || (moved !== null && !moved.has(item.key));
   };
   const kept = unique(all.filter((item) => isBut(item) === isIn).map(({ key }) => key));
   if (kept.length === 0) return [step];
