@@ -29,6 +29,7 @@ import {
   isSwitch,
   isTestPoint,
   isTvs,
+  isVariable,
   type Told,
   toldOf,
 } from "./roles/parts.js";
@@ -109,9 +110,9 @@ export function padLimits(
 
 /** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
 function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf) {
-  const { value, pads } = info;
+  const { pads } = info;
   const part = toldOf(info);
-  if (isCap(part) || isTvs(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
+  if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
   // On a supply it may be where that comes in.
   if (isGround(net) && (isTestPoint(part) || isLinear(info, rowOf))) return 0;
   // What these lead to is often taken for a signal.
@@ -130,6 +131,34 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
     }),
   );
 }
+
+/**
+ * Whether a chip or a resistor leads from a net only to what large resistors and capacitors part from all else, as the
+ * supervisor does that measures a battery's cells: what comes in by a net must go out by another.
+ */
+function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: RowOf): boolean {
+  const reached = new Set<string>();
+  /** Whether a part may be passed, and its other nets carry no supply. */
+  const enter = (info: FootprintInfo) => {
+    const part = toldOf(info);
+    if (!isIc(part.ref) && !isRes(part) && !isVariable(part)) return false;
+    const others = info.pads.flatMap((pad) => pad.net ?? []).filter((each) => each !== net && !isUnconnected(each));
+    for (const each of others) reached.add(each);
+    const carries = (row: ReturnType<RowOf>) => row && (CARRYING.includes(row.kind) || row.current);
+    return !others.some((each) => isGround(each) || carries(rowOf(each)));
+  };
+  if (!enter(first)) return false;
+  for (const each of reached) {
+    const parts = unique((padsByNet(board).get(each) ?? []).map(({ part }) => part));
+    if (parts.length < 2 || !parts.every((part) => passesLittle(part) || enter(part))) return false;
+  }
+  return reached.size > 0;
+}
+
+const passesLittle = (info: FootprintInfo): boolean => {
+  const part = toldOf(info);
+  return isCap(part) || isTvs(part) || (isRes(part) && (quantity(info.value) ?? 0) >= LEAST_OHMS);
+};
 
 /** Also in a library of the design's own. */
 const TRANSISTOR_PACKAGE = /:(?:T?SOT|TO|SC)-?\d/i;
@@ -214,8 +243,10 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
   const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
   const loads = board.footprints().flatMap((part) => {
     const { reference: ref } = part;
+    if (!isIc(ref) || carriers.has(ref)) return [];
     const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && carriesSupply(pad));
-    return isIc(ref) && !carriers.has(ref) ? { ref, byNet: groupBy(own, ({ net }) => net!) } : [];
+    const byNet = groupBy(own, ({ net }) => net!);
+    return { ref, byNet: new Map([...byNet].filter(([net]) => !isDeadEnd(board, part, net, rowOf))) };
   });
   return loads.flatMap(({ ref, byNet }) => {
     const isOnly = (net: string) =>

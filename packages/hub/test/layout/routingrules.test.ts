@@ -338,6 +338,13 @@ describe("The rules on routed copper", () => {
     part("J1", "0 0", ["A", "0 0"]),
     part("U1", "9 0", ["A", "0 0", 1, `${typed("input")} (pinfunction "${fn}")`], ["B", "0 3", 1, typed(other)]),
   ];
+  const METER = (value: string) => [
+    part("J1", "0 0", ["A", "0 0"], ["CELL", "0 9"]),
+    part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["VDD", "0 3", 1, typed("power_in")], ["CFG", "0 5"]),
+    part("R1", "9 9", ["CELL", "0 0"], ["VDD", "2 0"]).replace('"R1")', `"R1") (property "Value" "${value}")`),
+    part("R2", "20 9", ["CFG", "0 0"], ["A", "0 9"]).replace('"R2")', '"R2") (property "Value" "0")'),
+    track("A", "0 0", "9 0"),
+  ];
   /** A supply's terminal, and a part by which it goes on. */
   const SERIES = (ref: string) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -375,6 +382,8 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to its other input", [power(2)], [...INPUT("EN"), track("A", "0 0", "9 0")]],
     [601, "a thin track to where it senses a supply", [power(2)], [...INPUT("VBUS"), track("A", "0 0", "9 0")]],
     [601, "one to an untyped pin that measures it", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, `${typed("unspecified")} (pinfunction "VOS")`], ["B", "0 3", 1, `${typed("unspecified")} (pinfunction "VIN")`]), track("A", "0 0", "9 0")]],
+    [601, "one to the ground of a chip that measures a battery through resistors", [power(2)], METER("1k")],
+    [601, "the same of one that has its supply past a small one", [power(2)], METER("10"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

@@ -16,7 +16,19 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
-import { isCap, isCoil, isFuse, isInductor, isLed, isRelay, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
+import {
+  isCap,
+  isCoil,
+  isFuse,
+  isInductor,
+  isLed,
+  isRelay,
+  isRes,
+  isShunt,
+  isSwitch,
+  isTvs,
+  isVariable,
+} from "../roles/parts.js";
 import {
   isControl,
   isSupply,
@@ -79,8 +91,6 @@ const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 const LOAD_DRIVER = /^Driver_(?:Motor|Relay):/;
 const LOAD_SUPPLY = /^V(?:M|MM|MOT|BB)[AB]?\d?$/i;
 const LOAD_PIN = /^(?:[AB]?OUT[AB]?\d*[AB]?|O[AB]\d)$/i;
-/** A thermistor or a potentiometer. */
-const VARIES: ReadonlySet<string> = new Set(["TH", "RT", "NTC", "RV"]);
 const ANALOG_NAME = /_(?:SENSE|FB)$/i;
 const USB_PIN = /^(?:USB_)?D[-+]$/i;
 
@@ -425,7 +435,7 @@ function hasVoltage({ name }: NetlistNet, chip: string, t: NetTopology): boolean
   if (others.some(isControl) || parts.some((part) => isSwitch(part) || isLed(part))) return false;
   // A header has a ground pin, too.
   const isGrounded = (part: NetlistPart) => (isRes(part) || isCap(part)) && netsOf(t, part.ref).some(t.isGround);
-  return parts.some(({ ref }) => VARIES.has(prefixOf(ref))) || (parts.length > 1 && parts.some(isGrounded));
+  return parts.some(isVariable) || (parts.length > 1 && parts.some(isGrounded));
 }
 
 /** What a relay switches may be the mains, or a few milliamperes. */

@@ -26,6 +26,8 @@ const told = (prefixes: readonly string[], library: RegExp) => (part: Told) =>
 
 export const isCap = (part: Told): boolean => passiveOf(part) === "C";
 export const isRes = (part: Told): boolean => passiveOf(part) === "R";
+/** A thermistor or a potentiometer. */
+export const isVariable = ({ ref }: Pick<Told, "ref">): boolean => ["TH", "RT", "NTC", "RV"].includes(prefixOf(ref));
 export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
 /** An inductor, and no ferrite bead. */
 export const isCoil = (part: Told): boolean => isInductor(part) && !isFerrite(part);
