@@ -32,7 +32,9 @@ function crowded(file: string): BoardFile {
       padNets: new Map(),
     };
   });
-  const { board } = editItems(new BoardFile(file, emptyBoard()), [{ op: "outline", shape: "rect", size: [48, 27] }]);
+  const { board } = editItems(new BoardFile(file, emptyBoard()), [
+    { op: "outline", shape: "rect", size: [48, 27], origin: [0, 0] },
+  ]);
   return new BoardFile(file, editBoard(board, ops).text);
 }
 

@@ -340,13 +340,13 @@ test("leads from a stage to Setup while KiCad does not start, and fills the stag
   await button(page, "Open Setup").click();
   await button(settingsOf(page), "Close").click();
   await ask("review.checks", { projectId });
-  await page.getByRole("button", { name: "Review 1 warning" }).waitFor();
+  // The layout rules found something without them, which is not all that there is.
+  await page.getByRole("button", { name: "Review Not run" }).waitFor();
   await page.reload();
   writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
-  // What the layout rules had found without its checks is told no more.
   await page.getByRole("button", { name: "Review Not run" }).waitFor();
 });
 
