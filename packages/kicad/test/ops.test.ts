@@ -208,6 +208,26 @@ describe("delete", () => {
     ]);
   });
 
+  test("takes along the wires between the part's own pins with their supply, unless another part is on them", () => {
+    const left = (...others: SheetOp[]) => {
+      const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+      const ops: SheetOp[] = [
+        place({ ref: "R1" }),
+        ...others,
+        wire([100, 46.19], [110, 46.19], [110, 50], [110, 53.81], [100, 53.81]),
+        wire([110, 50], [120, 50]),
+        { op: "junction", at: [110, 50] },
+        { op: "place", lib: "T:GND", at: [120, 50] },
+      ];
+      const { sheet } = run("root.kicad_sch", [ops, [{ op: "delete", target: "R1" }]]);
+      return [sheet.segments().length > 0, sheet.symbols().length];
+    };
+    expect([left(), left(place({ ref: "R2", at: [110, 53.81] }))]).toEqual([
+      [false, 0],
+      [true, 2],
+    ]);
+  });
+
   test("takes along what hung on a power flag, which names nothing, but not on a power symbol", () => {
     const left = (lib: string) => {
       const ops: SheetOp[] = [

@@ -1,5 +1,6 @@
 // The operation that deletes a part, a label by its text, a drawn item, or what is drawn at a point.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
@@ -10,6 +11,7 @@ import {
   key,
   ownRefs,
   pointAt,
+  properties,
   type SheetFile,
   type SheetPoint,
   type SymbolPin,
@@ -17,7 +19,9 @@ import {
   uuidOf,
   wirePoints,
 } from "../schematic.js";
-import { isPower } from "../swap/sheetindex.js";
+import { classFlags } from "../sheetitems.js";
+import { joinedWith } from "../swap/connections.js";
+import { indexOf, isFlag, isPower } from "../swap/sheetindex.js";
 import {
   type Call,
   commit,
@@ -25,6 +29,7 @@ import {
   lookUpSymbol,
   numberedName,
   promise,
+  referenceField,
   sheetNow,
   spot,
   unitsEverywhere,
@@ -152,6 +157,7 @@ function removePart(call: Call, target: string, sym: CstList): void {
       if (isWhole) for (const ref of ownRefs(unit, paths)) promise(call, unit, { kind: "no-part", ref: ref || target });
       edit.remove(unit);
     }
+    const only = onlyOn(sheet, symbols, pins);
     commit(call, edit, sheet.file);
     for (const pin of pins) {
       const standing = standingOn(sheetNow(call, sheet.file), pin.at);
@@ -159,6 +165,7 @@ function removePart(call: Call, target: string, sym: CstList): void {
       const went = takeWire(call, sheet.file, pin, { name: target, spare: standing.spare });
       if (!("held" in went)) taken.push(went);
     }
+    taken.push(takeRest(call, sheet.file, only));
   }
   const count = (of: "wires" | "labels" | "flags") => taken.reduce((sum, its) => sum + its[of], 0);
   const hung = [
@@ -167,4 +174,45 @@ function removePart(call: Call, target: string, sym: CstList): void {
   ].filter((what) => !what.startsWith("0 "));
   const along = hung.length > 0 ? `, and what hung on it alone: ${hung.join(", ")}` : "";
   call.summary.push(`deleted ${isWhole ? everyName(call, target, units) : target}${along}`);
+}
+
+/** The spots that wires join with the pins of some symbols, and with nothing else but one supply's symbols. */
+function onlyOn(sheet: SheetFile, symbols: readonly CstList[], pins: readonly SymbolPin[]): Set<string> {
+  const { pinsAt, sheetPinsAt, labelsAt, busEntriesAt, wires } = indexOf(sheet);
+  const classes = classFlags(sheet).map((item) => key(pointAt(item)));
+  const only = new Set<string>();
+  for (const { at } of pins) {
+    if (only.has(key(at))) continue;
+    const joined = joinedWith(sheet, [at]);
+    const others = [...joined].flatMap((spot) => pinsAt.get(spot) ?? []).filter((its) => !symbols.includes(its.symbol));
+    // two of different names make one net of theirs
+    const supplies = new Set(others.map(({ symbol }) => properties(symbol).get("Value")));
+    const isShared =
+      supplies.size > 1 ||
+      others.some(({ power, owner }) => !power || isFlag(sheet, owner)) ||
+      [...joined].some((spot) => sheetPinsAt.has(spot) || labelsAt.has(spot) || busEntriesAt.has(spot)) ||
+      wires.some(({ a, b }) => joined.has(key(a)) && classes.some((there) => onSegment(there, a, b)));
+    if (!isShared) for (const spot of joined) only.add(spot);
+  }
+  return only;
+}
+
+/** Removes what is left at such spots once the pins are gone: wires between several of them, and their supply. */
+function takeRest(call: Call, file: string, spots: ReadonlySet<string>): Taken {
+  const sheet = sheetNow(call, file);
+  const { wires, pins } = indexOf(sheet);
+  const isThere = (item: CstList) => spots.has(key(pointAt(item)));
+  const left = wires.filter(({ a, b }) => spots.has(key(a)) && spots.has(key(b)));
+  const powers = unique(pins.flatMap(({ symbol, power, pin }) => (power && spots.has(key(pin.at)) ? symbol : [])));
+  const flags = childrenOf(sheet.root, "no_connect").filter(isThere);
+  const junctions = childrenOf(sheet.root, "junction").filter(isThere);
+  const edit = new TextEdit(sheet.text);
+  for (const item of [...left.map(({ node }) => node), ...powers, ...flags, ...junctions]) edit.remove(item);
+  if (edit.changed) commit(call, edit, file);
+  return {
+    wires: left.length,
+    labels: 0,
+    flags: flags.length,
+    powers: powers.map((symbol) => referenceField(symbol) ?? "?"),
+  };
 }
