@@ -33,8 +33,8 @@ export const footprintsDiffer = (ref: string, onBoard: string, inSchematic: stri
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 
-export const standsAside = (ref: string, by: number, locked: boolean): string =>
-  `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}.`;
+export const standsAside = (ref: string, by: number, [x, y]: Readonly<Point>, locked: boolean): string =>
+  `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}, to (${x}, ${y}).`;
 
 /** Two footprints' names, with their libraries where only these tell them apart. */
 export function footprintNames(from: string, to: string): [string, string] {

@@ -83,7 +83,8 @@ it("tells how far a part comes to stand beside its old place, and not that one w
   const { root, design, swap, read } = await open("ecc83", "ecc83-pp");
   const notes = async (ref: string, footprint: string) =>
     done(await swap({ ref, footprint }, false)).swap.board!.notes.join("\n");
-  expect(await notes("R1", "Resistor_SMD:R_0805_2012Metric")).toMatch(/^R1 now stands 3\.8 mm beside its old place/);
+  const aside = await notes("R1", "Resistor_SMD:R_0805_2012Metric");
+  expect(aside).toMatch(/^R1 now stands 3\.8 mm beside its old place, .*: move it back, to \(136.271, 111.76\)\.$/);
   expect(await notes("P1", "TerminalBlock_Altech:Altech_AK300_1x03_P5.00mm_45-Degree")).not.toContain("beside");
   const locked = read(design.pcb!).replaceAll(/\(footprint "[^"]+"/g, "$&\n\t\t(locked yes)");
   writeFileSync(join(root, design.pcb!), locked);

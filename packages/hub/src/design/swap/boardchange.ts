@@ -12,7 +12,7 @@ import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { round1 } from "@gavrovesk/protocol/rounding";
+import { round1, round3 } from "@gavrovesk/protocol/rounding";
 import {
   footprintChanged,
   footprintKept,
@@ -184,8 +184,10 @@ export function boardView(
         ? footprintKept(ref, shape(now), place)
         : footprintChanged(ref, ...footprintNames(old.libId, now.libId), place),
     );
-    const by = round1(distance(middle(old), middle(now)));
-    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by, now.locked));
+    const [from, to] = [middle(now), middle(old)];
+    const by = round1(distance(from, to));
+    const back: Point = [round3(x + to[0] - from[0]), round3(y + to[1] - from[1])];
+    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by, back, now.locked));
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
       if (number === "") continue;
