@@ -3,7 +3,16 @@
 // sentence for the agent. A rotation is the part's final angle; offsets are from its position.
 
 export { type ArmField, armFields, withArms } from "./slots/antennas.js";
-export { barredBy, type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";
+export {
+  barredBy,
+  type Compass,
+  farFrom,
+  offsets,
+  placeNear,
+  pullsOn,
+  pullTo,
+  type SlotOptions,
+} from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
 export { acrossFeeds, feedLines } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";

@@ -183,6 +183,22 @@ it("tells of an antenna's feed between a part and the pin that it was put near",
   expect((await placed(0)).warnings).toEqual([]);
 });
 
+it("tells which part found no room beside its pin", async () => {
+  const warned = async (half: number) => {
+    const yard = `(fp_rect (start -${half} -${half}) (end ${half} ${half}) (layer "F.CrtYd")))`;
+    const chip = part("U1", "30 20", ["A", "0 0"]).replace(/\)$/, yard);
+    const on = boardOf(
+      '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+      ...[chip, part("C1", "50 60", ["A", "0 0"], ["G", "2 0"])],
+    );
+    return (await run([{ op: "place_near", ref: "C1", anchor: "U1.1" }], emptyLayout(), on)).warnings;
+  };
+  expect(await warned(2)).toEqual([]);
+  expect(await warned(9)).toEqual([
+    expect.stringMatching(/^Not beside the pin served: C1 \((9|10)\.?\d* mm from U1\.1\)/),
+  ]);
+});
+
 it("moves no part that stands already where it is wanted, and leaves its copper", async () => {
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
   const on = boardOf(

@@ -31,7 +31,7 @@ import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { openingOps } from "../../layout/place/walled.js";
 import { rule } from "../../layout/rules.js";
-import { type ArmField, armFields, barredBy, isBehind } from "../../layout/slots.js";
+import { type ArmField, armFields, barredBy, farFrom, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
@@ -222,6 +222,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     ...outsideOutline(edited),
     ...shorts(edited),
     ...behindPins(edited, job),
+    ...farFromPins(edited, job),
     ...barred(edited, job),
   );
   return edited;
@@ -265,6 +266,19 @@ function behindPins({ board }: Edited, { ops, layout }: EditJob): string[] {
     : "flip brings a part over, and board_get fits finds room there.";
   return [
     `On the other side of the board from the pin served, a via away: ${firstFew(unique(behind), 8, ", ")}. ${why}`,
+  ];
+}
+
+/** The parts that found no room beside their pins. */
+function farFromPins({ board }: Edited, { ops }: EditJob): string[] {
+  const far = ops.flatMap((op) => {
+    if (op.op !== "place_near" || op.within) return [];
+    const away = farFrom(board!, op.ref, op.anchor);
+    return away > rule("LW-503").params.warn ? `${op.ref} (${round1(away)} mm from ${op.anchor})` : [];
+  });
+  if (far.length === 0) return [];
+  return [
+    `Not beside the pin served: ${firstFew(unique(far), 8, ", ")}. Where tracks are in the way there, take them off first (remove_copper before it in the same call).`,
   ];
 }
 

@@ -204,6 +204,15 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   return slot;
 }
 
+/** How far the middle of a part's nearest pad on a pin's net is from that pin, in mm. */
+export function farFrom(board: BoardFile, ref: string, anchor: string): number {
+  const parts = partsOf(board);
+  const pin = anchorPad(parts, anchor)?.pad;
+  const pads = parts.footprints.find(({ reference }) => reference === ref)?.pads ?? [];
+  const own = pads.filter(({ net }) => net && net === pin?.net);
+  return pin && own.length > 0 ? Math.min(...own.map(({ at }) => distance(at, pin.at))) : 0;
+}
+
 /** The first of some nets that lies between a part, where it stands, and the pin that it serves. */
 export function barredBy(board: BoardFile, ref: string, anchor: string, nets: readonly string[]): string | undefined {
   const parts = partsOf(board);
