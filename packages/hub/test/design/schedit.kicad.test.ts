@@ -642,11 +642,19 @@ it("tells what changed between two netlists", () => {
   });
   const before = netlist(
     { R1: "1k", R2: "1k" },
-    { A: "R1.1 R2.1", "unconnected-(a)": "R1.2", "unconnected-(b)": "R2.2" },
+    { A: "R1.1 R2.1", "unconnected-(a)": "R1.2", "unconnected-(b)": "R2.2", C: "R1.4 R2.4", D: "R1.5" },
   );
   const after = netlist(
     { R1: "2k", R10: "1k" },
-    { B: "R1.1 R10.1 R1.3", GND: "R10.3 R10.4", VDDA: "R10.5", "unconnected-(c)": "R1.2", "unconnected-(d)": "R10.2" },
+    {
+      B: "R1.1 R10.1 R1.3",
+      GND: "R10.3 R10.4",
+      VDDA: "R10.5",
+      "unconnected-(c)": "R1.2",
+      "unconnected-(d)": "R10.2",
+      C: "R1.4",
+      D: "R1.5",
+    },
   );
   expect(netChanges(before, after)).toEqual([
     "R1.1: A → B",
@@ -658,6 +666,8 @@ it("tells what changed between two netlists", () => {
     "R10.2 added on unconnected-(d)",
     "R2.1 removed (was on A)",
     "R2.2 removed (was on unconnected-(b))",
+    "R2.4 removed (was on C)",
+    "R1.4 is alone on C now",
   ]);
   expect(connectionChanges(before, after)).toEqual([
     "R1.1: A → B with R1.3 R10.1",
@@ -669,6 +679,7 @@ it("tells what changed between two netlists", () => {
     "R10.2 added on unconnected",
     "R2.1 removed (was on A)",
     "R2.2 removed (was on unconnected)",
+    "R2.4 removed (was on C)",
   ]);
   expect(partChanges(before, after)).toEqual(["R1: 1k → 2k", "R10 added (1k)", "R2 removed (1k)"]);
 });

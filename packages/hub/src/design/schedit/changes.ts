@@ -102,14 +102,28 @@ export function onePin({ nets }: Netlist): Map<string, string> {
   return found;
 }
 
-/** A line for each pin that came, went or is on another net. One alone on a named net may be a slip in the name. */
+/**
+ * A line for each pin that came, went or is on another net, and for each that others have left alone. One alone on a
+ * named net may be a slip in the name.
+ */
 export function netChanges(before: Netlist, after: Netlist): string[] {
-  const lonely = new Set(after.nets.flatMap(({ name, nodes }) => (nodes.length === 1 ? name : [])));
-  const isSlip = (net: string) => lonely.has(net) && !isUnnamed(net) && !isUnconnected(net);
-  return pinChanges(before, after, {
+  const lonely = new Map(
+    after.nets.flatMap(({ name, nodes: [node, ...others] }) =>
+      node && others.length === 0 && !isUnnamed(name) && !isUnconnected(name)
+        ? [[name, `${node.ref}.${node.pin}`]]
+        : [],
+    ),
+  );
+  const changes = pinChanges(before, after, {
     was: (net) => net,
-    is: (_, net) => (isSlip(net) ? `${net}, with nothing else on it` : net),
+    is: (_, net) => (lonely.has(net) ? `${net}, with nothing else on it` : net),
   });
+  const left = before.nets.flatMap(({ name, nodes }) => {
+    const pin = lonely.get(name);
+    const stayed = nodes.length > 1 && nodes.some((node) => `${node.ref}.${node.pin}` === pin);
+    return stayed ? `${pin} is alone on ${name} now` : [];
+  });
+  return [...changes, ...left];
 }
 
 /** The same, naming every pin that a pin is joined with now, but for a supply's: those come and go with any part. */
