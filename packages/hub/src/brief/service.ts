@@ -34,7 +34,7 @@ import { authorPhrase, briefLine, briefMarkdown } from "./markdown.js";
 import { put, todayOf } from "./model.js";
 import { applyOps } from "./ops.js";
 import { BRIEF_SPEC } from "./spec.js";
-import { briefStatus, linksToDesign } from "./status.js";
+import { briefStatus, type ChoiceFault, choiceFaults, linksToDesign } from "./status.js";
 
 /** What fails of the questions about the design counts as not known. */
 export interface BriefServiceHost extends DocumentStoreHost {
@@ -100,6 +100,13 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
   async blockers(projectId: string): Promise<string[]> {
     const { brief, status } = await this.read(projectId);
     return blockersOf(brief, status);
+  }
+
+  /** Where the design does not hold the parts chosen in the Brief, or these fall short of what it needs. */
+  async choiceFaults(projectId: string): Promise<ChoiceFault[]> {
+    const { brief } = await this.peek(projectId);
+    const isChosen = brief.candidates.some(({ status }) => status === "chosen");
+    return isChosen ? choiceFaults(brief, await ifKnown(() => this.#host.parts?.(projectId))) : [];
   }
 
   /** The Brief on one line. */

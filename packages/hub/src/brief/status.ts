@@ -5,11 +5,12 @@ import { setImmediate } from "node:timers/promises";
 import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
 import { type Brief, type BriefFunction, candidatesOf, choiceOf, itemsOf } from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
-import { bracketed } from "@gavrovesk/protocol/text";
+import { bracketed, joined, labelled } from "@gavrovesk/protocol/text";
 import { logFailure } from "../hub/core.js";
 import { type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
 import { checkMermaid, diagramFault, undrawn } from "./diagram.js";
 import { linksOf } from "./ops/step.js";
+import { checkNeeds } from "./units.js";
 
 /** What is known of the project; null for what is not. */
 export interface Surroundings {
@@ -18,6 +19,12 @@ export interface Surroundings {
   parts: readonly PlacedPart[] | null;
   /** The design's part references and net names. */
   names: ReadonlySet<string> | null;
+}
+
+export interface ChoiceFault {
+  /** The function's. */
+  name: string;
+  text: string;
 }
 
 export async function briefStatus(brief: Brief, { design, checks, parts, names }: Surroundings): Promise<BriefStatus> {
@@ -71,8 +78,31 @@ function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: r
     return { state: "differs", ...plain, detail: `${instead.join("; ")}; chosen: ${chosen.mpn}` };
   }
   if (placed.length === 0) return { state: "chosen", ...plain };
-  const detail = `Placed: ${placed.join(", ")}${bracketed(placed.length < qty && `${placed.length} of ${qty}`)}`;
-  return { state: "placed", ...plain, placed, detail };
+  const empty = placed.filter((ref) => parts.some((part) => part.ref === ref && part.dnp));
+  const unfitted = placed.length - empty.length < qty ? empty : [];
+  const which = unfitted.length < placed.length ? labelled(": ", unfitted.join(", ")) : "";
+  const short = [placed.length < qty && `${placed.length} of ${qty}`, unfitted.length > 0 && `not populated${which}`];
+  const detail = `Placed: ${placed.join(", ")}${bracketed(joined(short, "; "))}`;
+  return { state: "placed", ...plain, placed, ...(unfitted.length > 0 && { unfitted }), detail };
+}
+
+/**
+ * Where the design does not hold the part chosen for a function, or this one falls short of what the function needs.
+ * With `parts` null, only the latter is known.
+ */
+export function choiceFaults(brief: Brief, parts: readonly PlacedPart[] | null): ChoiceFault[] {
+  return brief.functions.flatMap((item) => {
+    const { state, chosen, unfitted, detail } = functionStatus(brief, item, parts ?? []);
+    const specs = brief.candidates.find(({ id }) => id === chosen)?.specs;
+    if (!specs) return [];
+    const failed = checkNeeds(item.needs, specs).filter(({ ok }) => ok === false);
+    const faults = [
+      ...(state === "differs" ? [detail] : []),
+      ...(unfitted ? [`${unfitted.join(", ")} not populated`] : []),
+      ...failed.map(({ text }) => text),
+    ];
+    return faults.length > 0 ? { name: item.name || item.id, text: faults.join("; ") } : [];
+  });
 }
 
 /** The links that lead to the design, such as to a net, or nowhere. */

@@ -16,6 +16,7 @@ import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrov
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { BoardImpedance, ControlledLine } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { ChoiceFault } from "../brief/status.js";
 import type { Hub } from "../hub.js";
 import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
@@ -38,6 +39,8 @@ export interface DesignFindings {
   conflicts: number;
   /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
   noPads: { count: number; refs: readonly string[] };
+  /** Where the design does not hold the parts chosen in the Brief, or these fall short of what it needs. */
+  choices: readonly ChoiceFault[];
   /** Open connections are among the DRC's errors. */
   open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
@@ -57,9 +60,10 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named }, drc, analyses, unrun, em] = await Promise.all([
+  const [{ errors, named }, drc, choices, analyses, unrun, em] = await Promise.all([
     checkErrors(hub, projectId),
     lastDrc(hub, projectId),
+    hub.brief().then((brief) => brief.choiceFaults(projectId)),
     sim.judged(projectId),
     sim.unrun(projectId),
     hub.em().then((em) => em.installStatus()),
@@ -72,7 +76,8 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
   const noPads = { count: unpadded.length, refs };
-  return { errors, named, conflicts, noPads, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
+  const emerge = em.state === "ready";
+  return { errors, named, conflicts, noPads, choices, open, atEdge, analyses, unrun, running, emerge };
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {

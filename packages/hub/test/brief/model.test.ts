@@ -1,7 +1,7 @@
 import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
 import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
 import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
-import { briefStatus } from "@gavrovesk/hub/brief/status";
+import { briefStatus, choiceFaults } from "@gavrovesk/hub/brief/status";
 import { expect, test } from "vitest";
 import { briefOf, DECIDED, part } from "./briefs.js";
 
@@ -155,4 +155,18 @@ test("what links to nets and items that are gone says so", async () => {
   const gone = "REQ-1 links to DEC-9, which is not in the Brief.";
   expect(await warnings(["/IN"])).toEqual(["REQ-1 links to /OLD, which is not in the Brief or the design.", gone]);
   expect(await warnings(null)).toEqual([gone]);
+});
+
+test.each<[mpn: string, dnp: boolean, min: number, fault: string | null]>([
+  ["EEU-FC2A470", false, 63, null],
+  ["EEU-FC1C470", false, 63, "C1 has EEU-FC1C470; chosen: EEU-FC2A470"],
+  ["EEU-FC2A470", true, 63, "C1 not populated"],
+  ["EEU-FC2A470", false, 160, "Vrated rated from 100 V; needs ≥ 160 V"],
+])("of a chosen part: %s on the board, unfitted %s, %d V needed: %s", (mpn, dnp, min, fault) => {
+  const brief = briefOf(
+    { op: "function", id: "bulk", name: "Bulk", refs: ["C1"], needs: [{ param: "Vrated", op: ">=", min, unit: "V" }] },
+    part("EEU-FC2A470", { function: "bulk", status: "chosen", specs: [{ param: "Vrated", min: 100, unit: "V" }] }),
+  );
+  const placed = { ref: "C1", value: "47uF", fields: { MPN: mpn }, ...(dnp && { dnp }) };
+  expect(choiceFaults(brief, [placed])).toEqual(fault ? [{ name: "Bulk", text: fault }] : []);
 });

@@ -413,6 +413,7 @@ describe("the order notes", () => {
       named: [],
       conflicts: 0,
       noPads: { count: 0, refs: [] },
+      choices: [],
       open: false,
       atEdge: null,
       analyses: [],
@@ -504,6 +505,7 @@ Before ordering
       conflicts: 2,
       named: [],
       noPads: { count: 0, refs: [] },
+      choices: [],
       open: true,
       atEdge,
       analyses,
@@ -569,6 +571,11 @@ Before ordering
     expect(orderNotes({ ...told, design: barred }).missing[9]).toEqual({
       text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
       short: "Needs EMerge: RF-2",
+    });
+    const choices = [{ name: "Bulk capacitor", text: "C1 has X1; chosen: X2" }];
+    expect(orderNotes({ ...input, design: { ...input.design!, choices } }).missing[0]).toEqual({
+      text: "Bulk capacitor, not as the Brief has it: C1 has X1; chosen: X2 (Brief).",
+      short: "Bulk capacitor not as chosen · Brief",
     });
     // No update of the board gives a footprint a pad.
     const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };

@@ -12,7 +12,7 @@ import { sameValue, valueNumber } from "@gavrovesk/protocol/partvalue";
 
 export const LCSC_NUMBER = /^C\d{3,9}$/;
 
-export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields">;
+export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp">;
 
 /**
  * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.

@@ -49,7 +49,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, noPads, atEdge, analyses, emerge } = input.design;
+  const { errors, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -84,6 +84,10 @@ export function designFaults(form: Form, input: NotesInput): void {
     const text = `No pad for ${pins}, though connected in the schematic: the footprint lacks it`;
     const advice = "Choose another footprint, unless other pads of the part have the net.";
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, `No pad for ${pins} · Review`);
+  }
+  for (const { name, text } of choices) {
+    const where = place(input, "Brief", "brief_get");
+    todo(form, `${name}, not as the Brief has it: ${text} (${where}).`, `${name} not as chosen · Brief`);
   }
   for (const analysis of analyses) {
     const { setupId, name, failed, failedWith, uncounted, last } = analysis;
