@@ -24,6 +24,7 @@ import { isFile, readFile } from "../files.js";
 import { remember } from "../remember.js";
 import { named, offThread } from "../threads.js";
 import type { padsAtOwnEdge } from "./checks/edgepads.js";
+import { ignoredCheck, ignoredTypes } from "./checks/ignored.js";
 import { drcKey, ercKey, type Fillers, filledKey, sheetsOfDesign } from "./checks/keys.js";
 import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
 import { keepNewest } from "./keep.js";
@@ -171,7 +172,8 @@ async function drcFindings(report: DrcReport, root: string, design: Design): Pro
   const parity = from(report.schematic_parity, "parity");
   const violations = from(report.violations, "drc");
   await Promise.all([tellValues(parity, root, design), tellEdgeParts(violations, root, design)]);
-  return [...violations, ...from(report.unconnected_items, "unconnected"), ...parity];
+  const ignored = (await ignoredTypes(root, design)).map((type) => ignoredCheck(type, design.pcb));
+  return [...ignored, ...violations, ...from(report.unconnected_items, "unconnected"), ...parity];
 }
 
 /** What KiCad 9.0.2 and 10.0.6 call the symbol's value here is the board's. */

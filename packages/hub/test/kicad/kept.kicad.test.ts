@@ -348,7 +348,8 @@ it.concurrent("checks a board for some types of findings only, and finds the sam
   const board = { pro: "interf_u.kicad_pro", pcb: "interf_u.kicad_pcb", sch: null };
   const all = (await runChecks(root, board, KICAD)).findings;
   await narrowDrc(join(root, board.pcb), ["starved_thermal"]);
-  const { findings, problems } = await runChecks(root, board, KICAD);
+  const { findings: told, problems } = await runChecks(root, board, KICAD);
+  const findings = told.filter(({ type }) => !type.startsWith("ignored_"));
   expect([findings.length, problems]).toEqual([2, []]);
   expect(findings).toEqual(all.filter(({ type }) => type === "starved_thermal"));
 });

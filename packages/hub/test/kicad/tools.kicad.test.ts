@@ -291,6 +291,25 @@ it("says whose value is whose where the board's differs from the schematic's", {
   expect(told).toEqual(["Value of R1: 68 on the board, 10K on the schematic"]);
 });
 
+it("says which rules the project has KiCad ignore that tell whether a board is connected", {
+  timeout: TIME,
+}, async () => {
+  const root = scratch("ignored");
+  cpSync(join(DEMOS, "ecc83"), root, { recursive: true });
+  const [design] = await discoverDesigns(root);
+  const errors = async () =>
+    (await runChecks(root, design!, kicad)).findings.flatMap(({ type, description }) =>
+      type.startsWith("ignored_") ? description : [],
+    );
+  expect(await errors()).toEqual([]);
+  const pro = join(root, design!.pro);
+  const project = readFileSync(pro, "utf8");
+  writeFileSync(pro, project.replace(/"(unconnected_items|silk_overlap)": "\w+"/g, '"$1": "ignore"'));
+  expect(await errors()).toEqual([
+    "Not looked for: “Missing connection between items” is set to Ignore in Board Setup › Violation Severity.",
+  ]);
+});
+
 it("says which pads are near the board's edge because their part is made for it", { timeout: TIME }, async () => {
   const root = scratch("edge");
   const placed = (name: string, ref: string, at: string) =>

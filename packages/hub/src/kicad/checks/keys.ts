@@ -12,6 +12,7 @@ import { drawingSheet } from "../drawingsheet.js";
 import { projectSheets, projectVars, readProject, rulesFile } from "../project.js";
 import { type Kicad, keyOf } from "../register.js";
 import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
+import { ignoredTypes } from "./ignored.js";
 
 export async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const sheets = await sheetsOfDesign(root, design);
@@ -21,8 +22,9 @@ export async function ercKey(root: string, design: Design, kicad: Kicad): Promis
 export async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const board = design.pcb ?? "";
   const files = [board, rulesFile(design.pro), ...(await sheetsOfDesign(root, design))];
+  const kind = design.sch === null ? "drc+tracks+edges" : "drc+tracks+edges+parity+values";
   return checkKey(
-    design.sch === null ? "drc+tracks+edges" : "drc+tracks+edges+parity+values",
+    (await ignoredTypes(root, design)).length > 0 ? `${kind}+ignored` : kind,
     root,
     design,
     kicad,

@@ -11,6 +11,7 @@ import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
+import { ignoredType } from "../../kicad/checks/ignored.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
@@ -97,7 +98,9 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
 
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
-  if (open.length > 0)
+  const ignored = drc.find(({ type }) => type === ignoredType("unconnected_items"));
+  if (ignored) out.skip("LW-702", ignored.description);
+  else if (open.length > 0)
     out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstFew(unique(nets), 6, ", ")}).`, {
       names: unique(nets),
       repeats: open,
@@ -108,7 +111,8 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   else if (parity.length > 0)
     out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`, { counted: true });
   const compared = typeof parity !== "string" && `${parity.length} parity`;
-  out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
+  const unconnected = !ignored && `${open.length} unconnected`;
+  out.fact("DRC", joined([`${errors.length} errors`, unconnected, compared], ", "));
 }
 
 const unroutedText = ({ gone }: LineReport): string =>
