@@ -64,6 +64,9 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(ac.said).toMatch(
     /^# SB-1 Try: ran · ngspice-.*\| wide \| pass \| 1\.592 kHz \(≥ 1\.5 kHz\) \| REQ-1 \|\n11 parts outside/s,
   );
+  expect(ac.said).toMatch(/REQ-1 is not in the Brief\.$/);
+  await call("brief_edit", { ops: [{ op: "requirement", text: "Passes 2 kHz", category: "function" }] });
+  expect(await call("sim_run", { bench: ac.id })).toMatch(/\nREQ-1: Passes 2 kHz$/);
   expect(await call("sim_run", { bench: ac.id })).toContain("ran (from the cache)");
   expect(rowsOf(await call("sim_vectors", { run: ac.id, probes: ["v(/subsheet1/in)"], at: ["1591.55"] }))).toEqual([
     ["1.592 kHz", "-3.01", "-45.00"],

@@ -1,6 +1,7 @@
 // Benches and their runs as an agent reads them.
 
-import { groupBy } from "@gavrovesk/protocol/lists";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench, Setup } from "@gavrovesk/protocol/sim/document";
 import {
@@ -67,6 +68,18 @@ export function analysisLine({ analysis: a }: Pick<Bench, "analysis">): string {
     case "noise":
       return `noise at ${a.output} from ${a.source}, ${inUnit(a.start, "Hz")} to ${inUnit(a.stop, "Hz")}`;
   }
+}
+
+/** What a bench's checks are there to prove, as the Brief has it now: their limits do not follow it. */
+export function needsNow({ checks }: Pick<Bench, "checks">, { requirements }: Pick<Brief, "requirements">): string {
+  const ids = unique(checks.flatMap(({ requirement }) => requirement ?? []));
+  const told = ids.map((id) => {
+    const need = requirements.find((one) => one.id === id);
+    return need
+      ? `${id}${bracketed(need.status === "dropped" && "dropped")}: ${need.text}`
+      : `${id} is not in the Brief.`;
+  });
+  return told.length > 0 ? lines(["\nIn the Brief now; the limits above are the bench’s own:", ...told]) : "";
 }
 
 const SINCE = {

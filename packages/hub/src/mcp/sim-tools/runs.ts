@@ -15,7 +15,7 @@ import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
-import { describeRun, olderText, refusedEdit } from "./describe.js";
+import { describeRun, needsNow, olderText, refusedEdit } from "./describe.js";
 
 const WAIT_MS = 45_000;
 
@@ -120,7 +120,10 @@ async function runAndTell(name: "sim_run" | "sim_sweep", chat: ToolContext, requ
   const onProgress = (status: string) => line.tell(status, Number(/(\d+(?:\.\d+)?)%/.exec(status)?.[1] ?? 0));
   const done = await sim.runWithin(WAIT_MS, projectId, id, byAgent(chat), { root, onProgress }).finally(line.end);
   if (done?.error === CANCELLED) return fail(`The person stopped ${id}’s run.`);
-  if (done) return (done.ok ? text : fail)(describeRun(done, setup));
+  if (done) {
+    const { brief } = await (await chat.hub.brief()).peek(projectId);
+    return (done.ok ? text : fail)(lines([describeRun(done, setup), needsNow(setup, brief)]));
+  }
   const again = name === "sim_run" ? " again" : "";
   return text(`${id} is still running in Vesk. Call sim_run {bench: "${id}"}${again} to wait for it.`);
 }
