@@ -33,6 +33,8 @@ export function checkNeed(need: FunctionNeed, specs: readonly CandidateSpec[]): 
     return undecided(`${specValue(spec)}, not noted as a rating${onPage}; not enough to check ${said}`);
   const value = `${oneSided ?? specValue(spec)}${onPage}`;
   if (ok === null) return undecided(`${value}; not enough to check ${said}`);
+  if (ok && need.op === "covers" && ABSOLUTE.test(`${spec.param} ${spec.text ?? ""}`))
+    return undecided(`${value}, not a working range; not enough to check ${said}`);
   if (!ok)
     return { param, ok, text: `${param} ${value}; needs ${said.slice(param.length).replace(/^ (?:covers )?/, "")}` };
   return { param, ok, text: oneSided ? `${said}: ${oneSided}${bracketed(page)}` : `${said} (${value})` };
@@ -71,6 +73,7 @@ function oneSidedForm({ min, typ, max, unit, text }: CandidateSpec): string | nu
 
 const keyOf = (param: string) => param.toLowerCase().replace(/[\s_()-]/g, "");
 
+const ABSOLUTE = /\babs(?:olute)?\.? max/i;
 const RATING_WORDS = /\b(?:rated|rating|abs max|absolute max|breakdown|withstand|continuous|capab)/i;
 const RATING_KEYS = /^(?:vds|vce|vceo|vcbo|vgs|vr|vrrm|vbr|viso)$|^(?:bv|isol)/;
 

@@ -23,6 +23,12 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
   [{ op: "covers", min: 9, max: 36 }, { min: 4.5, max: 30 }, false, "V_IN 4.5–30 V; needs 9–36 V"],
   [
     { op: "covers", min: 9, max: 36 },
+    { min: 4.5, max: 40, text: "absolute maximum" },
+    null,
+    "V_IN: 4.5–40 V, absolute maximum, not a working range; not enough to check V_IN covers 9–36 V",
+  ],
+  [
+    { op: "covers", min: 9, max: 36 },
     { max: 40 },
     null,
     "V_IN: rated up to 40 V; not enough to check V_IN covers 9–36 V",
