@@ -9,6 +9,7 @@ export {
   isSearch,
   itemOps,
   itemsUnder,
+  padsOnPads,
   shortsAt,
   standsAt,
   thatMove,

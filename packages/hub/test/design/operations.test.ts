@@ -41,7 +41,8 @@ function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout(), on = board, ant
     board: { text: on.text, hash: "" },
     fromEditor: false,
   };
-  return carryOut(job, start, {} as HubCalls, new AbortController().signal);
+  const hub = { footprint: async (id: string) => `(footprint "${id}" (version 20241229) (layer "F.Cu"))` } as HubCalls;
+  return carryOut(job, start, hub, new AbortController().signal);
 }
 
 it("names what is in the way of all tracks of a call at once", async () => {
@@ -242,6 +243,20 @@ it("tells of a track that was left on another pad, of which KiCad says nothing",
     (await run([{ op: "move", ref: "C1", by: [x, 0], tracks: "leave" }], emptyLayout(), on)).warnings.join("\n");
   expect(await warned(-2)).toContain("Left on another pad’s copper: C1 pad 2 (B) at 10, 10 on a track (A) on F.Cu.");
   expect(await warned(0.1)).not.toContain("Left on");
+});
+
+it("refuses a part on another net's pad, and a hole through one, unless that makes way in the same call", async () => {
+  const on = boardOf(
+    part("C1", "10 10", ["A", "0 0"], ["B", "2 0"]),
+    part("C2", "20 10", ["B", "0 0"], ["A", "2 0"]),
+    '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+  );
+  const place = (ref: string, x: number): PcbOp => ({ op: "place", ref, at: [x, 10] });
+  const placed = (...ops: PcbOp[]) => run(ops, emptyLayout(), on);
+  await expect(placed(place("C1", 20))).rejects.toThrow("puts C1 pad 1 (A) at 20, 10 on C2 pad 1 (B), a short.");
+  await expect(placed({ op: "mounting_hole", at: [20, 10], size: "M2" })).rejects.toThrow("through C2 pad 1 (B)");
+  // Pads of one net may overlap.
+  for (const ops of [[place("C1", 18)], [place("C1", 20), place("C2", 10)]]) await placed(...ops);
 });
 
 it("takes off what led to several parts of a block alone", async () => {

@@ -49,6 +49,7 @@ import {
   itemOps,
   itemsUnder,
   type NetclassesOp,
+  padsOnPads,
   shortsAt,
   standsAt,
   thatMove,
@@ -229,8 +230,8 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 }
 
 /**
- * Refuses a part that was put onto another net's track; of those that were placed with their block, or whose
- * tracks were to be left, it tells.
+ * Refuses a part that was put onto another net's track or pad. Of those that were placed with their block it tells,
+ * and of tracks that were to be left.
  */
 function shorts({ start, board, ops }: Edited): string[] {
   const moved = ops.flatMap((op) =>
@@ -239,9 +240,16 @@ function shorts({ start, board, ops }: Edited): string[] {
       : [],
   );
   return moved.flatMap(({ ref, left, arranged }) => {
-    const now = shortsAt(board!, ref);
-    const had = now.length > 0 ? shortsAt(start!, ref).map(({ id }) => id) : [];
-    const short = now.find(({ id }) => !had.includes(id));
+    const onPad = freshShort(padsOnPads, start!, board!, ref);
+    if (onPad) {
+      const { text, other } = onPad;
+      if (!arranged)
+        refuse(
+          `Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away (in the same call, if you like).`,
+        );
+      return `A short: ${text}. Place ${ref} or ${other} elsewhere.`;
+    }
+    const short = freshShort(shortsAt, start!, board!, ref);
     if (!short) return [];
     // KiCad gives a track that leads to no other pad the net of this one, without a word.
     if (left)
@@ -252,6 +260,18 @@ function shorts({ start, board, ops }: Edited): string[] {
       );
     return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
+}
+
+/** The first of a part's shorts that it did not have before. */
+function freshShort<T extends { id: string }>(
+  shortsOn: (board: BoardFile, ref: string) => readonly T[],
+  start: BoardFile,
+  board: BoardFile,
+  ref: string,
+): T | undefined {
+  const now = shortsOn(board, ref);
+  const had = now.length > 0 ? shortsOn(start, ref).map(({ id }) => id) : [];
+  return now.find(({ id }) => !had.includes(id));
 }
 
 /** The parts that were put beside a pin, but on the other side of the board. */
@@ -293,7 +313,7 @@ function barred({ board }: Edited, { ops, layout: { classes } }: EditJob): strin
   });
 }
 
-/** Refuses mounting holes through tracks and vias, whatever their nets. */
+/** Refuses mounting holes through tracks, vias and pads, whatever their nets. */
 function refuseDrilled({ board, ops }: Edited): void {
   const through = ops.flatMap((op) => {
     if (op.op !== "mounting_hole") return [];

@@ -6,6 +6,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
 import {
+  type BoardPad,
   boxOfShape,
   type ClearanceRules,
   copperItems,
@@ -16,6 +17,7 @@ import {
   netText,
   obstacles,
   type Placed,
+  padsOf,
   padsOfPart,
   shapeGap,
 } from "@gavrovesk/kicad/route";
@@ -383,21 +385,31 @@ function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
 
 // Copper on pads
 
-/** A part's pads that have copper, which holes without plating don't. */
-const padsWithCopper = (board: BoardFile, ref: string) =>
-  padsOfPart(board, ref).filter(({ type }) => type !== "np_thru_hole");
+/** Holes without plating have none. */
+const isCopper = ({ type }: BoardPad) => type !== "np_thru_hole";
+
+const padsWithCopper = (board: BoardFile, ref: string) => padsOfPart(board, ref).filter(isCopper);
 
 /** Only these are read, since on a large board reading all that is in the way takes seconds. */
 const tracksOf = once((board: BoardFile) => tracksOn(board));
 
-/** A part's pad that lies on a track or via of another net. */
+const padIndex = once((board: BoardFile) => {
+  const pads = new SpatialIndex<BoardPad>();
+  for (const pad of padsOf(board)) if (isCopper(pad)) pads.add(pad, pad.box, pad.layers);
+  return pads;
+});
+
+/** A part's pad that lies on copper of another net. */
 export interface Short {
-  /** Tells the two, wherever on the track the pad is. */
+  /** Tells the two, wherever on the other the pad is. */
   id: string;
   text: string;
 }
 
-/** @param gap how far from a pad a track or via counts as on it, in mm */
+/**
+ * The pads that lie on a track or via.
+ * @param gap how far from a pad one counts as on it, in mm
+ */
 export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
   padsWithCopper(board, ref).flatMap((pad) =>
     pad.layers.flatMap((layer) =>
@@ -412,6 +424,25 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
           };
         }),
     ),
+  );
+
+/** The pads that lie on another part's, with that part. */
+export const padsOnPads = (board: BoardFile, ref: string): (Short & { other: string })[] =>
+  padsWithCopper(board, ref).flatMap((pad) =>
+    padIndex(board)
+      .query(pad.box, null)
+      .filter(
+        (other) =>
+          other.ref !== ref &&
+          other.net !== pad.net &&
+          other.layers.some((layer) => pad.layers.includes(layer)) &&
+          shapeGap(pad.shape, other.shape) === 0,
+      )
+      .map(({ ref: other, number, net }) => ({
+        id: `${pad.number} ${other}.${number}`,
+        text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on ${other} pad ${number} (${netText(net)})`,
+        other,
+      })),
   );
 
 /**
@@ -434,13 +465,19 @@ export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<str
   });
 }
 
-/** The tracks and vias that a mounting hole is drilled through. */
+/** The tracks, vias and pads that a mounting hole is drilled through. */
 export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): string[] {
   const bore = disc(at, MOUNTING_HOLES[size].drill / 2);
-  const cut = tracksOf(board)
-    .near(boxOfShape(bore), null)
-    .filter(({ kind, shape }) => kind !== "hole" && shapeGap(bore, shape) === 0);
-  return unique(cut.map(({ label, net }) => `${label} (${netText(net)})`));
+  const box = boxOfShape(bore);
+  const isCut = ({ shape }: Pick<BoardPad, "shape">) => shapeGap(bore, shape) === 0;
+  const tracks = tracksOf(board)
+    .near(box, null)
+    .filter((each) => each.kind !== "hole" && isCut(each));
+  const pads = padIndex(board).query(box, null).filter(isCut);
+  return unique([
+    ...tracks.map(({ label, net }) => `${label} (${netText(net)})`),
+    ...pads.map(({ ref, number, net }) => `${ref} pad ${number} (${netText(net)})`),
+  ]);
 }
 
 const TOUCH = 1e-6;
