@@ -138,6 +138,21 @@ export function closedRings(chords: readonly Chord[]): { rings: Ring[]; open: Ch
   return { rings, open };
 }
 
+/** The ways along chords that close no ring, as `closedRings` has them in order. */
+export function openWays(open: readonly Chord[]): Point[][] {
+  const ways: Point[][] = [];
+  const isSame = (a: Point | undefined, b: Point) => a !== undefined && keyOf(a) === keyOf(b);
+  for (const { a, b } of open) {
+    const way = ways.at(-1);
+    // which way round the first one goes, only the second tells
+    if (way?.length === 2 && [a, b].some((at) => isSame(way[0], at))) way.reverse();
+    if (isSame(way?.at(-1), a)) way!.push(b);
+    else if (isSame(way?.at(-1), b)) way!.push(a);
+    else ways.push([a, b]);
+  }
+  return ways;
+}
+
 /** Points are the same when they are equal to 0.0001 mm. */
 const keyOf = ([x, y]: Point) => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;
 

@@ -78,6 +78,12 @@ test("a new outline tells what shape goes with the old one, and which zones end 
   expect(told({ ...outline, polygon: notched }, { ...rounded, size: [9, 9] })).toEqual([
     expect.stringContaining("It ran: 2, 0; 9, 0;"),
   ]);
+  const line = (ends: string) => `(gr_line ${ends} (layer "Edge.Cuts") (uuid "${ends}"))`;
+  const corners = ["0 0", "9 0", "9 5", "4 5", "4 9", "0 9"];
+  const open = corners.slice(1).map((end, i) => line(`(start ${corners[i]}) (end ${end})`));
+  expect(run(board(...open), { ...outline, size: [9, 9] }).warnings).toEqual([
+    expect.stringContaining("was not closed, and its shape is gone. It ran: 0, 0; 9, 0; 9, 5; 4, 5; 4, 9; 0, 9."),
+  ]);
   expect(told(rounded, { ...rounded, size: [7, 8] })).toEqual([]);
   expect(told(rounded, { ...outline, size: [14, 8] })).toEqual([
     "The old outline had rounded corners, 1 mm.",

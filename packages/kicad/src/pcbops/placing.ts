@@ -184,7 +184,7 @@ export function outline(run: Run, op: OutlineOp): void {
   const was = outlineShape(board);
   if (was && was.radius === null && !op.polygon)
     run.warnings.push(
-      `The old outline was no rectangle, and its shape is gone. It ran: ${was.way}. Give its corners as a polygon to keep it.`,
+      `The old outline was ${was.closed ? "no rectangle" : "not closed"}, and its shape is gone. It ran: ${was.way}. Give its corners as a polygon to keep it.`,
     );
   else if (was?.radius && op.shape !== "rounded" && !op.polygon)
     run.warnings.push(`The old outline had rounded corners, ${was.radius} mm.`);

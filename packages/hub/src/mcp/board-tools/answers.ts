@@ -112,7 +112,9 @@ export function summary(board: BoardFile, classes: readonly string[], openInKica
 function shapeOf(board: BoardFile): string {
   const shape = outlineShape(board);
   if (!shape) return "";
-  if (shape.radius === null) return `, no rectangle: the outline runs ${shape.way}`;
+  const open = shape.closed ? "" : ", not closed";
+  if (shape.radius === null) return `${open || ", no rectangle"}: the outline runs ${shape.way}`;
+  if (open) return open;
   return shape.radius > 0 ? `, a rectangle with corners of ${mm(shape.radius)} mm` : ", a rectangle";
 }
 
