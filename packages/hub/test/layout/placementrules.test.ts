@@ -214,9 +214,12 @@ describe("Anchors", () => {
 describe("Placement", () => {
   const passives = [item<PassiveOverride>({ ref: "C4", role: "decoupling", anchor: "U3.1" })];
 
-  it("counts a converter's input capacitor as its supply pin's own", () => {
-    const facts = gadget({ U1: "10 10", U2: "10 25", U3: "30 10", C1: "12 25", C3: "12 10", C4: "32 10", C5: "10 12" });
-    expect(check("placement", facts, { classes }).fact("Supply pins")).toBe("4, 4 with their own capacitor");
+  it.each([
+    ["32", "4, 4 with a capacitor within 6 mm"],
+    ["42", "4, 3 with a capacitor within 6 mm"],
+  ])("counts the supply pins that a capacitor stands at, also a converter's input, with one at %s", (x, expected) => {
+    const parts = { U1: "10 10", U2: "10 25", U3: "30 10", C1: "12 25", C3: "12 10", C4: `${x} 10`, C5: "10 12" };
+    expect(check("placement", gadget(parts), { classes }).fact("Supply pins")).toBe(expected);
   });
 
   it.each([

@@ -183,6 +183,12 @@ const capsOn = ({ t }: PlacementFacts, rail: string): string[] =>
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)),
   );
 
+/** Whether any capacitor of its rail stands at a supply pin. */
+export const hasCapacitor = (scene: PlacementFacts, pin: PinRef): boolean =>
+  capsOn(scene, scene.t.pinsOf.get(pin.ref)!.get(pin.pin)!.net).some((cap) =>
+    isServed({ d: placedApart(scene.t, scene.gap, pin, cap) }),
+  );
+
 /**
  * Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs.
  */

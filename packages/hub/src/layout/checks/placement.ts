@@ -16,14 +16,12 @@ import type { LayoutFacts } from "../context.js";
 import { isForEdge, rimOf } from "../edges.js";
 import { insetsOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
-import { isCap } from "../roles/parts.js";
-import { type PinRef, partIs } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { edgePartsOf } from "./floor.js";
 import { groundVias, hotLoopReturns } from "./grounds.js";
-import { checkPassives } from "./passives.js";
-import { kindsOf, type PlacementFacts, pinName, placementFacts } from "./placed.js";
+import { checkPassives, hasCapacitor } from "./passives.js";
+import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger } from "./rim.js";
 import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
@@ -39,17 +37,14 @@ export function checkPlacement(
   const { board, netlist } = facts;
   if (!board || !netlist) return out.skip(ruleIds(501, 515), lacking(board));
   const placed = placementFacts(facts, layout, proposal);
-  const { t, roles, decoupling } = placed;
+  const { t, roles } = placed;
   const counts = [...groupBy(roles, ({ role }) => role)].sort(([, a], [, b]) => b.length - a.length);
   out.fact("Roles", counts.map(([role, parts]) => `${parts.length} ${role}`).join(", ") || "none");
-  const served = new Set(decoupling.flatMap(({ pin, caps }) => (caps.length > 0 ? pinName(pin) : [])));
-  // That of a converter's input serves all pins of the input.
-  const inputs = roles.flatMap(({ ref, role, anchor, net }) =>
-    role === "hot-loop" && anchor && partIs(t, ref, isCap) ? `${anchor.ref} ${net}` : [],
+  const near = t.supplyPins.filter((pin) => hasCapacitor(placed, pin));
+  out.fact(
+    "Supply pins",
+    `${t.supplyPins.length}, ${near.length} with a capacitor within ${rule("LW-503").params.warn} mm`,
   );
-  const isServed = (pin: PinRef) =>
-    served.has(pinName(pin)) || inputs.includes(`${pin.ref} ${t.pinsOf.get(pin.ref)!.get(pin.pin)!.net}`);
-  out.fact("Supply pins", `${t.supplyPins.length}, ${t.supplyPins.filter(isServed).length} with their own capacitor`);
 
   kicadsFindings(out, facts, layout, edgePartsOf(board, layout));
   const { box } = outlineOf(board);
