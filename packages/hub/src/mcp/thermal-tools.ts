@@ -2,6 +2,7 @@
 // one writes only the setups' document, the other only into the hub's own folder.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
+import { joined } from "@gavrovesk/protocol/text";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { setupOpSchema } from "../sim/model/ops.js";
@@ -10,9 +11,9 @@ import { StackupError } from "../thermal/stack.js";
 import { within } from "../within.js";
 import { fail, inTheWay, text } from "./answers.js";
 import { withBoardNet } from "./board-tools/nets.js";
-import { byAgent, projectOf } from "./design.js";
+import { byAgent, inChat, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
-import { describeEdit, refusedEdit } from "./sim-tools/describe.js";
+import { describeEdit, outlivedText, refusedEdit } from "./sim-tools/describe.js";
 import { describeThermal } from "./thermal-tools/describe.js";
 
 const WAIT_MS = 50_000;
@@ -39,7 +40,8 @@ const setupEdit = tool(
       }),
     );
     const sim = await chat.hub.sim();
-    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat));
+    const { root } = await inChat(chat);
+    const edit = await sim.edit(projectOf(chat).projectId, ops, byAgent(chat), root);
     if (!edit.ok) return refusedEdit(sim, chat.threadId, edit);
     const { said, kept } = describeEdit(edit, ops);
     const id = kept.find((one) => kindOf(one) === "thermal");
@@ -70,7 +72,11 @@ const run = tool(
       const done = await within(thermal.run(projectId, id, byAgent(chat)), waitMs);
       if (!done) return text(`${id} is still solving in Vesk. Call thermal_run {case: "${id}"} again to wait for it.`);
       const latest = await thermal.result(projectId, id);
-      return text(describeThermal(done, name, latest?.result.id === done.id && latest.stale));
+      const sim = await hub.sim();
+      const setups = (await sim.read(projectId)).doc.thermal.filter((one) => one.id === id);
+      const outlived = (await sim.outlived(projectId, setups)).get(id);
+      const told = describeThermal(done, name, latest?.result.id === done.id && latest.stale);
+      return text(joined([outlivedText(outlived, "part"), told], "\n\n"));
     } catch (error) {
       if (error instanceof RunInTheWay) return inTheWay(error, "in Simulate");
       if (!(error instanceof StackupError)) throw error;

@@ -1,5 +1,6 @@
 // What the simulation service needs of the hub.
 
+import type { Requirement } from "@gavrovesk/protocol/brief/document";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { NewFile, SheetOp } from "../design/types.js";
@@ -16,6 +17,8 @@ export interface SimServiceHost extends DocumentStoreHost {
   netlist(root: string, sch: string): Promise<Netlist>;
   /** Every part's reference and every net's name; null where the schematic can't tell. */
   names(projectId: string): Promise<ReadonlySet<string> | null>;
+  /** Those of the Brief. */
+  requirements(projectId: string): Promise<readonly Requirement[]>;
   /** Tells the clients from now on when one of these files changes that lie outside the project. */
   follow(projectId: string, files: readonly string[]): void;
   /** The run cache's folder and its size limit. */

@@ -3,10 +3,10 @@
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
 import { failingWith, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { inUnit } from "@gavrovesk/protocol/spice";
-import { joined } from "@gavrovesk/protocol/text";
+import { firstFew, joined } from "@gavrovesk/protocol/text";
 import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { JudgedAnalysis, SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, Outlived, SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { isAsIn, schematicDiffers } from "./sources.js";
 
@@ -22,6 +22,7 @@ export function thermalRow(
   setup: ThermalCase,
   live: RunProgress | null,
   solved: JudgedThermal | undefined,
+  outlived?: Outlived[],
 ): SimSetupRow {
   const { id, name, ambient, air, power, bench } = setup;
   const watts = Math.round(power.reduce((sum, part) => sum + part.watts, 0) * 1000) / 1000;
@@ -30,14 +31,28 @@ export function thermalRow(
   const subtitle = joined([`${ambient} °C`, air === "fan" ? "Fan" : "Still air", heat], " · ");
   const row = (last: SetupOutcome | null): SimSetupRow => ({ id, kind: "thermal", name, subtitle, last });
   if (live) return row(runningSince(live.since));
-  return row(solved ? thermalOutcome(solved) : null);
+  return row(solved ? thermalOutcome(solved, outlived) : null);
 }
 
-const thermalOutcome = ({ result, stale }: JudgedThermal): SetupOutcome => ({
-  at: result.at,
-  status: stale ? "stale" : thermalTone(result),
-  verdict: thermalVerdict(result, (t) => `${Math.round(t)} °C`),
-});
+function thermalOutcome({ result, stale }: JudgedThermal, outlived?: Outlived[]): SetupOutcome {
+  const verdict = thermalVerdict(result, (t) => `${Math.round(t)} °C`);
+  const outcome = { at: result.at, status: stale ? ("stale" as const) : thermalTone(result), verdict };
+  return withOutlived(outcome, "part", outlived);
+}
+
+/** No result is good that rests on what was given for something else. */
+export function withOutlived(outcome: SetupOutcome, what: "need" | "part", outlived: Outlived[] = []): SetupOutcome {
+  if (outlived.length === 0) return outcome;
+  const { status, verdict } = outcome;
+  const ids = outlived.map(({ id }) => id);
+  const isGood = status === "ok" || status === "none";
+  return {
+    ...outcome,
+    status: isGood ? "warn" : status,
+    verdict: joined([verdict, `${firstFew(ids, 3, ", ")}: ${what} changed`], " · "),
+    outlived,
+  };
+}
 
 export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis {
   const failedWith = failingWith(run);
@@ -45,12 +60,16 @@ export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: Setup
   return { kind: "bench", setupId: id, name, failed, ...(failedWith && { failedWith }), last };
 }
 
-export const judgedThermal = ({ id, name }: ThermalCase, solved: JudgedThermal): JudgedAnalysis => ({
+export const judgedThermal = (
+  { id, name }: ThermalCase,
+  solved: JudgedThermal,
+  outlived?: Outlived[],
+): JudgedAnalysis => ({
   kind: "thermal",
   setupId: id,
   name,
   failed: thermalTone(solved.result) === "fail",
-  last: thermalOutcome(solved),
+  last: thermalOutcome(solved, outlived),
 });
 
 /** What is no longer as a run had it. `now` are the hashes of the schematic and of the run's models, where known. */

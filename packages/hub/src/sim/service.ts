@@ -14,6 +14,7 @@ import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs
 import type {
   JudgedAnalysis,
   ModelHealth,
+  Outlived,
   SetupOutcome,
   SetupRan,
   SimEditResult,
@@ -23,6 +24,7 @@ import type {
   UnrunAnalysis,
 } from "@gavrovesk/protocol/wire/sim";
 import { conflictOf } from "../docstore/ops.js";
+import { ifKnown } from "../docstore/service.js";
 import { type ChangeContext, DocumentStore } from "../docstore.js";
 import { namesIn } from "../files.js";
 import { logFailure } from "../hub/core.js";
@@ -35,13 +37,14 @@ import { benchReads, capped, failureSummary, type RunOptions, runBench } from ".
 import { RunCache } from "./cache.js";
 import { behavior, type CircuitEntry, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
 import { Engine } from "./engine.js";
+import { isMarked, noteGiven, outlivedIn, type Subjects } from "./given.js";
 import { modelHealth } from "./health.js";
 import type { SimServiceHost } from "./host.js";
 import { applySimOps, diffSim, SIM_SPEC } from "./model.js";
 import { asDrawn, type ModelledDesign, modelFiles, withoutUnchosen } from "./models.js";
 import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
-import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
+import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow, withOutlived } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
 import { isAsIn, modelsNow, type SourcesNow, schematicFor } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
@@ -146,7 +149,13 @@ export class SimService {
     throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "The project has none yet."}`);
   }
 
-  async edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
+  /** `root` is a chat's draft, whose parts an agent's watts are for. */
+  async edit(
+    projectId: string,
+    ops: readonly unknown[],
+    context: ChangeContext,
+    root?: string,
+  ): Promise<SimEditResult> {
     const refuse = (text: string): SimEditResult => ({ ok: false, error: { text } });
     const { by } = context;
     const seen = by.kind === "agent" ? this.store.seenOf(by.threadId) : undefined;
@@ -158,6 +167,9 @@ export class SimService {
         const applied = applySimOps(from, ops, { rev, at, by });
         if (!applied.ok) return { ok: false, refusal: applied };
         const { doc, added, changed } = applied;
+        const given = [...doc.benches, ...doc.thermal].filter(isMarked);
+        const subjects = await this.#subjects(projectId, given, root);
+        for (const setup of given) noteGiven(setup, subjects);
         const bases = new Map(changed.map((id) => [id, undefined]));
         const conflicts = diffSim(from, doc).flatMap(
           (change) => conflictOf(SIM_SPEC.find(from, change.id)?.item, change, bases, { by, seen }) ?? [],
@@ -444,11 +456,13 @@ export class SimService {
     });
     if (runs.length === 0) return new Map();
     const sources = await this.sourcesNow(projectId, chat?.root);
+    const outlived = await this.outlived(projectId, benches);
     const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
       const isAsRun = isAsIn(bench, run.benchRev, run.benchSha);
       const schematic = isAsRun ? await schematicFor(bench.id, run, sources) : sources.schematic;
       const now = { schematic, models: await sources.models(run.models) };
-      return [bench.id, runOutcome(run, changedSince(bench, run, now))];
+      const outcome = runOutcome(run, changedSince(bench, run, now));
+      return [bench.id, withOutlived(outcome, "need", outlived.get(bench.id))];
     });
     return new Map(await Promise.all(judged));
   }
@@ -460,29 +474,58 @@ export class SimService {
 
   // Setups of any kind
 
+  /** What was given in these setups for something else than there is now. */
+  async outlived(projectId: string, setups: readonly Setup[], root?: string): Promise<Map<string, Outlived[]>> {
+    const subjects = await this.#subjects(projectId, setups, root);
+    return new Map(setups.map((setup) => [setup.id, outlivedIn(setup, subjects)]));
+  }
+
+  /** Only what the setups ask for is read. */
+  async #subjects(projectId: string, setups: readonly Setup[], root?: string): Promise<Subjects> {
+    const hasNeeds = setups.some((setup) => "checks" in setup && setup.checks.some(({ requirement }) => requirement));
+    const hasParts = setups.some((setup) => "power" in setup && setup.power.length > 0);
+    const readParts = async () => {
+      const { root: from, design } = await simDesign(this.#host, projectId, root);
+      return design.sch === null ? null : (await this.#host.netlist(from, design.sch)).parts;
+    };
+    const [needs, parts] = await Promise.all([
+      hasNeeds ? ifKnown(() => this.#host.requirements(projectId)) : null,
+      hasParts ? ifKnown(readParts) : null,
+    ]);
+    return {
+      need(id) {
+        const need = needs?.find((one) => one.id === id && one.status !== "dropped");
+        return needs ? (need?.text ?? null) : undefined;
+      },
+      part: (ref) => parts?.find((one) => one.ref === ref)?.value,
+    };
+  }
+
   async list(projectId: string): Promise<SimSetupRow[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
     const results = async () => (await this.#host.thermal()).results(projectId);
-    const [ran, rfRows, solved] = await Promise.all([
+    const [ran, rfRows, solved, outlived] = await Promise.all([
       this.outcomes(projectId, benches),
       this.rf.rows(projectId, { rf }),
       thermal.length > 0 ? results().catch(() => null) : null,
+      this.outlived(projectId, thermal),
     ]);
     const live = ({ id }: Setup) => this.runs.of(projectId, id);
     return [
       ...benches.map((bench) => benchRow(bench, ran.get(bench.id) ?? null, live(bench))),
       ...rfRows,
-      ...thermal.map((setup) => thermalRow(setup, live(setup), solved?.get(setup.id))),
+      ...thermal.map((setup) => thermalRow(setup, live(setup), solved?.get(setup.id), outlived.get(setup.id))),
     ];
   }
 
   /** What every analysis came to last. An RF check without a setup goes with the part or the net that it was of. */
   async judged(projectId: string): Promise<JudgedAnalysis[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
-    const [ran, checked, solved] = await Promise.all([
+    const [ran, checked, solved, outlived] = await Promise.all([
       this.outcomes(projectId, benches),
       this.rf.judged(projectId, { rf }),
       thermal.length > 0 ? (await this.#host.thermal()).results(projectId) : null,
+      this.outlived(projectId, thermal),
     ]);
     const isAlone = ({ setupId, last }: JudgedAnalysis) => setupId === null && last.status === "stale";
     const names = checked.some(isAlone) ? await this.#host.names(projectId).catch(() => null) : null;
@@ -494,7 +537,7 @@ export class SimService {
       ...checked.filter((one) => !isAlone(one) || names === null || names.has(one.name)),
       ...thermal.flatMap((setup) => {
         const last = solved?.get(setup.id);
-        return last ? judgedThermal(setup, last) : [];
+        return last ? judgedThermal(setup, last, outlived.get(setup.id)) : [];
       }),
     ];
   }

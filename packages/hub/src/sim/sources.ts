@@ -25,8 +25,12 @@ type Revised = { rev: number };
 /** A hash of what a setup says, whoever wrote it and when. */
 export function setupSha(setup: Revised): string {
   const { id: _id, rev: _rev, at: _at, by: _by, ...content } = recordOf(setup);
-  return shortHash(stableJson(content));
+  const counted = JSON.stringify(content, (key, value) => (SUBJECTS.has(key) ? undefined : value));
+  return shortHash(stableJson(JSON.parse(counted)));
 }
+
+/** What a check or a part's watts were given for changes no result. */
+const SUBJECTS: ReadonlySet<string> = new Set(["need", "part"]);
 
 /** Whether a setup says what it did at that revision, whose hash earlier results lack. */
 export const isAsIn = (setup: Revised, rev: number | null, sha: string | undefined): boolean =>

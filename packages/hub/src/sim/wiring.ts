@@ -78,6 +78,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   kicad: () => hub.kicad(),
   netlist: (root, sch) => hub.netlists().get(root, sch),
   names: (projectId) => designNames(hub, projectId),
+  requirements: async (projectId) => (await (await hub.brief()).peek(projectId)).brief.requirements,
   follow: (projectId, files) => hub.watchers.get(projectId)?.follow(files),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),

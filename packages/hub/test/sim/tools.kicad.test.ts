@@ -67,6 +67,16 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(ac.said).toMatch(/REQ-1 is not in the Brief\.$/);
   await call("brief_edit", { ops: [{ op: "requirement", text: "Passes 2 kHz", category: "function" }] });
   expect(await call("sim_run", { bench: ac.id })).toMatch(/\nREQ-1: Passes 2 kHz$/);
+  const checks = [{ id: "wide", measure: "corner", min: "1k5", requirement: "REQ-1", need: "" }];
+  const giveAnew = () => call("sim_bench_edit", { ops: [{ op: "set", id: ac.id, patch: { checks } }] });
+  await giveAnew();
+  await call("brief_edit", { ops: [{ op: "requirement", id: "REQ-1", text: "Passes 5 kHz" }] });
+  const outlived = "Check wide was set when REQ-1 said “Passes 2 kHz”. It says “Passes 5 kHz” now.";
+  expect(await call("sim_run", { bench: ac.id })).toContain(`Warning: ${outlived}`);
+  expect(await sim.judged(projectId)).toMatchObject([
+    { last: { status: "warn", verdict: "1 pass · wide: need changed", outlived: [{ text: outlived }] } },
+  ]);
+  await giveAnew();
   expect(await call("sim_run", { bench: ac.id })).toContain("ran (from the cache)");
   expect(rowsOf(await call("sim_vectors", { run: ac.id, probes: ["v(/subsheet1/in)"], at: ["1591.55"] }))).toEqual([
     ["1.592 kHz", "-3.01", "-45.00"],

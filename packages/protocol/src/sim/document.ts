@@ -114,6 +114,8 @@ export interface BenchCheck {
   max?: string;
   /** Of the Brief, such as "REQ-3". */
   requirement?: string;
+  /** What that said when the check was set. */
+  need?: string;
   note?: string;
 }
 
@@ -185,10 +187,18 @@ export interface ThermalFields {
   /** °C. */
   ambient: number;
   air: "still" | "fan";
-  /** `thetaJB` is the junction-to-board resistance in K/W. */
-  power: { ref: string; watts: number; thetaJB: number | null }[];
+  power: PartPower[];
   /** It gives the power of the parts that `power` leaves out or lists at 0 W. */
   bench: string | null;
+}
+
+export interface PartPower {
+  ref: string;
+  watts: number;
+  /** The junction-to-board resistance in K/W. */
+  thetaJB: number | null;
+  /** The part's value when this was typed. */
+  part?: string;
 }
 
 // Changing them

@@ -52,6 +52,14 @@ export interface SetupOutcome {
   verdict: string | null;
   /** Of a bench: what is no longer as the run had it. */
   changed?: "bench" | "schematic" | "models" | null;
+  outlived?: Outlived[];
+}
+
+/** What was given in a setup for something that is another now, such as a part's watts. */
+export interface Outlived {
+  /** The check's, or the part's reference. */
+  id: string;
+  text: string;
 }
 
 /** What an analysis of the design came to last. */

@@ -38,8 +38,14 @@ export function designVersions(files: Files, project: ProjectState | null, info:
     briefData,
     /** The Brief's checks also follow the datasheets that are kept, and what is placed. */
     brief: key(briefData, of(".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
-    /** The tree has the schematics, the board and the settings. */
-    sim: key(project?.tree, project?.sim?.rev ?? 0, of(".gavrovesk/sim.json"), matching(files, project, SPICE_FILE)),
+    /** The tree has the schematics, the board and the settings. A bench's checks are for needs of the Brief. */
+    sim: key(
+      project?.tree,
+      project?.sim?.rev ?? 0,
+      of(".gavrovesk/sim.json"),
+      matching(files, project, SPICE_FILE),
+      briefData,
+    ),
     /** A panel is judged by the chosen fab's rules. */
     fab: key(board, settings, panel, fab, project?.panel?.saved, project?.panel?.build),
     layout: key(

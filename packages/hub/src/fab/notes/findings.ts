@@ -97,6 +97,10 @@ export function designFaults(form: Form, input: NotesInput): void {
     // A run that broke off has no other verdict.
     const verdict = last.verdict !== "Failed" && last.verdict;
     const found = joined([named, verdict], ", ");
+    if (last.outlived) {
+      const text = `${named}: ${last.outlived.map(({ text }) => text).join(" ")} (${place(input, ...seen)})`;
+      todo(form, text, joined([short, verdict, seen[0]], " · "));
+    }
     if (failed) {
       const what = `${found}${labelled(" with ", failedWith)} (${place(input, ...seen)})`;
       const text = isStale

@@ -4,10 +4,19 @@ import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { z } from "zod";
 import { benchOpSchema } from "../../sim/model/ops.js";
 import type { InChat, SimService } from "../../sim/service.js";
-import { fail, text } from "../answers.js";
+import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
-import { analysisLine, describeEdit, describeRun, olderText, outcomeText, refusedEdit, setupText } from "./describe.js";
+import {
+  analysisLine,
+  describeEdit,
+  describeRun,
+  olderText,
+  outcomeText,
+  outlivedText,
+  refusedEdit,
+  setupText,
+} from "./describe.js";
 
 export const status = tool(
   "sim_status",
@@ -99,5 +108,7 @@ async function describeBench(sim: SimService, projectId: string, bench: Bench, c
   const head = setupText(bench);
   const run = sim.lastRun(projectId, bench.id, chat);
   if (!run) return `${head}\nNever run.`;
-  return `${head}\n\nLast run${olderText(await sim.outcome(projectId, bench.id, chat))}:\n${describeRun(run, bench)}`;
+  const outcome = await sim.outcome(projectId, bench.id, chat);
+  const outlived = outlivedText(outcome?.outlived, "need");
+  return lines([`${head}\n\nLast run${olderText(outcome)}:`, describeRun(run, bench), outlived]);
 }

@@ -15,7 +15,7 @@ import {
 import { inUnit } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
-import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { CheckResult, Outlived, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { SimService } from "../../sim/service.js";
 import { fail, lines } from "../answers.js";
 import { itemsNow } from "../conflicts.js";
@@ -80,6 +80,12 @@ export function needsNow({ checks }: Pick<Bench, "checks">, { requirements }: Pi
       : `${id} is not in the Brief.`;
   });
   return told.length > 0 ? lines(["\nIn the Brief now; the limits above are the bench’s own:", ...told]) : "";
+}
+
+/** `field` is where an edit says that the same still holds. */
+export function outlivedText(outlived: readonly Outlived[] = [], field: "need" | "part"): string {
+  const told = outlived.map(({ text }) => `Warning: ${text}`);
+  return told.length > 0 ? lines([...told, `Give it anew, or with ${field}: "" where it still holds.`]) : "";
 }
 
 const SINCE = {

@@ -15,7 +15,7 @@ import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
-import { describeRun, needsNow, olderText, refusedEdit } from "./describe.js";
+import { describeRun, needsNow, olderText, outlivedText, refusedEdit } from "./describe.js";
 
 const WAIT_MS = 45_000;
 
@@ -122,7 +122,9 @@ async function runAndTell(name: "sim_run" | "sim_sweep", chat: ToolContext, requ
   if (done?.error === CANCELLED) return fail(`The person stopped ${id}’s run.`);
   if (done) {
     const { brief } = await (await chat.hub.brief()).peek(projectId);
-    return (done.ok ? text : fail)(lines([describeRun(done, setup), needsNow(setup, brief)]));
+    const outlived = (await sim.outlived(projectId, [setup])).get(id);
+    const told = [describeRun(done, setup), outlivedText(outlived, "need"), needsNow(setup, brief)];
+    return (done.ok ? text : fail)(lines(told));
   }
   const again = name === "sim_run" ? " again" : "";
   return text(`${id} is still running in Vesk. Call sim_run {bench: "${id}"}${again} to wait for it.`);

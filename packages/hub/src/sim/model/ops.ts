@@ -18,6 +18,7 @@ import { z } from "zod";
 import { dottedIssueText, fieldOf, PLAINLY } from "../../docstore/format.js";
 import type { Stamp } from "../../docstore/types.js";
 import { EM_SWEEP } from "../../em/requests.js";
+import { markGiven } from "../given.js";
 import { rfSweep } from "../rf.js";
 import { sameContent, setupsOf, sortSim } from "./file.js";
 import { benchFields, idOf, MAX_BENCHES, MAX_ID, MAX_RF, MAX_THERMAL, rfFields, thermalFields } from "./schema.js";
@@ -149,6 +150,7 @@ function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string 
     const { kind, fields } = addedBy(op);
     const id = `${PREFIX[kind]}-${doc.next[PREFIX[kind]]++}`;
     const item = { id, ...structuredClone(KINDS[kind].defaults), ...fields, ...stamp } as Setup;
+    markGiven(undefined, item);
     setupsOf(doc, kind).push(item);
     added.push(id);
     return "bands" in item ? rfProblem(item, Object.keys(item)) : null;
@@ -170,6 +172,7 @@ function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string 
     const problem = rfProblem(item, Object.keys(op.patch));
     if (problem) return problem;
   }
+  markGiven(old, item);
   if (sameContent(old, item)) return null;
   items[at] = item;
   changed.push(op.id);

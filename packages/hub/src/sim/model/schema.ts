@@ -101,6 +101,11 @@ const checkSchema = record({
   min: optional(number),
   max: optional(number),
   requirement: optional(word.describe("A Brief requirement it tests: REQ-3")),
+  need: optional(
+    textUpTo(500).describe(
+      'Kept by Vesk: what that said as the check was set. "" keeps the check for what it says now',
+    ),
+  ),
   note: optional(line),
 });
 
@@ -180,6 +185,11 @@ const powerSchema = record({
   ref: word,
   watts: between(0, 1000),
   thetaJB: between(0, 1000).nullable().default(null).describe("Junction to board, K/W (JESD51-8), from the datasheet"),
+  part: optional(
+    textUpTo(500).describe(
+      'Kept by Vesk: the part’s value as this was given. "" keeps this for the part that is there now',
+    ),
+  ),
 });
 
 export const thermalFields = record({

@@ -150,10 +150,10 @@ const measurePatch = (measure: BenchMeasure): BenchMeasure => ({
   ...dropEmpty(Object.fromEntries(measureFields(measure.fn).map((field) => [field, measure[field]]))),
 });
 
-const checkPatch = ({ id, measure, min, max, requirement, note }: BenchCheck): BenchCheck => ({
+const checkPatch = ({ id, measure, min, max, requirement, need, note }: BenchCheck): BenchCheck => ({
   id: id.trim(),
   measure: measure.trim(),
-  ...dropEmpty({ min, max, requirement, note }),
+  ...dropEmpty({ min, max, requirement, need, note }),
 });
 
 /** Blanks part numbers as commas do, but not the words of a source: "dc 0 ac 1, pulse(0, 5 1u)" are two values. */

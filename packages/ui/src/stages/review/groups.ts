@@ -28,7 +28,7 @@ import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { DesignIndex } from "../../lib/design-index.js";
 import { type Checked, panelFindings } from "../../lib/fab/findings.js";
-import { dateTimeText } from "../../lib/text.js";
+import { dateTimeText, linesOf } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
 export const CHECK_FAMILY_LABELS = {
@@ -471,13 +471,15 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
         severity,
         text: joined([ANALYSES[kind], last.verdict], ": "),
         meta: joined([stale && "stale", joined([setupId, name], " ")], " · "),
-        title: kind === "thermal" ? THERMAL_LIMITS_TEXT : null,
+        title:
+          linesOf(...(last.outlived ?? []).map(({ text }) => text), kind === "thermal" && THERMAL_LIMITS_TEXT) || null,
         excluded: false,
         stale,
         open: setupId ? { kind: "bench", benchId: setupId } : alone,
       },
     ];
   });
+  const outlivedOf = new Map((analyses ?? []).map(({ setupId, last }) => [setupId, last.outlived]));
   // The fold keeps the last run of a removed bench for ever. An old answer lacks also a bench that has run since.
   const { loading = false, error = null } = judging ?? {};
   const runs = benches && error === null ? all.filter(({ benchId }) => benches.has(benchId)) : all;
@@ -493,7 +495,7 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
       }),
     );
     const { error } = own ?? run;
-    const { doubts = [] } = run;
+    const doubts = [...(run.doubts ?? []), ...(outlivedOf.get(benchId) ?? []).map(({ text }) => text)];
     // All are about one result, and lists of parts among them: the bench shows them.
     const many = doubts.length > 1 && `${ANALYSES.bench}: ${doubts.length} doubts about its result`;
     const warnings = [...(error ? [error] : []), ...(many ? [many] : doubts)].map((text) => {

@@ -16,6 +16,7 @@ import {
   Meter,
   MoreMenu,
   NewMenu,
+  Notice,
   Spinner,
   StopButton,
   useNow,
@@ -242,6 +243,17 @@ export function SetupHead(props: { id: string; name: string; title?: string; onR
       </div>
     </header>
   );
+}
+
+/** `keep` makes the edit that gives one of them anew. */
+export function OutlivedNotices({ of, keep }: { of: SimSetupRow | undefined; keep(id: string): void }) {
+  return (of?.last?.outlived ?? []).map(({ id, text }) => (
+    <Notice key={id} tone="warn" text={text}>
+      <button type="button" className="button sm" onClick={() => keep(id)}>
+        Still holds
+      </button>
+    </Notice>
+  ));
 }
 
 const STEP_LOOKS: Record<RunStep["state"], [look: string, mark: ReactNode]> = {

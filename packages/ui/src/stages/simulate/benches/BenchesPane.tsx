@@ -18,6 +18,7 @@ import {
 } from "../../../lib/sim/bench-edit.js";
 import { linesOf } from "../../../lib/text.js";
 import {
+  OutlivedNotices,
   type PaneProps,
   RunSteps,
   SetupHead,
@@ -102,6 +103,13 @@ export function BenchesPane(props: BenchesPaneProps) {
         if (added && !unsaved) editor.begin(startNew(added, hasPart));
       },
     );
+  const keepCheck = (of: Bench, checkId: string) =>
+    edit(({ benches }) => {
+      const { id, checks } = benches.find(({ id }) => id === of.id) ?? of;
+      return [
+        { op: "set", id, patch: { checks: checks.map((one) => (one.id === checkId ? { ...one, need: "" } : one)) } },
+      ];
+    });
   const begin = (base: Bench) => {
     setAsking(false);
     editor.begin(startEdit(base));
@@ -175,6 +183,7 @@ export function BenchesPane(props: BenchesPaneProps) {
               />
             )}
             <BenchParts bench={bench} />
+            <OutlivedNotices of={rows.find(({ id }) => id === bench.id)} keep={(id) => keepCheck(bench, id)} />
             {!isLast && (
               <Notice text="A chat’s run, not the project’s last">
                 {last && (

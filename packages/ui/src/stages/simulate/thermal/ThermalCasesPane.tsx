@@ -77,7 +77,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
       <SetupFields of={shown.id}>
         <CaseFields {...props} shown={shown} />
         {props.stackupLine}
-        <PowerTable shown={shown} edit={edit} />
+        <PowerTable shown={shown} row={rows.find(({ id }) => id === shown.id)} edit={edit} />
       </SetupFields>
       {progress && (
         <RunSteps progress={progress} onStop={() => client.request("thermal.cancel", { projectId }).catch(report)} />
