@@ -21,7 +21,7 @@ const SHOWN: Record<keyof ReturnType<typeof designVersions>, string[]> = {
   board: BOARD,
   briefData: BRIEF,
   brief: [...BRIEF, ".gavrovesk/brief.md", ".gavrovesk/parts.json", ...SHEETS],
-  sim: [".gavrovesk/sim.json", "spice/opamp.lib"],
+  sim: [...BRIEF, ".gavrovesk/sim.json", "spice/opamp.lib"],
   fab: [...BOARD, ...SETTINGS, ...PANEL, ...FAB],
   layout: [".gavrovesk/layout.json", ...SHEETS, ...BOARD, ...SETTINGS, ...FAB],
 };
