@@ -19,6 +19,7 @@ import {
   isCap,
   isConnector,
   isFerrite,
+  isFrugal,
   isFuse,
   isInductor,
   isJumper,
@@ -108,11 +109,15 @@ export function padLimits(
   );
 }
 
+/** More than a logic chip's supply pin may carry at all, or a gas sensor takes while it heats. */
+const FRUGAL_AMPS = 0.2;
+
 /** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
 function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf) {
   const { pads } = info;
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
+  if (isFrugal(part)) return FRUGAL_AMPS;
   // On a supply it may be where that comes in.
   if (isGround(net) && (isTestPoint(part) || isLinear(info, rowOf))) return 0;
   // What these lead to is often taken for a signal.

@@ -345,6 +345,15 @@ describe("The rules on routed copper", () => {
     part("R2", "20 9", ["CFG", "0 0"], ["A", "0 9"]).replace('"R2")', '"R2") (property "Value" "0")'),
     track("A", "0 0", "9 0"),
   ];
+  /** A chip on a thin track beside a load on a wide one. */
+  const BESIDE = (value: string) => [
+    ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
+    part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["GND", "0 3"]).replace(
+      '"U1")',
+      `"U1") (property "Value" "${value}")`,
+    ),
+    ...[track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")],
+  ];
   /** A supply's terminal, and a part by which it goes on. */
   const SERIES = (ref: string) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -384,6 +393,8 @@ describe("The rules on routed copper", () => {
     [601, "one to an untyped pin that measures it", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, `${typed("unspecified")} (pinfunction "VOS")`], ["B", "0 3", 1, `${typed("unspecified")} (pinfunction "VIN")`]), track("A", "0 0", "9 0")]],
     [601, "one to the ground of a chip that measures a battery through resistors", [power(2)], METER("1k")],
     [601, "the same of one that has its supply past a small one", [power(2)], METER("10"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "a thin track to a logic chip's supply", [power(2)], BESIDE("SN74HC595PW")],
+    [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

@@ -2,7 +2,7 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { PREFIXES, quantity } from "@gavrovesk/protocol/partvalue";
 
@@ -62,6 +62,20 @@ export const isAirSensor = (part: Told): boolean =>
 export const isThermometer = (part: Told): boolean =>
   ["TH", "NTC"].includes(prefixOf(part.ref)) ||
   /\bSensor_Temperature:|Thermistor|(?<![A-Z\d])(?:TMP1\d\d|LM75|MCP98\d\d|DS18[BS]20)/i.test(described(part));
+
+/**
+ * A chip that takes next to nothing, whatever its supply gives to others: of the logic families and serial memories, by
+ * their values, and what measures air, temperature or motion. A 4056 is mostly a charger.
+ */
+export const isFrugal = (part: Told): boolean =>
+  isIc(part.ref) &&
+  (FRUGAL.test(part.value.trim()) ||
+    isAirSensor(part) ||
+    isThermometer(part) ||
+    MOTION.test(part.fields?.Description ?? ""));
+const FRUGAL =
+  /^(?:(?:SN|MC|CD|DM|MM|HD|M)?74(?:[A-Z]{1,5}(?:\dG[A-Z]?)?)?\d{2}|(?:NC|TC)7[A-Z]{1,3}\d|(?:CD|HEF|HCF|MC1)?4(?!05[4-9])[05]\d\d(?!\d)|(?:AT|M|CAT|BR)?24[A-Z]{1,3}\d)/i;
+const MOTION = /^[^,;.]*\b(?:accelerometer|gyroscope|magnetometer)\b/i;
 
 /** Also a filter in an RF line, which ends its match just so. */
 export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter):/i.test(described(part));
