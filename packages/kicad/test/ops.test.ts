@@ -204,7 +204,30 @@ describe("delete", () => {
     expect([...sheet.connectionPoints()].flatMap(([at, what]) => (what.length > 1 ? [[at, what]] : []))).toEqual([
       ["120.0000,46.1900", ["wire", "pin R2.1"]],
       ["120.0000,43.6500", ["wire", "label SDA"]],
-      ["120.0000,53.8100", ["label SCL", "pin R2.2"]],
+      ["120.0000,53.8100", ["wire", "pin R2.2"]],
+      ["110.0000,53.8100", ["wire", "label SCL"]],
+    ]);
+  });
+
+  test("takes along wires that led to several deleted parts alone, with labels that repeat a name", () => {
+    const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+    const label = (x: number, y: number): SheetOp => ({ op: "label", name: "SIG", at: [x, y] });
+    const ops: SheetOp[] = [
+      place({ ref: "R1" }),
+      place({ ref: "R2", at: [150, 50] }),
+      place({ ref: "R3", at: [100, 90] }),
+      wire([150, 53.81], [150, 60], [120, 60], [120, 70], [120, 86.19], [100, 86.19]),
+      wire([100, 53.81], [100, 70], [120, 70]),
+      { op: "junction", at: [120, 70] },
+      ...[label(140, 60), label(110, 70), label(110, 86.19)],
+    ];
+    const cut = ["R1", "R3"].map((target): SheetOp => ({ op: "delete", target }));
+    const { sheet } = run("root.kicad_sch", [ops, cut]);
+    expect([...sheet.connectionPoints()]).toEqual([
+      ["150.0000,53.8100", ["wire", "pin R2.2"]],
+      ["150.0000,60.0000", ["wire", "wire"]],
+      ["140.0000,60.0000", ["wire", "label SIG"]],
+      ["150.0000,46.1900", ["pin R2.1"]],
     ]);
   });
 
@@ -280,7 +303,8 @@ describe("disconnect", () => {
     } = run("root.kicad_sch", [[...two, ...joined], [{ op: "disconnect", pin: "R1.2" }]]);
     expect(summary).toEqual(["took R1.2 off its net: 1 wire, 0 labels, 0 no-connect flags"]);
     expect(promises).toEqual([{ kind: "pin-unconnected", ref: "R1", pin: "2" }]);
-    expect(sheet.connectionPoints().get("100.0000,66.1900")).toEqual(["label SDA", "pin R2.1"]);
+    expect(sheet.connectionPoints().get("100.0000,66.1900")).toEqual(["wire", "pin R2.1"]);
+    expect(sheet.connectionPoints().get("100.0000,60.0000")).toEqual(["wire", "label SDA"]);
   });
 
   test.each([

@@ -7,6 +7,7 @@ import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
 import { classFlags, freeStubEnds, LABELS, moveItem } from "../sheetitems.js";
+import { joinedWith } from "../swap/connections.js";
 import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
 import { stepAside } from "./aside.js";
 import {
@@ -59,11 +60,11 @@ export interface Taken {
 
 /**
  * Removes the wire from a pin, back to the next pin, sheet pin, junction, bus entry, branch or dead end, with a power
- * symbol that stands there for this pin alone. Where something else stays connected, it keeps its net: the labels
- * of the wire move to that point, or at a bus entry onto a short wire. A hierarchical label is the sheet's port,
- * and the last of its name stays too: the sheets above would lose their connection with it. Where that can't be
- * done, nothing is removed, and the answer says what holds the pin. `own` are the sheet's names for the pins at the
- * point, `spare` what else is to go.
+ * symbol that stands there for this pin alone. Where something else stays connected, it keeps its net: a label that
+ * nothing else there repeats stays where it is, with the wire up to it, or at a bus entry on a short wire. A
+ * hierarchical label is the sheet's port, and the last of its name stays too: the sheets above would lose their
+ * connection with it. Where that can't be done, nothing is removed, and the answer says what holds the pin. `own` are
+ * the sheet's names for the pins at the point, `spare` what else is to go.
  */
 export function takeWire(
   call: Call,
@@ -137,9 +138,17 @@ export function takeWire(
   }
   const flags = childrenOf(sheet.root, "no_connect").filter((item) => free.has(key(pointAt(item))));
 
-  const junctions = childrenOf(sheet.root, "junction").filter((item) => free.has(key(pointAt(item))));
-  const gone = new Set([...taken.map(({ node }) => node), ...flags, ...junctions, ...spare, ...powers]);
   const stub = busEntriesAt.has(at) && endingAt(at).length === 0 ? stubAtBus() : undefined;
+  const tail = stub || free.has(at) ? undefined : tailOf();
+  // KiCad draws none where two wires meet, and the next pin's wire would end there
+  const isNeedless = (there: string) =>
+    there === at && !tail && !isPassed(at) && endingAt(at).length + othersAt(at) - 1 <= 2;
+  const junctions = childrenOf(sheet.root, "junction").filter((item) => {
+    const there = key(pointAt(item));
+    return free.has(there) || isNeedless(there);
+  });
+  const gone = new Set([...taken.map(({ node }) => node), ...flags, ...junctions, ...spare, ...powers]);
+  for (const { node } of tail?.whole ?? []) gone.delete(node);
   const rest = stub ? key(stub) : free.has(at) ? placeOfPort() : at;
   if (rest === null) {
     return {
@@ -149,10 +158,11 @@ export function takeWire(
   if (rest === undefined && names.size > 1)
     return { held: `${name}'s wire joins ${[...names].join(" and ")} by their labels; delete one of them first.` };
   const edit = new TextEdit(sheet.text);
-  const staying = new Set(labels.filter((item) => key(pointAt(item)) === rest).map(labelName));
+  const isLeft = (item: CstList) => key(pointAt(item)) === rest || !!tail?.labels.has(item);
+  const staying = new Set([...labels.filter(isLeft).map(labelName), ...(stub || free.has(at) ? [] : namesAtEnd())]);
   let removed = 0;
   for (const item of labels) {
-    if (key(pointAt(item)) === rest) continue;
+    if (isLeft(item)) continue;
     if (rest !== undefined && !staying.has(labelName(item))) {
       const { x, y } = pointOfKey(rest);
       moveItem(edit, item, x, y);
@@ -172,12 +182,47 @@ export function takeWire(
   for (const item of gone) edit.remove(item);
   commit(call, edit, file);
   if (stub) draw(call, [wireDrawing(pointOfKey(at), stub)], sheetNow(call, file));
+  if (tail?.cut) draw(call, [wireDrawing(...tail.cut)], sheetNow(call, file));
   return {
-    wires: taken.length,
+    wires: taken.length - (tail?.whole.length ?? 0),
     labels: removed,
     flags: flags.length,
     powers: powers.map((symbol) => referenceField(symbol) ?? "?"),
   };
+
+  /** The labels on all that stays joined at the wire's end. */
+  function namesAtEnd(): string[] {
+    const joined = joinedWith(sheet, [pointOfKey(at)], new Set(taken.map(({ node }) => node)));
+    return allLabels.filter((item) => joined.has(key(pointAt(item)))).map(labelName);
+  }
+
+  /** What of the wire stays at its end for labels that would lie on the next part there: pieces, and a part of one. */
+  function tailOf() {
+    const named = new Set(namesAtEnd());
+    const kept = new Set<CstList>();
+    let [whole, cut]: [StraightWire[], [SheetPoint, SheetPoint] | undefined] = [[], undefined];
+    const passed: StraightWire[] = [];
+    let near = pointOfKey(at);
+    for (const wire of taken.toReversed()) {
+      const far = key(wire.a) === key(near) ? wire.b : wire.a;
+      const away = (item: CstList) => Math.hypot(pointAt(item).x - near.x, pointAt(item).y - near.y);
+      const here = labels.filter((item) => {
+        const there = key(pointAt(item));
+        return there !== start && there !== key(near) && onSegment(there, wire.a, wire.b);
+      });
+      for (const item of here.sort((one, other) => away(one) - away(other))) {
+        if (named.has(labelName(item))) continue;
+        named.add(labelName(item));
+        kept.add(item);
+        const isWhole = key(pointAt(item)) === key(far);
+        whole = isWhole ? [...passed, wire] : [...passed];
+        cut = isWhole ? undefined : [near, pointAt(item)];
+      }
+      passed.push(wire);
+      near = far;
+    }
+    return kept.size > 0 ? { labels: kept, whole, cut } : undefined;
+  }
 
   /** The end of the short wire that stays at a bus entry, since KiCad takes a label without a wire for a loose one. */
   function stubAtBus(): SheetPoint | undefined {

@@ -113,12 +113,16 @@ export function strandAt(sheet: SheetFile, point: SheetPoint, leftOut: ReadonlyS
   };
 }
 
-/** Every spot that the sheet's wires join with the given ones, as KiCad joins them. */
-export function joinedWith(sheet: SheetFile, starts: SheetPoint[]): Set<string> {
+/** Every spot that the sheet's wires, but for some, join with the given ones, as KiCad joins them. */
+export function joinedWith(
+  sheet: SheetFile,
+  starts: SheetPoint[],
+  without: ReadonlySet<CstList> = new Set(),
+): Set<string> {
   const { wires, labels, junctions } = indexOf(sheet);
   const joints = [...junctions, ...labels.map(({ at }) => at)];
   const jointAt = new Set(joints.map(key));
-  const left = new Set(wires);
+  const left = new Set(wires.filter(({ node }) => !without.has(node)));
   const reached = new Map(starts.map((at) => [key(at), at]));
   for (const [spot, at] of reached) {
     for (const wire of left) {
