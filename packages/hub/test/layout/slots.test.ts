@@ -97,6 +97,21 @@ describe("Places for one part", () => {
     expect(offered("not_allowed")).toBeGreaterThan(1.2);
   });
 
+  it("on a printed text only where others are much farther off, and says so", () => {
+    const offered = (size: number, layer = "F.SilkS") => {
+      const text = `(gr_text "OO" (at 24 20) (layer "${layer}") (effects (font (size ${size} ${size}) (thickness 0.2))))`;
+      const on = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), text);
+      const near = [boxOf([[24, 20]])];
+      const [spot] = fitsFor(on, "R1", { rules, skip: new Set(), planeNets: new Set(), near, max: 1 });
+      return [spot!.fromPin! > 0.5, spot!.covers ?? false];
+    };
+    expect([offered(2), offered(2, "B.SilkS"), offered(12)]).toEqual([
+      [true, false],
+      [false, false],
+      [false, true],
+    ]);
+  });
+
   it("with its pads as far from a cut-out as copper keeps from the edge", () => {
     const holes = ["5 10) (end 18", "21 10) (end 40"].map((x) => `(gr_rect (start ${x} 30) (layer "Edge.Cuts"))`);
     const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), ...holes);

@@ -20,6 +20,7 @@ import {
   obstacles,
   shapeGap,
 } from "@gavrovesk/kicad/route";
+import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
@@ -74,11 +75,15 @@ export interface FitSpot {
   fromPin?: number;
   /** Whether the way there crosses a line that none may cross. */
   barred?: boolean;
+  /** Whether it covers a text or a logo on the board. */
+  covers?: boolean;
 }
 
 const FIT_GRID = 0.25;
 const FIT_APART = 3;
 const FIT_EDGE = 1;
+/** A place on a text is as good as one so much farther off, in mm. */
+const TEXT_COST = 3;
 
 interface FitPad {
   net: string | null;
@@ -181,12 +186,18 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     return acrossFeeds(fed, near ? [greatest(toPin, ({ gap }) => -gap) ?? []].flat() : lines, []) > 0;
   };
   const figureOf = (i: number) => (near ? fromPin[i]! : netLines[i]!);
+  const print = printOn(board, side);
+  const covers = (i: number) => {
+    const own = movedBox(turns[turnOf[i]!]!.box, [xs[i]!, ys[i]!]);
+    return print.some((box) => overlaps(own, box));
+  };
+  const lateBy = (i: number) => (isBarred(i) ? WAY_ROUND : 0) + (covers(i) ? TEXT_COST : 0);
 
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(board, part, standing, options.rules, others);
   const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
-  for (const { item: i, isLate: barred } of delayed(order, isBarred, figureOf, WAY_ROUND)) {
+  for (const { item: i, late } of delayed(order, lateBy, figureOf)) {
     const at: Point = [xs[i]!, ys[i]!];
     const { rotation, box, pads, areas } = turns[turnOf[i]!]!;
     if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
@@ -198,29 +209,54 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       side,
       netLines: netLines[i]!,
       ...(near && { fromPin: fromPin[i]! }),
-      ...(barred && { barred }),
+      ...(late >= WAY_ROUND && { barred: true }),
+      ...(covers(i) && { covers: true }),
     });
     if (offered.length >= max) break;
   }
   return offered;
 }
 
-/** Numbers in the order of their figures, some of them as though theirs were larger by so much. */
+/** The texts and logos that are printed on a side of the board. */
+function printOn(board: BoardFile, side: BoardSide): Box[] {
+  const layers = [side === "front" ? "F.SilkS" : "B.SilkS"];
+  // KiCad's image converter makes a footprint of a logo.
+  const logos = board.footprints().filter(({ pads }) => pads.length === 0);
+  const drawn = [null, ...logos].flatMap((holder) => drawingsOn(board, holder, layers));
+  return drawn.flatMap(({ kind, shape: { parts } }) =>
+    parts.flatMap((part) => (kind === "text" || part.pts.length > 2 ? boxOfShape({ parts: [part] }) : [])),
+  );
+}
+
+/** Numbers in the order of their figures, some of them as though theirs were larger. */
 function* delayed(
   order: Iterable<number>,
-  isLate: (item: number) => boolean,
+  lateBy: (item: number) => number,
   figureOf: (item: number) => number,
-  by: number,
-): Generator<{ item: number; isLate: boolean }> {
-  const late: number[] = [];
-  let next = 0;
+): Generator<{ item: number; late: number }> {
+  const queues: { late: number; items: number[]; next: number }[] = [];
+  /** The waiting one that comes first, if it comes before a figure. */
+  const dueBefore = (figure: number) => {
+    let first: (typeof queues)[number] | undefined;
+    let least = figure;
+    for (const queue of queues) {
+      const item = queue.items[queue.next];
+      const own = item === undefined ? least : figureOf(item) + queue.late;
+      if (own < least) [first, least] = [queue, own];
+    }
+    return first && { item: first.items[first.next++]!, late: first.late };
+  };
   for (const item of order) {
-    while (next < late.length && figureOf(late[next]!) + by < figureOf(item))
-      yield { item: late[next++]!, isLate: true };
-    if (isLate(item)) late.push(item);
-    else yield { item, isLate: false };
+    for (let due = dueBefore(figureOf(item)); due; due = dueBefore(figureOf(item))) yield due;
+    const late = lateBy(item);
+    if (late === 0) yield { item, late };
+    else {
+      const queue = queues.find((each) => each.late === late);
+      if (queue) queue.items.push(item);
+      else queues.push({ late, items: [item], next: 0 });
+    }
   }
-  for (const item of late.slice(next)) yield { item, isLate: true };
+  for (let due = dueBefore(Infinity); due; due = dueBefore(Infinity)) yield due;
 }
 
 /** The numbers from 0 up to a count in the order of a comparison, each worked out when it is asked for. */
