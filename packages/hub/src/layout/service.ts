@@ -193,7 +193,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
         refuse(
           `${rule} has several findings on ${target}: waive ${hits.map((hit) => `"${hit.target}"`).join(" or ")}.`,
         );
-      return own ?? hits[0];
+      return own ?? hits[0] ?? aloneIn(found.flat(), rule, target);
     };
   }
 
@@ -248,6 +248,13 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   restore(projectId: string, commit: string | null = null): Promise<{ rev: number }> {
     return this.store.restore(projectId, commit, keepCounters, "No layout at that version.");
   }
+}
+
+/** One of the things that a hit names, which can be waived by itself. */
+function aloneIn(hits: readonly RuleHit[], rule: string, target: string): Pick<RuleHit, "target" | "off"> | undefined {
+  const hit = hits.find((one) => one.rule === rule && one.names?.includes(target));
+  const off = hit?.off?.[hit.names!.indexOf(target)];
+  return off === undefined ? undefined : { target, off: [off] };
 }
 
 export function applyWaivers(check: PhaseCheck, layout: LayoutRecord): PhaseCheck {

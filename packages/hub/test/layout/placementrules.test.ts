@@ -1,6 +1,7 @@
 import { asPlaced, floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { regions as regionsNow } from "@gavrovesk/hub/mcp/layout-tools/parts";
@@ -232,6 +233,25 @@ describe("Placement", () => {
     expect(overlays(factsOf(facts), planOf({ classes, passives }), []).roles).toMatchObject([
       { ref: "C4", pin: "U3.1", distance: d, limit: 6, ok },
     ]);
+  });
+
+  it.each([
+    ["+3V3", "all that was told"],
+    ["U3.1", "the pin alone"],
+  ])("lets a waiver of %s, %s, hold until the capacitor stands much farther off", (target) => {
+    const hitsAt = (d: number, decisions: LayoutDecision[] = []) =>
+      check("placement", gadget({ U3: "2 10", C4: `${3 + d} 10` }), { classes, passives, decisions }).hits.filter(
+        ({ rule }) => rule === "LW-503",
+      );
+    const [{ names, off } = expect.fail()] = hitsAt(27);
+    const known = { id: "LD-1", kind: "waiver", rule: "LW-503", target, off } as const;
+    const waiver = item<LayoutDecision>({ ...known, ...(target === "+3V3" && { names }) });
+    const told = (d: number, decisions = [waiver]) =>
+      hitsAt(d, decisions).flatMap((hit) => (waiversIn({ decisions })(hit) ? [] : hit.text));
+    expect([told(27), told(30)]).toEqual([[], []]);
+    expect(told(49)).toEqual(["U3 VCC: C4 is 49.0 mm from the pin (6 mm at most)."]);
+    const { off: _off, ...older } = waiver;
+    expect(told(49, [older])).toEqual([]);
   });
 
   it("gives a rail's large capacitor to what drives a motor, unless that draws little, and tells where it is far off", () => {

@@ -145,6 +145,12 @@ it("waives each finding on a hole by itself, while a waiver from before they had
     target: "hv",
     names: [expect.any(String)],
   });
+
+  const edge = async () => (await standing()).includes("H2 edge");
+  await layout.waive(projectId, "LW-304", "H2 edge", "A small screw.");
+  expect(await edge()).toBe(false);
+  writeFileSync(join(root, "amp.kicad_pcb"), boardOf(OUTLINE, part("H2", "58 20", [...ring(3.3)])).text);
+  expect(await edge(), "it has come nearer").toBe(true);
 });
 
 it("takes the design from a Staged chat's draft", async () => {

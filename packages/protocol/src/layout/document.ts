@@ -180,6 +180,8 @@ export interface LayoutDecision extends ItemMeta {
   agreed?: true;
   /** What a waived hit stood for: it does not hold for what comes later. Older waivers lack it, and hold for all. */
   names?: string[];
+  /** How far each of them was off its rule: it does not hold for what has become worse. */
+  off?: number[];
 }
 
 /** The items by their kinds. */

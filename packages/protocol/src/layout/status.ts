@@ -47,6 +47,8 @@ export interface RuleHit extends Advice {
   on?: string;
   /** What it stands for: the things that have the same cause, or which of several faults it is. */
   names?: string[];
+  /** How far each of them is off its rule, where that can be said in a figure: more is worse. */
+  off?: number[];
   at: Point | null;
   /** All the places that it is about, where they are several: a point, or the line of a track, each. */
   places?: Point[][];

@@ -211,6 +211,7 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     })),
   ]
     .filter(({ gap }) => gap < min)
+    .map((each) => ({ ...each, off: -each.gap }))
     .sort((a, b) => a.gap - b.gap);
   tellOnce(
     out,

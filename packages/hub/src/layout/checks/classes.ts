@@ -92,7 +92,11 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
       const isMasked = masked !== null && clearance >= masked - 1e-9;
       const text = `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`;
       const enough = isMasked ? ` That is enough where solder mask covers its tracks (B4: ${masked} mm).` : "";
-      out.hit("LW-103", id, text + enough, { names: ["clearance"], ...(isMasked && { severity: "info" }) });
+      out.hit("LW-103", id, text + enough, {
+        names: ["clearance"],
+        off: need - clearance,
+        ...(isMasked && { severity: "info" }),
+      });
     }
     const limits = spacingLimits(voltage);
     if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });

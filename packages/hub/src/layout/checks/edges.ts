@@ -100,7 +100,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
       "LW-307",
       edge,
       `${edge}: ${over.map(({ ref, by }) => `${ref} ${figure(by, 1)}`).join(", ")} mm over the edge.`,
-      { names: over.map(({ ref }) => ref) },
+      { names: over.map(({ ref }) => ref), off: over.map(({ by }) => by) },
     );
 
   if (!layout.edges.some(({ fixed }) => fixed)) out.skip("LW-308", "No part is fixed.");
@@ -188,7 +188,7 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   const { ref, kind, libId, edge, inset, box, extent, padsInside, faces } = part;
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   const told = (text: string, by: number) => [
-    { name: ref, at: centreOf(box), inset: by, limit, text: `${ref} (${kind}) ${text}` },
+    { name: ref, at: centreOf(box), inset: by, off: by, limit, text: `${ref} (${kind}) ${text}` },
   ];
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);

@@ -204,14 +204,14 @@ export const isServed = ({ d }: Pick<Served, "d">): boolean => d <= rule("LW-503
 
 function decoupling(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-503").params;
-  const far: Served[] = [];
+  const far: (Served & { off: number })[] = [];
   const pins = supplyPins(scene);
   for (const pin of pins) {
     const { name, lead, net, at, cap, d } = pin;
     const note = (text: string) =>
-      out.hit("LW-503", name, `${lead}: ${text}.`, { names: ["distance"], at, severity: "info" });
+      out.hit("LW-503", name, `${lead}: ${text}.`, { names: ["distance"], at, off: d, severity: "info" });
     if (cap === null) note(`no capacitor from ${net} to ground`);
-    else if (!isServed(pin)) far.push(pin);
+    else if (!isServed(pin)) far.push({ ...pin, off: d });
     else if (d > pass) note(`${cap} is ${tenths(d)} from the pin`);
   }
   far.sort((p, q) => q.d - p.d);
@@ -261,6 +261,7 @@ function reservoirs(out: Verdicts, scene: Scene) {
       at: scene.pad(pin.ref, pin.pin),
       rail,
       near,
+      off: near?.d,
       what,
       lead: pinText(scene, pin),
     };
@@ -303,7 +304,7 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
       if (ways.some(({ way, most }) => way === null || way <= most)) continue;
       const { cap, d, way } = greatest(ways, (each) => -each.way!)!;
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
-      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at });
+      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at, off: way! });
     }
   }
 }
@@ -326,7 +327,7 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => placedApart(scene.t, scene.gap, input, cap))));
     const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
     const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d)} from ${anchor.fn || "VIN"}`;
-    const told = { about: net ?? undefined, at: pin };
+    const told = { about: net ?? undefined, at: pin, off: d };
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });
   }
@@ -362,6 +363,7 @@ function feedback(out: Verdicts, scene: Scene) {
     if (near && near.d > max)
       out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(scene, anchor)} (${max} mm at most).`, {
         at: near.at,
+        off: near.d,
       });
 }
 
@@ -393,7 +395,7 @@ function esd(out: Verdicts, scene: Scene) {
       return pad ? { ...pad, connector: entry.ref } : [];
     });
     const first = greatest(near, ({ d }) => -d);
-    return first && first.d > pass ? { ...first, name: ref, part: first.connector } : [];
+    return first && first.d > pass ? { ...first, name: ref, part: first.connector, off: first.d } : [];
   });
   away.sort((a, b) => b.d - a.d);
   for (const [isFar, alike] of groupBy(away, ({ d }) => d > warn))
@@ -422,6 +424,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
       if (across && across.d > max)
         out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(scene, across.pin)}.`, {
           at: across.at,
+          off: across.d,
         });
       continue;
     }
@@ -431,8 +434,12 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     if (end)
       out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
         at,
+        off: d,
       });
-    else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(scene, anchor)}.`, { at: near.at });
+    else {
+      const text = `${ref} (${role}) is ${tenths(d)} from ${pinText(scene, anchor)}.`;
+      out.hit("LW-512", ref, text, { at: near.at, off: d });
+    }
   }
 }
 

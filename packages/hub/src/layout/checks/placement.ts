@@ -25,7 +25,7 @@ import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger } from "./rim.js";
 import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
-import { RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
+import { type Instance, RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
 export function checkPlacement(
@@ -97,7 +97,7 @@ function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord,
 function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: PlacementFacts, layout: LayoutRecord) {
   const { min } = rule("LW-502").params;
   const atEdge = edgePartsOf(board, layout);
-  const near: { name: string; d: number; at: Point; leaded: boolean }[] = [];
+  const near: (Instance & { d: number; leaded: boolean })[] = [];
   const yards = yardsOf(board);
   let least = Number.POSITIVE_INFINITY;
   for (const ref of sortedNames(yards.keys())) {
@@ -107,7 +107,7 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     const d = fromRim(board, part, box);
     least = Math.min(least, d);
     if (d >= min - 1e-6 || isForEdge(board, part) || isFinger(part)) continue;
-    near.push({ name: ref, d, at: centreOf(box), leaded: isLeaded(part) });
+    near.push({ name: ref, d, off: -d, at: centreOf(box), leaded: isLeaded(part) });
   }
   near.sort((a, b) => a.d - b.d);
   const told = (left: typeof near) => left.map(({ name, d }) => `${name} ${d.toFixed(2)} mm`);

@@ -2,8 +2,11 @@
 
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity, SkippedRule } from "@gavrovesk/protocol/layout/status";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { joined } from "@gavrovesk/protocol/text";
+import { isWaivedBy } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 
@@ -23,6 +26,8 @@ interface HitOptions {
   about?: string | undefined;
   /** What was found, and the rule's figure that it misses, where nothing fails just beyond that. */
   missed?: readonly [found: number, figure: number];
+  /** How far it is off its rule, or each of its names, where `missed` doesn't say so: more is worse. */
+  off?: number | readonly number[] | undefined;
   /** What another check has found, which the hit tells again. */
   repeats?: readonly Finding[] | "impedance";
   /** By which an agent does what the text asks for. */
@@ -52,6 +57,7 @@ export function hit(id: string, target: string, text: string, options: HitOption
   const cap = lesser(row.severity, least);
   const severity = lesser(options.severity ?? cap, cap);
   const also = otherCheck(severity, options.repeats);
+  const off = offOf(options);
   return {
     rule: id,
     severity,
@@ -60,12 +66,22 @@ export function hit(id: string, target: string, text: string, options: HitOption
     text,
     ...(options.call && { call: options.call }),
     ...(options.names && { names: options.names }),
+    ...(off && { off }),
     at: options.at ?? null,
     ...(options.places && options.places.length > 1 && { places: options.places }),
     ...(options.regions && { regions: options.regions }),
     waived: null,
     ...(also && { also }),
   };
+}
+
+/** For what is missing altogether: JSON has no infinite number. */
+const FARTHEST = 1e6;
+
+function offOf({ off, missed, names = [] }: HitOptions): number[] | undefined {
+  const [found, figure] = missed ?? [];
+  const all = off ?? (found === undefined || names.length > 1 ? undefined : found > figure! ? found : -found);
+  return all === undefined ? undefined : [all].flat().map((each) => round3(Math.min(each, FARTHEST)));
 }
 
 /** What KiCad takes more lightly than the rule is the rule's own fault. */
@@ -95,6 +111,8 @@ export interface Instance {
   /** The part that it belongs to: a waiver of that holds for it too. */
   part?: string | undefined;
   at?: Point | null;
+  /** How far it is off the rule: more is worse. */
+  off?: number | undefined;
 }
 
 /**
@@ -110,15 +128,20 @@ export function tellOnce<Each extends Instance>(
   options: (left: readonly Each[]) => Pick<HitOptions, "severity" | "missed" | "repeats"> = () => ({}),
 ) {
   const waivers = decisions.filter(({ rule, status }) => rule === id && status !== "superseded");
-  const waived = new Set(waivers.map(({ target }) => target));
-  const known = new Set(waivers.flatMap(({ target, names = [] }) => (target === cause ? names : [])));
-  const all = found.filter(({ name, part = name }) => !waived.has(name) && !waived.has(part));
-  const added = all.filter(({ name }) => !known.has(name));
+  const ofCause = waivers.filter(({ target, names }) => target === cause && names);
+  const isAlone = ({ name, part, off }: Each) =>
+    waivers.some((one) => (one.target === name || one.target === part) && isWaivedBy(one, undefined, off));
+  const all = found.filter((each) => !isAlone(each));
+  const added = all.filter(({ name, off }) => !ofCause.some((one) => isWaivedBy(one, name, off)));
   const left = added.length > 0 ? added : all;
   if (left.length === 0) return;
-  const names = [...new Set(left.map(({ name }) => name))];
+  const byName = [...groupBy(left, ({ name }) => name)];
+  const names = byName.map(([name]) => name);
+  const off = left.some((each) => each.off === undefined)
+    ? undefined
+    : byName.map(([, alike]) => Math.max(...alike.map((each) => each.off!)));
   const places = left.flatMap(({ at }) => (at ? [[at]] : []));
-  out.hit(id, cause, text(left), { ...options(left), names, at: places[0]?.[0] ?? null, places });
+  out.hit(id, cause, text(left), { ...options(left), names, off, at: places[0]?.[0] ?? null, places });
 }
 
 /** The ids from LW-`first` to LW-`last`. */

@@ -139,6 +139,7 @@ const FILE: z.ZodType<LayoutRecord> = z.object({
     status: WORDS.decisionStatus.default("proposed"),
     agreed: z.literal(true).optional(),
     names: z.array(text).optional(),
+    off: z.array(number).optional(),
     ...META_SHAPE,
   }),
 });

@@ -3,6 +3,7 @@
 import type { DocChange } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type LabelledLayoutItem, layoutLabel } from "@gavrovesk/protocol/layout";
+import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { byIdNumber, OUTSIDE, pick } from "../../docstore/format.js";
@@ -63,6 +64,7 @@ const CONTENT: { [Kind in LayoutKind]: (item: LayoutItems[Kind]) => object } = {
     ...pick(item, "id", "phase", "kind", "title", "text", "reason", "rule", "target", "links", "status"),
     ...(item.agreed && { agreed: true }),
     ...(item.names && { names: item.names }),
+    ...(item.off && { off: item.off }),
   }),
 };
 
@@ -162,7 +164,8 @@ export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
     ),
     ({ rule, target }) => `${rule} ${target}`,
   );
-  return ({ rule, target, on, names = [] }: Pick<RuleHit, "rule" | "target" | "on" | "names">): string | undefined => {
+  return (hit: Pick<RuleHit, "rule" | "target" | "on" | "names" | "off">): string | undefined => {
+    const { rule, target, on, names = [], off } = hit;
     const older =
       on === undefined
         ? []
@@ -173,8 +176,25 @@ export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
             ...(waivers.get(`${rule} ${on}`) ?? []).filter((waiver) => !waiver.names),
           ];
     const own = [...older, ...(waivers.get(`${rule} ${target}`) ?? [])];
-    const waived = new Set(own.flatMap((waiver) => waiver.names ?? []));
-    const holds = own.some((waiver) => !waiver.names) || names.every((name) => waived.has(name));
+    const isWaived = (name: string | undefined, i: number) => own.some((waiver) => isWaivedBy(waiver, name, off?.[i]));
+    const holds = names.length > 0 ? names.every(isWaived) : isWaived(undefined, 0);
     return holds ? own.at(-1)?.id : undefined;
   };
+}
+
+/** What is off its rule by so much more than it was when somebody waived it is another matter. */
+const WORSE = 0.2;
+/** Of a figure that is rounded as it is kept. */
+const ROUNDED = 1e-3;
+
+/** Whether a waiver holds for one of the things that a hit names, or for a hit that names none. */
+export function isWaivedBy(
+  { names, off: kept }: Partial<Pick<LayoutDecision, "names" | "off">>,
+  name: string | undefined,
+  off: number | undefined,
+): boolean {
+  const place = names && name !== undefined ? names.indexOf(name) : 0;
+  const then = kept?.[place];
+  const isWorse = off !== undefined && then !== undefined && off > then + WORSE * Math.abs(then) + ROUNDED;
+  return place >= 0 && !isWorse;
 }

@@ -151,8 +151,9 @@ export function waiver(draft: Draft, op: LayoutOp<"waiver">): Touched {
     phaseOfRule(rule) ??
     refuse(`${rule}: a waiver names one rule (LW-nnn) and one target, as layout_check lists them.`);
   const asked = clean(op.target) ?? refuse("target is required: what the hit names (a part, a net, an ERC type).");
-  const { target, names } = draft.context.findingOf?.(rule, asked) ?? { target: asked, names: undefined };
-  const inForce = waiversIn(draft.layout)({ rule, target, ...(names && { names }) });
+  const { target, names, off } = draft.context.findingOf?.(rule, asked) ?? { target: asked };
+  const found = { ...(names && { names }), ...(off && { off }) };
+  const inForce = waiversIn(draft.layout)({ rule, target, ...found });
   const known = draft.layout.decisions.find(({ id }) => id === inForce);
   if (known?.rev === draft.context.rev && known.at === draft.context.at) return { id: known.id, existed: false };
   if (known && draft.agent) refuse(`${known.id} already waives ${rule} for ${target}.`);
@@ -167,7 +168,7 @@ export function waiver(draft: Draft, op: LayoutOp<"waiver">): Touched {
       rule,
       target,
       links: [],
-      ...(names && { names }),
+      ...found,
     }));
   setTexts(item, op, "reason");
   return { id: item.id, existed: known !== undefined };

@@ -49,7 +49,7 @@ export function widths(out: Verdicts, routed: Routed) {
         out,
         layout,
         ["LW-601", name],
-        narrow.map((seg) => ({ ...seg, at: seg.a })),
+        narrow.map((seg) => ({ ...seg, at: seg.a, off: seg.need / seg.width })),
         ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} for a rise of ${deltaT} °C${remark}`),
         ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
       );
@@ -191,6 +191,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
         ),
       }))
       .filter(({ capacity, amps }) => capacity < amps - 1e-9)
+      .map((each) => ({ ...each, off: each.amps / each.capacity }))
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
     tellOnce(
       out,

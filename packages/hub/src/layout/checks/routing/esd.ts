@@ -18,7 +18,7 @@ import { endKey, type Routed, type Seg } from "./nets.js";
 const TOUCH = 1e-4;
 
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
-  const off: { name: string; at: Point; text: string; length: number }[] = [];
+  const aside: { name: string; at: Point; text: string; off: number }[] = [];
   const before: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, vias, pads } of nets) {
@@ -46,7 +46,7 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     if (worst.length > branch) {
       const { length, from, to, guard, esd } = worst;
       const text = `${name}: ${guard} is on a ${mm(length)} branch off the line from ${from} to ${to}`;
-      off.push({ name, at: esd.at, text, length });
+      aside.push({ name, at: esd.at, text, off: length });
       continue;
     }
     const changing = led.map(({ from, guard, changes }) => {
@@ -56,9 +56,9 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     const { passed, text } = greatest(changing, ({ passed }) => passed.length)!;
     if (passed[0]) before.push({ name, at: passed[0].at, text });
   }
-  off.sort((a, b) => b.length - a.length);
+  aside.sort((a, b) => b.off - a.off);
   const rest = `ESD parts sit on the line (a branch of ${branch} mm or less).`;
-  tellOnce(out, layout, ["LW-610", "branches"], off, (all) => `${withMore(all)}; ${rest}`);
+  tellOnce(out, layout, ["LW-610", "branches"], aside, (all) => `${withMore(all)}; ${rest}`);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
 }
 

@@ -33,7 +33,7 @@ export function rfFences(out: Verdicts, { board, nets }: Routed) {
         "LW-603",
         name,
         `${name}: ground vias ${mm(gap)} apart along it; λG/10 is ${tenths(limit)} at ${hertz / 1e6} MHz (λG/20 ${tenths(limit / 2)} recommended).`,
-        { at },
+        { at, off: gap },
       );
     else out.fact(`Fence ${name}`, `largest gap ${mm(gap)} ≤ λG/10 ${tenths(limit)}`);
   }

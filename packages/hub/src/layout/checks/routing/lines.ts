@@ -341,6 +341,7 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
       if (isLimited && skew > limit.skew)
         out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
           names: ["skew"],
+          off: skew,
         });
       else if (isLimited && Math.max(p, n) > limit.length)
         out.hit(
@@ -348,7 +349,7 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
           label,
           `${label}: ${mm(Math.max(p, n))} long; a peripheral's pair stays under ${limit.length} mm.`,
           // The board may be the host.
-          { names: ["length"], severity: "info" },
+          { names: ["length"], off: Math.max(p, n), severity: "info" },
         );
       else out.fact(`Skew ${label}`, `${mm(skew)} (${both})`);
     }

@@ -75,12 +75,12 @@ export function beyondPlan(input: Omit<RoutingInput, "nets">, step: RoutingStep)
 export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
   const { pass, info } = rule("LW-606").params;
   const grounds = groundVias(board);
-  const found: { name: string; at: Point; d: number }[] = [];
+  const found: { name: string; at: Point; d: number; off: number }[] = [];
   for (const { name, vias } of nets.filter(isFast)) {
     const at = vias.find((via) => grounds.every((ground) => distance(ground, via.at) > pass))?.at;
     if (!at) continue;
     const d = grounds.reduce((least, ground) => Math.min(least, distance(ground, at)), Number.POSITIVE_INFINITY);
-    found.push({ name, at, d });
+    found.push({ name, at, d, off: d });
   }
   for (const [severity, vias] of groupBy(found, ({ d }) => (d <= info ? "info" : "warning")))
     tellOnce(
