@@ -677,6 +677,15 @@ test("connect names an unnamed net, once, by a text that no other net has", () =
   ]);
 });
 
+test("a global label joins the nets of a sheet's uses only for pins that are all named", () => {
+  const connect = (pins: string[], net = "IN"): SheetOp => ({ op: "connect", net, pins, global: true });
+  const nets = { "R5.1": "Net-(J1-T)", "J1.T": "Net-(J1-T)", "R1.1": "Net-(J2-T)", "J2.T": "Net-(J2-T)" };
+  const edit = (op: SheetOp) => run("child.kicad_sch", [[place({ ref: "R5" })], [op]], nets).summary;
+  expect(() => edit(connect(["R5.1"]))).toThrow("R5.1 is drawn as one with R1.1, and a global label would join");
+  expect(edit(connect(["R5.1", "R1.1"]))).toEqual(["connected R5.1, R1.1 to IN (global label)"]);
+  expect(edit(connect(["R5.1"], "+5V"))).toEqual(["connected R5.1 to +5V (global label)"]);
+});
+
 describe("connect by a name that others share", () => {
   const parts = [1, 2, 3].map((n) => place({ ref: `R${n}`, at: [n * 50, 50] }));
   const connect = (net: string, ...pins: string[]): SheetOp => ({ op: "connect", net, pins });

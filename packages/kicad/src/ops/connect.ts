@@ -7,7 +7,7 @@ import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf, parseCst } from "../cst.js";
 import { EditError } from "../errors.js";
 import { format } from "../format.js";
-import { angleAt, key, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
+import { angleAt, key, ownRefs, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
 import { type LabelText, rotationFor } from "../sheetitems.js";
 import { boxAround } from "../sheettexts.js";
 import { joinedWith } from "../swap/connections.js";
@@ -17,6 +17,7 @@ import {
   type Call,
   type FoundPin,
   findPin,
+  lookUpPin,
   namesakesOf,
   noteMoved,
   pinIds,
@@ -31,7 +32,7 @@ import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./powe
 import { placesAlong, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
-import { wayTo } from "./way.js";
+import { SUPPLY, wayTo } from "./way.js";
 import { type Drawing, draw, junctionDrawing, labelDrawing, removeItems, splitAt, wireDrawing } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
@@ -72,6 +73,10 @@ export function connect(call: Call, op: ConnectOp): void {
   if (typeof anchor === "object") nameAt(call, anchor, "the sheet pin", plan);
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
+  /** The pins that need nothing: what this operation itself names is connected, not there before. */
+  const already = new Set(
+    pins.filter((text) => text !== anchor && isTheNet(currentNet(call, findPin(call, text)) ?? "")),
+  );
   const done = new Set<string>();
   const namesakes: FoundPin[] = [];
   for (const text of pins) {
@@ -98,17 +103,18 @@ export function connect(call: Call, op: ConnectOp): void {
         const notAlone = way.unsure && { notAlone: true as const };
         promise(call, sym, { kind: "pin-on-net", ref, pin: refAndPin(its)[1], net: name, ...notAlone }, way);
       }
+    if (!isNamed && global && !power && !SUPPLY.test(name)) refuseOtherUses(call, found, op);
     if (!isNamed) noteDrawn(call, { kind: "pin", points: [pin.at], naming: { name, isGlobal: global, net: formerly } });
     if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
-    if (isNamed && !isAstray && text !== anchor) call.summary.push(`${id} was already on ${name}`);
-    else labelPin(call, found, plan);
+    if (already.has(text)) call.summary.push(`${id} was already on ${name}`);
+    else if (!isNamed || isAstray || text === anchor) labelPin(call, found, plan);
   }
   if (plan.drawings.length > 0) for (const port of ports) plan.gone.add(port);
   removeItems(call, [...plan.gone]);
   if (power && plan.drawings.length > 0) embedPower(call, power);
   draw(call, plan.drawings);
   const alone = new Set(call.lone.values());
-  const connected = pins.filter((text) => !alone.has(text)).join(", ");
+  const connected = pins.filter((text) => !alone.has(text) && !already.has(text)).join(", ");
   if (connected !== "") {
     const sign = power ? " (power symbol)" : global ? " (global label)" : "";
     // by whatever name it was asked for
@@ -121,6 +127,21 @@ export function connect(call: Call, op: ConnectOp): void {
   const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));
   const told = new Set(left.map(({ ref, pin }) => `${ref}.${pin.number} (${pin.name})`));
   if (told.size > 0) call.summary.push(`a name stands for one pin: this did not connect ${[...told].join(", ")}`);
+}
+
+/**
+ * A pin of one use of the sheet is drawn with its counterparts, and a global label would make one net of all their nets.
+ */
+function refuseOtherUses(call: Call, { sym, pin, ref }: FoundPin, op: ConnectOp): void {
+  const named = new Set(op.pins.flatMap((text) => lookUpPin(call, text)?.ref ?? []));
+  const netIn = (use: string) => call.nets.before.get(pinIds(call, use, pin)[0] ?? "");
+  const others = ownRefs(sym, call.paths).filter((use) => !named.has(use) && netIn(use) !== netIn(ref));
+  if (others.length === 0) return;
+  const counterparts = others.map((use) => `${use}.${pin.number}`).join(", ");
+  const local = op.global ? " Without “global”, each use of the sheet has a net of its own." : "";
+  throw new EditError(
+    `${ref}.${pin.number} is drawn as one with ${counterparts}, and a global label would join them all on ${lastPart(op.net)}.${local} To join them, name all of these pins.`,
+  );
 }
 
 /**

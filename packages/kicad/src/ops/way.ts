@@ -31,7 +31,7 @@ export interface Way extends Joined {
 /**
  * Supplies, which are one net throughout a design. Not `netKind`: it takes AUDIO_IN too, and would short sheets' uses.
  */
-const SUPPLY = /^(?:[ADP]?GND|VCC|VDD|VSS|VEE|VBUS|[+-]?\d+(?:\.\d+)?V\d*)$/;
+export const SUPPLY = /^(?:[ADP]?GND|VCC|VDD|VSS|VEE|VBUS|[+-]?\d+(?:\.\d+)?V\d*)$/;
 
 export function wayTo(call: Call, op: ConnectOp): Way {
   const given = netGiven(call, op.net);
