@@ -15,6 +15,11 @@ const symbol = (name: string, units: string) =>
   `(property "Value" "R" (at 0 0 90) ${font}) ${units})`;
 const R = symbol("R", `(symbol "R_1_1" ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
 const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "DUAL_2_1" ${pin(2, 3.81, 270)})`);
+/** Both units draw the supply pin 4. */
+const AMP = symbol(
+  "AMP",
+  `(symbol "AMP_0_1" ${pin(4, -3.81, 90)}) (symbol "AMP_1_1" ${pin(1, 3.81, 270)}) (symbol "AMP_2_1" ${pin(2, 3.81, 270)})`,
+);
 /** Two supply pins on one point, the second hidden. */
 const supply = (number: number, hide = "") =>
   `(pin power_in line (at 0 3.81 270) (length 1.27) ${hide} (name "IOVDD" ${font}) (number "${number}" ${font}))`;
@@ -29,9 +34,15 @@ const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
 const VPP = GND.replace(" (power)", "").replaceAll("GND", "VPP").replace("(length 0)", "(length 0) hide");
 const FLAG = GND.replaceAll("GND", "FLAG").replace("power_in", "power_out").replace("#PWR", "#FLG");
 const library = new Map(
-  Object.entries({ "T:FLAG": FLAG, "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND, "T:VPP": VPP }).map(
-    ([libId, text]) => [libId, { libId, text }],
-  ),
+  Object.entries({
+    "T:FLAG": FLAG,
+    "T:R": R,
+    "T:DUAL": DUAL,
+    "T:AMP": AMP,
+    "T:IC": IC,
+    "T:GND": GND,
+    "T:VPP": VPP,
+  }).map(([libId, text]) => [libId, { libId, text }]),
 );
 
 const sheetSymbol = (uuid: string, file: string) =>
@@ -675,6 +686,13 @@ test("connect names an unnamed net, once, by a text that no other net has", () =
     "connected R1.2, R2.1 to R1_2_2",
     "connected R2.2 to R1_2_2",
   ]);
+});
+
+test("connect reaches a pin in every unit that draws it", () => {
+  const units = [1, 2].map((unit) => place({ lib: "T:AMP", ref: "U1", unit, at: [unit * 50, 50] }));
+  const { sheet, summary } = run("root.kicad_sch", [[...units, { op: "connect", net: "VEE", pins: ["U1.4"] }]]);
+  expect(summary.at(-1)).toBe("connected U1.4 to VEE (global label)");
+  expect(sheet.text.match(/\(global_label "VEE"/g)).toHaveLength(2);
 });
 
 test("a global label joins the nets of a sheet's uses only for pins that are all named", () => {

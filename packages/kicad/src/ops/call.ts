@@ -300,6 +300,16 @@ export function stackOf(call: Call, { sym, pin }: FoundPin): SymbolPin[] {
   return [pin, ...pins.filter(({ number, type }) => number !== pin.number && type !== "no_connect")];
 }
 
+/** The pin where further units of its part draw it, too, as those of a dual amplifier do with its supply pins. */
+export function redrawn(call: Call, { sym, pin, ref }: FoundPin): FoundPin[] {
+  const units = ref.endsWith("?") ? [] : unitsOf(call, ref).filter((unit) => unit !== sym);
+  return units.flatMap((unit) =>
+    symbolPins(unit, call.sheet.placedLib(unit)!).flatMap((its) =>
+      its.number === pin.number ? { sym: unit, pin: its, ref } : [],
+    ),
+  );
+}
+
 /** How the sheet's connection points name the pins that a symbol has at a pin's point. */
 export function ownEntries(call: Call, { sym, pin }: FoundPin): string[] {
   return symbolPins(sym, call.sheet.placedLib(sym)!)

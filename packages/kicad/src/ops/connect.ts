@@ -22,6 +22,7 @@ import {
   noteMoved,
   pinIds,
   promise,
+  redrawn,
   splitGiven,
   stackOf,
 } from "./call.js";
@@ -73,9 +74,13 @@ export function connect(call: Call, op: ConnectOp): void {
   if (typeof anchor === "object") nameAt(call, anchor, "the sheet pin", plan);
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
+  const openCopies = (found: FoundPin) => redrawn(call, found).filter((copy) => isAlone(call, copy));
   /** The pins that need nothing: what this operation itself names is connected, not there before. */
   const already = new Set(
-    pins.filter((text) => text !== anchor && isTheNet(currentNet(call, findPin(call, text)) ?? "")),
+    pins.filter((text) => {
+      const found = findPin(call, text);
+      return text !== anchor && isTheNet(currentNet(call, found) ?? "") && openCopies(found).length === 0;
+    }),
   );
   const done = new Set<string>();
   const namesakes: FoundPin[] = [];
@@ -108,6 +113,7 @@ export function connect(call: Call, op: ConnectOp): void {
     if (!isNamed || isAstray) noteMoved(call, found, formerly ?? name);
     if (already.has(text)) call.summary.push(`${id} was already on ${name}`);
     else if (!isNamed || isAstray || text === anchor) labelPin(call, found, plan);
+    for (const copy of openCopies(found)) labelPin(call, copy, plan);
   }
   if (plan.drawings.length > 0) for (const port of ports) plan.gone.add(port);
   removeItems(call, [...plan.gone]);
