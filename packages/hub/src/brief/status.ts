@@ -36,7 +36,7 @@ export async function briefStatus(brief: Brief, { design, checks, parts, names }
     pending: checks?.pending ?? false,
     counts: countsOf(brief),
     candidates: Object.fromEntries(candidates),
-    functions: Object.fromEntries(brief.functions.map((item) => [item.id, functionStatus(brief, item, parts ?? [])])),
+    functions: Object.fromEntries(brief.functions.map((item) => [item.id, functionStatus(brief, item, parts)])),
     diagrams: Object.fromEntries(diagrams),
     warnings: warningsOf(brief, diagrams, names),
   };
@@ -48,10 +48,10 @@ async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: rea
   if (!checks) return checked;
   for (const candidate of brief.candidates) {
     await setImmediate();
-    const needs = brief.functions.find(({ id }) => id === candidate.function)?.needs;
+    const { needs, refs } = brief.functions.find(({ id }) => id === candidate.function) ?? {};
     // A candidate whose check breaks is shown without one.
     const check = await checkCandidate(candidate, checks.env, needs).catch(logFailure(`Checking ${candidate.id}`));
-    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts) });
+    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts, refs) });
   }
   return checked;
 }
@@ -66,24 +66,35 @@ async function diagramChecks(brief: Brief): Promise<Map<string, DiagramCheck>> {
   return checked;
 }
 
-function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: readonly PlacedPart[]): FunctionStatus {
+function functionStatus(
+  brief: Brief,
+  { id, refs, qty }: BriefFunction,
+  parts: readonly PlacedPart[] | null,
+): FunctionStatus {
   const chosen = candidatesOf(brief, id).find(({ status }) => status === "chosen");
   const plain = { chosen: chosen?.id ?? null, placed: [], detail: "" };
   if (!chosen) return { state: choiceOf(brief, id), ...plain };
+  if (!parts) return { state: "chosen", ...plain };
 
-  const placed = placedRefs(chosen, parts);
-  const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (parts.find((part) => part.ref === ref) ?? [])));
+  const placed = placedRefs(chosen, parts, refs);
+  const partOf = (ref: string) => parts.find((part) => part.ref === ref);
+  const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (partOf(ref) ?? [])));
+  const absent = refs.filter((ref) => !partOf(ref));
+  const gone = absent.length > 0 && `${absent.join(", ")} not in the schematic`;
   if (others.length > 0) {
     const instead = others.map((part) => `${part.ref} has ${partMpn(part) || "no part number"}`);
-    return { state: "differs", ...plain, detail: `${instead.join("; ")}; chosen: ${chosen.mpn}` };
+    return { state: "differs", ...plain, detail: joined([...instead, gone, `chosen: ${chosen.mpn}`], "; ") };
   }
-  if (placed.length === 0) return { state: "chosen", ...plain };
-  const empty = placed.filter((ref) => parts.some((part) => part.ref === ref && part.dnp));
+  const few = placed.length < qty && `${placed.length} of ${qty}`;
+  if (placed.length === 0) return { state: "chosen", ...plain, ...(gone && { lacks: gone, detail: gone }) };
+  const empty = placed.filter((ref) => partOf(ref)?.dnp);
   const unfitted = placed.length - empty.length < qty ? empty : [];
   const which = unfitted.length < placed.length ? labelled(": ", unfitted.join(", ")) : "";
-  const short = [placed.length < qty && `${placed.length} of ${qty}`, unfitted.length > 0 && `not populated${which}`];
+  const short = [few, gone, unfitted.length > 0 && `not populated${which}`];
+  const lacks = gone || (few && `${few} in the schematic`);
   const detail = `Placed: ${placed.join(", ")}${bracketed(joined(short, "; "))}`;
-  return { state: "placed", ...plain, placed, ...(unfitted.length > 0 && { unfitted }), detail };
+  const missed = { ...(lacks && { lacks }), ...(unfitted.length > 0 && { unfitted }) };
+  return { state: "placed", ...plain, placed, ...missed, detail };
 }
 
 /**
@@ -92,12 +103,13 @@ function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: r
  */
 export function choiceFaults(brief: Brief, parts: readonly PlacedPart[] | null): ChoiceFault[] {
   return brief.functions.flatMap((item) => {
-    const { state, chosen, unfitted, detail } = functionStatus(brief, item, parts ?? []);
+    const { state, chosen, lacks, unfitted, detail } = functionStatus(brief, item, parts);
     const specs = brief.candidates.find(({ id }) => id === chosen)?.specs;
     if (!specs) return [];
     const failed = checkNeeds(item.needs, specs).filter(({ ok }) => ok === false);
     const faults = [
       ...(state === "differs" ? [detail] : []),
+      ...(lacks ? [lacks] : []),
       ...(unfitted ? [`${unfitted.join(", ")} not populated`] : []),
       ...failed.map(({ text }) => text),
     ];

@@ -170,3 +170,19 @@ test.each<[mpn: string, dnp: boolean, min: number, fault: string | null]>([
   const placed = { ref: "C1", value: "47uF", fields: { MPN: mpn }, ...(dnp && { dnp }) };
   expect(choiceFaults(brief, [placed])).toEqual(fault ? [{ name: "Bulk", text: fault }] : []);
 });
+
+test("a part that a function names is missed, whatever other parts have the chosen one's value", async () => {
+  const brief = briefOf(
+    { op: "function", id: "bulk", name: "Bulk", qty: 2, refs: ["C51", "C52"] },
+    part("TAJB226K016", { function: "bulk", status: "chosen", value: "22uF" }),
+  );
+  const parts = ["C51", "C52", "L4"].map((ref) => ({ ref, value: "22uF", fields: {} }));
+  const project = { design: true, checks: null, names: null };
+  const bulk = async (left: typeof parts) => (await briefStatus(brief, { ...project, parts: left })).functions.bulk;
+  expect(await bulk(parts)).toMatchObject({ state: "placed", placed: ["C51", "C52"] });
+  expect(choiceFaults(brief, parts)).toEqual([]);
+  const left = parts.filter(({ ref }) => ref !== "C52");
+  expect(await bulk(left)).toMatchObject({ detail: "Placed: C51 (1 of 2; C52 not in the schematic)" });
+  expect(choiceFaults(brief, left)).toEqual([{ name: "Bulk", text: "C52 not in the schematic" }]);
+  expect(choiceFaults(brief, parts.slice(2))).toEqual([{ name: "Bulk", text: "C51, C52 not in the schematic" }]);
+});

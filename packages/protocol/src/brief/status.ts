@@ -24,6 +24,8 @@ export interface FunctionStatus {
   state: "open" | "recommended" | "chosen" | "differs" | "placed";
   chosen: string | null;
   placed: string[];
+  /** Which parts, or how many, the schematic lacks. */
+  lacks?: string;
   /** Those of `placed` that are not populated, where that leaves fewer than the function needs. */
   unfitted?: string[];
   detail: string;

@@ -16,8 +16,9 @@ export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp">;
 
 /**
  * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.
+ * A value alone is many parts': with `refs`, those that the candidate's function names, it counts for these only.
  */
-export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[]): string[] {
+export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[], refs: readonly string[] = []): string[] {
   const base = mpnBase(candidate.mpn);
   const { value } = candidate;
   const normValue = value ? normMpn(value) : null;
@@ -27,6 +28,7 @@ export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[]): 
     const its = namesOf(part);
     if (its.bases.has(base)) return true;
     if (byValue && lcsc && its.lcsc === lcsc && (!value || sameValue(part.value, value))) return true;
+    if (refs.length > 0 && !refs.includes(part.ref)) return false;
     return its.value === normValue && !its.hasMpn && (!its.lcsc || !lcsc || its.lcsc === lcsc);
   };
   return parts
