@@ -1956,6 +1956,26 @@ it("says when the key part has no room, and refuses what the plan or the design 
   expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
 });
 
+it("tells of a header across an antenna's feed from its pins, with a free place on their side", () => {
+  const netlist = netlistOf({
+    ANT: "U2.1:ANT:output AE1.1",
+    SWDIO: "U2.2:PA13:bidirectional J1.1",
+    SWCLK: "U2.3:PA14:bidirectional J1.2",
+  });
+  const board = boardOf(
+    OUTLINE,
+    part("AE1", "30 8", ["ANT", "0 0"]),
+    part("U2", "30 28", ["ANT", "0 -4"], ["SWDIO", "2 -4"], ["SWCLK", "4 -4"], ["", "-4 4"]),
+    part("J1", "22 18", ["SWDIO", "0 -1"], ["SWCLK", "0 1"]),
+  );
+  const classes = [row("rf", "rf", ["ANT"])];
+  const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf({ classes }), [], ["J1"]);
+  const told = toldOn(board).join();
+  expect(told).toContain("An antenna’s feed, which no other line may cross, lies between U2 and J1 (SWDIO, SWCLK).");
+  const [, x, y, angle] = /There is room .* at: \[(.+), (.+)\], rotation: (\d+), reason\}/.exec(told)!;
+  expect(toldOn(withPart(board, "J1", { at: [Number(x), Number(y)], rotation: Number(angle) }))).toEqual([]);
+});
+
 it("tells of a header behind its chip, and of a clamp behind the regulator that it guards, with free places that mend it", () => {
   const nets = {
     "+24V": "J2.1 D1.1 U1.1:VIN:power_in",

@@ -1,5 +1,5 @@
 // Tells of parts that found no room where they belong in their region, and of places where the board has some: of
-// headers with long lines round their chip, and of what guards a supply but stands behind the chip.
+// headers with long lines round their chip or across an antenna's feed, and of what guards a supply but stands behind the chip.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
@@ -8,6 +8,7 @@ import { type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { copperOn } from "../../design/pcbops/items.js";
+import { netsOfKind } from "../checks/placed.js";
 import { padOn, padsByNet } from "../checks/survey.js";
 import { tenths } from "../checks/words.js";
 import { modelFrom, type PlacementFacts } from "../checks.js";
@@ -18,7 +19,16 @@ import type { LayoutRecord } from "../model.js";
 import { regionsOfParts } from "../regions.js";
 import { netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
-import { keptOff, type PartSpot, type Pull, spotFor, tracksOn } from "../slots.js";
+import {
+  acrossFeeds,
+  feedsBeside,
+  keptOff,
+  type PartSpot,
+  type Pull,
+  spotFor,
+  standingParts,
+  tracksOn,
+} from "../slots.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { headerLength, headerLines } from "./headers.js";
 import { hasPlaces } from "./standing.js";
@@ -59,7 +69,16 @@ export function freerPlaces(
     awaited ??= awaitedRegions(facts, layout, proposal);
     const pulls = lines.map((net): Pull => ({ pin: padOf(ref, net)!.number, to: to(net), w: 1 }));
     const within = commonBox(room, grow(boxOf(pulls.map((pull) => pull.to)), REACH));
-    return spotFor(board, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper });
+    return spotFor(board, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper, feeds: fed });
+  };
+  const fed = netsOfKind(known.rows, "rf");
+  const isOnBoard = ({ at }: { at: Point }) => boxHolds(outline, at);
+  /** Those of a header's lines to a chip that would have to cross an antenna's feed. */
+  const barredOn = (on: BoardFile, ref: string, chip: string, lines: readonly string[]) => {
+    const feeds = feedsBeside(standingParts(on), on.footprint(ref)!, fed, isOnBoard);
+    const isBarred = (net: string) =>
+      acrossFeeds(feeds!, [{ a: padOn(on, chip, net)!.at, b: padOn(on, ref, net)!.at }], []) > 0;
+    return feeds ? lines.filter(isBarred) : [];
   };
   const callFor = (ref: string, { at, rotation }: PartSpot) =>
     `pcb_edit with place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${rotation}, reason}`;
@@ -68,7 +87,7 @@ export function freerPlaces(
   const linesOf = (on: BoardFile, ref: string) =>
     sum(
       unique(netsOf(t, ref)).map((net) => {
-        const pads = t.isGround(net) ? [] : (padsByNet(on).get(net) ?? []).filter(({ at }) => boxHolds(outline, at));
+        const pads = t.isGround(net) ? [] : (padsByNet(on).get(net) ?? []).filter(isOnBoard);
         return lengthOf(shortestTree(pads.map(({ at }) => at)));
       }),
     );
@@ -77,6 +96,14 @@ export function freerPlaces(
     [...t.pinsOf.keys()].flatMap((chip) => {
       const lines = headerLines(t, ref, chip).filter((net) => padOf(ref, net) && padOf(chip, net));
       if (lines.length === 0 || !hasPlaces(board, [ref, chip])) return [];
+      const barred = barredOn(board, ref, chip, lines);
+      if (barred.length > 0) {
+        const told = `An antenna’s feed, which no other line may cross, lies between ${chip} and ${ref} (${barred.join(", ")}).`;
+        const spot = placeNear(ref, lines, (net) => padOf(chip, net)!.at);
+        if (spot && barredOn(withPart(board, ref, spot), ref, chip, lines).length === 0)
+          return `${told} There is room on its pins’ side: ${callFor(ref, spot)}.`;
+        return `${told} Make room for ${ref} on its pins’ side, and place it anew.`;
+      }
       const length = headerLength(t, board, ref, chip);
       const spot = length > SHORTER ? placeNear(ref, lines, (net) => padOf(chip, net)!.at) : null;
       if (!spot) return [];
