@@ -83,6 +83,21 @@ describe("Places for one part", () => {
     expect(xs(resistor.replace(/\)$/, '(fp_rect (start -29 -10) (end -10 10) (layer "Edge.Cuts")))'))[2]).toBe(25);
   });
 
+  it("close to others where that is much nearer to its pin", () => {
+    const row = (ref: string, from: number, to: number) =>
+      part(ref, "30 0", ["", `0 ${from + 2}`]).replace(
+        /\)$/,
+        `(fp_rect (start -29 ${from}) (end 29 ${to}) (layer "F.CrtYd")))`,
+      );
+    const farFrom = (...heights: number[]) =>
+      heights.map((high) => {
+        const rows = [row("J1", 2, 20 - high / 2), row("J2", 20 + high / 2, 30)];
+        const packed = boardOf(edge, part("U1", "20 20", ["A", "0 0", 0.5]), chip("R1", "50 35", "A", "B"), ...rows);
+        return placeNear(packed, "R1", "U1.1").distance > 5;
+      });
+    expect(farFrom(1.7, 1.4, 1.1)).toEqual([false, false, true]);
+  });
+
   it("not over a via where the part itself allows none", () => {
     const own = (vias: string) =>
       `(zone (layers "F.Cu") (keepout (tracks allowed) (vias ${vias}) (pads allowed) (copperpour allowed) (footprints allowed)) (polygon (pts (xy 49 4) (xy 51 4) (xy 51 6) (xy 49 6))))`;

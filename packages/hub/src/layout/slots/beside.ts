@@ -58,7 +58,7 @@ const GRID = 0.05;
 const EDGE = 1;
 /** In its region, a part goes to another side of its pin than the wished one where that is so far off, in mm. */
 const FAR = 5;
-/** How much farther from its pin a part may stand there for the gap that it is wished, in mm. */
+/** How much farther from its pin a part may stand for its gap to others, in mm. */
 const FOR_ROOM = 2;
 /** How much farther from its pin a part of a block goes to fit in better, or one alone to stand off vias, in mm. */
 const GIVES_WAY = 1.5;
@@ -71,13 +71,23 @@ const IN_FRONT = 3;
 
 /**
  * The nearest legal slot for a part beside a pin; in its region when one is given, as long as there is room, and there
- * with the wished gap only where that leaves it near.
+ * with the wished gap only where that leaves it near. So does one alone with the usual gap.
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
-  if (!options.within) return besideVias(board, ref, anchor, options);
+  if (!options.within) return besideOthers(board, ref, anchor, options);
   const edge = options.offCopper?.edge;
   const off = edge && found(() => placeIn(board, ref, anchor, options));
   return off ?? placeIn(board, ref, anchor, edge ? { ...options, offCopper: edge } : options);
+}
+
+function besideOthers(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
+  const search = (tight = options.tight) => besideVias(board, ref, anchor, { ...options, tight });
+  if (options.gap !== undefined || options.tight) return search();
+  const roomy = found(search);
+  if (roomy && roomy.distance <= FOR_ROOM) return roomy;
+  const close = found(() => search(true));
+  if (close && !(roomy && roomy.distance < close.distance + FOR_ROOM)) return close;
+  return roomy ?? search();
 }
 
 /** The nearest slot; where that has a pad on a via, one hardly farther off, close to other parts if need be. */
