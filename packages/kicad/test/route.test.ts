@@ -679,6 +679,15 @@ test.each([
     ["long"],
   ],
   [
+    "what leads to a via that only a track within it leaves",
+    [
+      track("A", "0 0", "5 0", { id: "way" }),
+      via("A", "5 0", { id: "via" }),
+      track("A", "5 0", "5.2 0", { layer: "B.Cu", id: "within" }),
+    ],
+    ["within", "via", "way"],
+  ],
+  [
     "stacked vias",
     [
       track("A", "0 0", "5 0"),

@@ -398,7 +398,7 @@ function removeDangling(
 
 /** What a track meets at one end may reach the other, too, if it is short: then it is no stub, and yet useless. */
 const leadsNowhere = (net: Net, node: Copper) =>
-  isVia(node) ? isIdle(net, node) : isStub(net, node) || isUseless(net, node);
+  isVia(node) ? isIdle(net, node) : isStub(net, node) || isWithinVia(net, node) || isUseless(net, node);
 
 /** Whether a via joins no two layers and no plane. */
 function isIdle(net: Net, via: Copper): boolean {
@@ -419,6 +419,12 @@ function isStub(net: Net, track: Copper): boolean {
       !endInZone(net.board, track.item, at)
     );
   });
+}
+
+/** Whether a track has both ends in a via, and meets nothing else: KiCad doesn't call it dangling, nor the via. */
+function isWithinVia(net: Net, track: Copper): boolean {
+  const [via, ...others] = neighbours(net, track);
+  return !!via && isVia(via) && others.length === 0 && !track.at.some((at) => endInZone(net.board, track.item, at));
 }
 
 /** Whether a track has an end that leads nowhere, and joins nothing that would not meet without it. */
