@@ -630,8 +630,8 @@ describe("Placement", () => {
     expect(said(12)).toEqual([]);
   });
 
-  it("lets feedback leave its pin beside the pour of the switch pin next to it", () => {
-    const netlist = netlistOf({ SW: "U1.1:SW L1.1", FB: "U1.2:FB:input R1.1" });
+  it.each(["FB", "FB+"])("lets feedback leave its pin %s beside the pour of the switch pin next to it", (name) => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", FB: `U1.2:${name}:input R1.1` });
     const said = (top: number) => {
       const board = boardOf(
         part("U1", "10 10", ["SW", "0 0", 0.4], ["FB", "0.9 0", 0.8]),

@@ -23,7 +23,8 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
   const vias = [...copperByNet(board)].flatMap(([net, items]) =>
     t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
   );
-  if (vias.length === 0) return out.skip("LW-504", "No ground vias yet (not routed).");
+  if (vias.length === 0)
+    return out.skip("LW-504", copperByNet(board).size > 0 ? "No ground vias." : "No ground vias yet (not routed).");
   const { max } = rule("LW-504").params;
   // A chip's own holes below it lead down as well.
   const holes = [...padsByNet(board)].flatMap(([net, pads]) => (t.isGround(net) ? pads.filter(isDrilled) : []));

@@ -63,7 +63,7 @@ type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
 /** A TPS62902 also reads its settings there: FB/VSET. */
-export const FEEDBACK = /^(?:V?FB[NP]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
+export const FEEDBACK = /^(?:V?FB[NP+-]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
 /** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
 const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-W]|\d)?$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */

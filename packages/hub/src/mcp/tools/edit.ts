@@ -63,7 +63,7 @@ move {target, at, rotation}: moves a part; its wires and labels stay where they 
 delete {target} or {at, only: "wire", "label", "junction" or "no_connect"}: a part by reference with all its units on every sheet and the wires, labels and power symbols that hung on its pins alone, a label by name or any drawn item by its uuid; or what is drawn at that point, only of that kind when given.
 disconnect {pin}: takes the pin off its net, with its wire back to the next pin or branch, the labels on that wire, a power symbol that it alone led to, and its no-connect flag; wires that lead on past the pin are led around it. Pins drawn on top of each other go as one.
 wire {points}; label {name, at, rotation, kind: "local" or "global"}; junction {at}: drawn as given. A wire joins pins and the ends of other wires at its own ends; where it meets the middle of a wire, add a junction. library_get tells where a part's pins are from its place, so that one call can place and wire it.
-annotate {}: numbers the parts still named like R?; every call does this after its operations.`,
+annotate {}: numbers the parts still named like R?; every call does this after its operations. A part that has a number gets another in KiCad (Tools › Annotate Schematic); pcb_edit sync then renames it on the board.`,
     inputSchema: z.object({
       sheet: z.string().optional().describe("Sheet file or name; the root sheet when omitted"),
       ops: z.array(opSchema).min(1).max(200),
