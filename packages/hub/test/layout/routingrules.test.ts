@@ -251,6 +251,8 @@ describe("The rules on routed copper", () => {
   const fence = (y: number) => [3, 9, 15, 21, 27].map((x) => via("GND", `${x} ${y}`));
   const feed = row("rf", "rf", ["RF"], { rate: "2.4 GHz" });
   const pair = { ...USB, target: null };
+  const LVDS = { ...pair, id: "lvds", kicad: "LVDS" };
+  const SKEWED = [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")];
   /** A part whose pad is drawn from corner to corner round a small anchor. */
   const drawn = (from: string, to: string) =>
     part("U1", "0 0", [
@@ -453,7 +455,9 @@ describe("The rules on routed copper", () => {
     [608, "two vias for it", LAMP, lamp("8 0", "9 1")],
     [608, "two transistors that share it", LAMP, [...lamp("8 0"), part("Q2", "0 9", ["LAMP-", "0 0"], ["GND", "0 2"])]],
     [608, "a socket beside it by which it may go on", LAMP, [...lamp("8 0"), part("J2", "9 -1", ["GND", "0 0", 0.5], ["B", "0 9"])]],
-    [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
+    [609, "skew", [pair], SKEWED, "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
+    [609, "that of another fast interface", [LVDS], SKEWED, "skipped: DP/DN: only USB's limits are known here. Compare the skew with what the interface allows."],
+    [609, "that of a slow one", [{ ...LVDS, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [track("CAN_H", "0 0", "40 0"), track("CAN_L", "0 1", "43 1")]],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
     [610, "a button's", [SIGNAL], [...ESD, part("S1", "10 4", ["A", "0 0"]), tvs("10 1.5"), track("A", "10 0", "10 4")]],

@@ -331,6 +331,9 @@ function tellImpedance(
 export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
   const limit = rule("LW-609").params;
   const lengths = new Map(nets.map(({ name, segs }) => [name, lengthOf(segs)]));
+  const fast = new Set(nets.filter(isFast).map(({ name }) => name));
+  const judged: string[] = [];
+  const unjudged: string[] = [];
   for (const row of layout.classes.filter(({ kind }) => kind === "diff")) {
     const isLimited = isUsb(row);
     for (const pair of row.pairs) {
@@ -338,6 +341,8 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
       if (all.includes(undefined)) continue;
       const [p, n] = waysOf(board, pair) ?? (all as [number, number]);
       const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
+      // A slow pair is indifferent to its skew.
+      (isLimited || !pair.some((net) => fast.has(net)) ? judged : unjudged).push(label);
       if (isLimited && skew > limit.skew)
         out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
           names: ["skew"],
@@ -353,6 +358,10 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
         );
       else out.fact(`Skew ${label}`, `${mm(skew)} (${both})`);
     }
+  }
+  if (unjudged.length > 0) {
+    const why = `${firstFew(unjudged, 4, ", ")}: only USB's limits are known here. Compare the skew with what the interface allows.`;
+    out.skip("LW-609", why, { partly: judged.length > 0 });
   }
 }
 
