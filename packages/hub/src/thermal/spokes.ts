@@ -11,12 +11,17 @@ import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
 const THERMAL = "1";
 const INHERITED = "-1";
 
-/** Whether this is so of one of the footprint's SMD pads of a number. */
+/** Whether this is so of the exposed pad, which is the footprint's largest of this number: a lead may share it. */
 export function isOnSpokes(board: BoardFile, footprint: FootprintInfo, number: string): boolean {
   const node = glance(footprint.node);
   const lists = childrenOf(node, "pad");
+  const areas = footprint.pads.map((pad) =>
+    pad.number === number && pad.type === "smd" ? pad.size[0] * pad.size[1] : 0,
+  );
+  const largest = Math.max(...areas);
   return footprint.pads.some((pad, i) => {
-    if (pad.number !== number || pad.type !== "smd" || !pad.net) return false;
+    // It may be drawn in pieces.
+    if (areas[i]! === 0 || areas[i]! < largest / 2 || !pad.net) return false;
     const own = [lists[i]!, node].map((list) => firstOf(list, "zone_connect") ?? INHERITED);
     const joint = own.find((each) => each !== INHERITED);
     const shape = padShape(footprint, lists[i]!);

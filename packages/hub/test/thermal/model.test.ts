@@ -1,5 +1,6 @@
 import { thermalInput } from "@gavrovesk/hub/thermal/model";
 import { StoppedError, solveInWorker } from "@gavrovesk/hub/thermal/run";
+import { isOnSpokes } from "@gavrovesk/hub/thermal/spokes";
 import { thermalStack } from "@gavrovesk/hub/thermal/stack";
 import { takenHash } from "@gavrovesk/hub/thermal/taken";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
@@ -175,4 +176,15 @@ describe("a solve in its thread", () => {
     );
     await expect(solveInWorker(job(), { signal: stop.signal })).rejects.toThrow(StoppedError);
   });
+});
+
+it("looks at the exposed pad for spokes, not at a lead of the same number", () => {
+  const onGround = '(layers "F.Cu") (net 1 "GND")';
+  const isTold = (x: number) => {
+    const spoke = `(filled_polygon (layer "F.Cu") (pts (xy ${x} 0) (xy ${x + 0.2} 0) (xy ${x + 0.2} 10) (xy ${x} 10)))`;
+    const zone = `(zone (net 1) (net_name "GND") (layer "F.Cu") (connect_pads (clearance 0.2)) ${spoke})`;
+    const board = boardOf('(net 1 "GND")', u1(pad("5", -10, 1, onGround), pad("5", 5, 9, onGround)), zone);
+    return isOnSpokes(board, board.footprint("U1")!, "5");
+  };
+  expect([5, 20].map(isTold)).toEqual([false, true]);
 });
