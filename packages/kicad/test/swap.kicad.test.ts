@@ -51,7 +51,7 @@ const SYMBOLS = [ONE, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, D
 const library = () =>
   new Map([
     ...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const),
-    ...librarySymbols("Device:C", "Device:L", "Device:R", "power:GND"),
+    ...librarySymbols("Amplifier_Operational:LM358", "Device:C", "Device:L", "Device:R", "power:GND"),
   ]);
 
 /** A design of one sheet, drawn by the operations. */
@@ -298,6 +298,15 @@ describe("a swap that can't be made safely is refused", () => {
       { lib: "Made:TURNED", pins: { X: "1", 2: "1" } },
       { "U1.1": "/A", "U1.2": "/B" },
       "The old part has no pin “X”. Pin 1 (A) is on /A; no new pin takes its connection.",
+    ],
+    [
+      "a supply pin in a unit of its own",
+      [U1],
+      { lib: "Amplifier_Operational:LM358", pins: { 1: "1", 2: "8" } },
+      { "U1.2": "+12V" },
+      "Pin 2 is in unit 1 and pin 8 in unit 3; a connection cannot move between units. " +
+        "Pin 2 is on +12V; Amplifier_Operational:LM358 has pin 8 in unit 3, which U1 does not place. " +
+        "Keep U1’s symbol and change only its footprint and value, or delete U1 and place the new part with all its units.",
     ],
     ["a part that isn't there", [U1], { lib: "Made:TWIN", ref: "U9" }, {}, "No part U9 in this schematic."],
     [

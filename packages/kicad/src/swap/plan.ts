@@ -237,12 +237,18 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     }
   }
   // Old symbols have their supply pins in every unit, newer ones in a unit of their own, which is not on the sheet yet.
+  const apart: string[] = [];
   for (const { from: old, to } of pins.carry) {
     const unit = newPins.find((pin) => pin.number === to)?.unit;
     const net = netOf(ref, old);
     if (!unit || !isConnected(net) || units.some((placed) => placed.unit === unit)) continue;
-    pinErrors.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
+    apart.push(`Pin ${old} is on ${net}; ${lib} has pin ${to} in unit ${unit}, which ${ref} does not place.`);
   }
+  if (apart.length > 0)
+    pinErrors.push(
+      ...apart,
+      `Keep ${ref}’s symbol and change only its footprint and value, or delete ${ref} and place the new part with all its units.`,
+    );
 
   const others = alikeUnits(project, request);
   if (others.length && lib !== from) errors.push("Several parts at once keep their symbols; replace these one by one.");
