@@ -40,20 +40,18 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
   if (sch === null) return refused(NO_SCHEMATIC);
   const sheets = await designSheets(root, design, sch);
   if ("error" in sheets) return sheets;
-  const called = input.sheet ? await sheetCalled(root, design, sheets, input.sheet) : { file: sch, others: [] };
+  const called = input.sheet ? await sheetCalled(root, design, sheets, input.sheet) : { file: sch, draws: [] };
   if (!called) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
   if (typeof called === "string") return refused(called);
-  const { file: sheet, others } = called;
+  const { file: sheet, draws } = called;
   if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
   spare.start();
   const copy = { design, sheets };
   const done = await inScratchFolder(input.kicad, "gavrovesk-edit-", (folder) =>
     edit(input, { ...copy, folder }, sheet),
   );
-  if (done.ok && done.files.length > 0 && others.length > 0)
-    done.summary.unshift(
-      `${sheet} draws ${others.join(", ")}, too: what changed in ${input.sheet} changed there alike`,
-    );
+  if (done.ok && done.files.length > 0 && draws.length > 1)
+    done.summary.unshift(`${sheet} draws ${draws.join(", ")}: what changed in one changed in all of them`);
   return done;
 }
 

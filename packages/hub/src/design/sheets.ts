@@ -60,10 +60,10 @@ export async function designSheets(root: string, design: Design, sch: string): P
     : refused(`The sheet ${outside} lies outside the project’s folder, so KiCad can’t check a copy of this design.`);
 }
 
-/** A sheet file that somebody named; `others` are further sheets that it draws, where one of them was named. */
+/** A sheet file that somebody named, and the sheets that it draws. */
 export interface CalledSheet {
   file: string;
-  others: string[];
+  draws: string[];
 }
 
 /**
@@ -77,10 +77,14 @@ export async function sheetCalled(
   sheets: readonly string[],
   name: string,
 ): Promise<CalledSheet | string | null> {
-  for (const file of [name, childFile(pro, name)]) if (sheets.includes(file)) return { file, others: [] };
+  const uses = sch === null ? [] : (await readHierarchy(root, sch)).uses;
+  const found = (file: string): CalledSheet => {
+    const draws = uses.flatMap((use) => (use.file === file ? use.path.slice(1, -1) : []));
+    return { file, draws };
+  };
+  for (const file of [name, childFile(pro, name)]) if (sheets.includes(file)) return found(file);
   const isFileOf = (file: string) =>
     [sheetLabel(file), posix.basename(file), file.replace(/\.kicad_sch$/, "")].includes(name);
-  const uses = sch === null ? [] : (await readHierarchy(root, sch)).uses;
   const isNamed = ({ path, sheet }: (typeof uses)[number]) =>
     sheet?.name === name || path === name || path === `/${name}/`;
   // a file that merely lies beside the design counts only where no sheet of it is called so
@@ -92,8 +96,7 @@ export async function sheetCalled(
   if (file === "") return `The sheet ${name} has no file yet.`;
   if (!sheets.includes(file))
     return `The sheet ${name} is drawn from ${file}, which ${liesOutside(file) ? "lies outside the project’s folder" : "is missing"}.`;
-  const others = isFileOf(file) ? [] : uses.filter((use) => use.file === file && !isNamed(use));
-  return { file, others: others.map(({ path }) => path.slice(1, -1)) };
+  return found(file);
 }
 
 /** The design's own library tables, where KiCad looks for them. */

@@ -603,7 +603,7 @@ describe.concurrent("one edit", () => {
     // Here by the name of one of the two sheets in KiCad.
     const { changes, summary } = done(await edit("ampli_ht_horizontal", ops(false)));
     expect(summary[0]).toBe(
-      "ampli_ht.kicad_sch draws ampli_ht_vertical, too: what changed in ampli_ht_horizontal changed there alike",
+      "ampli_ht.kicad_sch draws ampli_ht_vertical, ampli_ht_horizontal: what changed in one changed in all of them",
     );
     expect(changes).toContainEqual(expect.stringMatching(/added on \/ampli_ht_vertical\/PIEZO_IN$/));
   });

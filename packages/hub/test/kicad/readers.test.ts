@@ -128,17 +128,19 @@ describe("designs", () => {
 
     const found = async (name: string) => {
       const called = await sheetCalled(root, design, sheets, name);
-      return called && typeof called === "object" ? [called.file, ...called.others].join(" ") : called;
+      if (called === null || typeof called === "string") return called;
+      const { file, draws } = called;
+      return draws.length > 1 ? `${file} ${draws.join(" ")}` : file;
     };
     const names = {
       a: "hw/a.kicad_sch",
-      io: "hw/io.kicad_sch",
+      io: "hw/io.kicad_sch CH1 CH2",
       "old/io": null,
       "hw/old/io": "hw/old/io.kicad_sch",
       "psu.kicad_sch": "hw/psu.kicad_sch",
       "../lib/psu.kicad_sch": "lib/psu.kicad_sch",
       psu: "2 sheet files are called psu: lib/psu.kicad_sch, hw/psu.kicad_sch. Name one by its path.",
-      CH2: "hw/io.kicad_sch CH1",
+      CH2: "hw/io.kicad_sch CH1 CH2",
       "5V": "lib/psu.kicad_sch",
       Out: "The sheet Out is drawn from ../out.kicad_sch, which lies outside the project’s folder.",
       Gone: "The sheet Gone is drawn from hw/gone.kicad_sch, which is missing.",
