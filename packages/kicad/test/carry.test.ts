@@ -16,8 +16,11 @@ const swapped = (ref: string, ...carry: string[]): EditExpectation => ({
   kind: "carry",
   ref,
   carry: carry.map((pair) => ({ from: pair.split("→")[0]!, to: pair.split("→")[1]! })),
-  added: [],
+  stacks: [],
 });
+
+/** As KiCad 10's crystals: 2 and 4, the ground pins, are one point. */
+const crystal = (...carry: string[]) => ({ ...swapped("X1", ...carry), stacks: [["2", "4"]] }) as EditExpectation;
 
 test.each<[string, EditExpectation[], Map<string, string>, Map<string, string>, string[]]>([
   ["a moved pin keeps its mates", [swapped("U1", "3→5")], nets("/A: U1.3 R1.1 C2.2"), nets("/A: C2.2 R1.1 U1.5"), []],
@@ -42,6 +45,20 @@ test.each<[string, EditExpectation[], Map<string, string>, Map<string, string>, 
       "U1.6 is joined with nothing, not U1.5",
       "U1.6 lost its connection to GND",
     ],
+  ],
+  [
+    "new pins on one point, open",
+    [crystal("1→1", "2→3")],
+    nets("/A: X1.1 U1.1", "/B: X1.2 U1.2"),
+    nets("/A: X1.1 U1.1", "/B: X1.3 U1.2", "Net-(X1-G-Pad2): X1.2 X1.4"),
+    [],
+  ],
+  [
+    "new pins on one point, one of them for an old pin",
+    [crystal("1→1", "3→2")],
+    nets("/A: X1.1 U1.1", "GND: X1.3 U1.3"),
+    nets("/A: X1.1 U1.1", "GND: X1.2 X1.4 U1.3"),
+    [],
   ],
   ["a dropped pin", [swapped("U1", "1→1")], nets("/A: U1.1 U1.2 R1.1"), nets("/A: U1.1 R1.1"), []],
   [

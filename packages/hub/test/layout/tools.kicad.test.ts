@@ -118,7 +118,7 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
     const { agent, outline, file } = await widened([298, 105, 198, 74]);
     expect(await edit(agent, { op: "replicate_copper", from })).toContain(`${to} is not placed as ${from} is`);
     expect(await edit(agent, outline, { op: "replicate", from, tracks: "remove" })).toMatch(/^Saved/);
-    expect(await edit(agent, { op: "replicate_copper", from })).toContain("are not all in one routing step");
+    expect(await edit(agent, { op: "replicate_copper", from })).toContain("are in no routing step");
 
     const { netlist } = await agent.stage.hub.walk().facts(agent.stage.projectId);
     const nets = netlist!.nets.map(({ name }) => name).filter((name) => OWN.test(name));

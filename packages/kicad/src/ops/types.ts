@@ -157,7 +157,8 @@ export type EditExpectation =
       kind: "carry";
       ref: string;
       carry: { to: string; from: string }[];
-      added: string[];
+      /** New pins that the symbol draws on one point: they are joined whatever is connected. */
+      stacks: string[][];
     };
 
 export interface PlacedPart {

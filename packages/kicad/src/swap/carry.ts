@@ -12,13 +12,20 @@ export type PinNets = ReadonlyMap<string, string>;
 export function checkCarry(expect: readonly EditExpectation[], before: PinNets, after: PinNets): string[] {
   const swapped = new Set<string>();
   const renamed = new Map<string, string[]>();
+  /** New pins that only their own symbol joins. */
+  const stacked = new Set<string>();
   for (const promise of expect) {
     if (promise.kind !== "carry") continue;
-    swapped.add(promise.ref);
-    for (const { from, to } of promise.carry) {
-      const old = `${promise.ref}.${from}`;
-      renamed.set(old, [...(renamed.get(old) ?? []), `${promise.ref}.${to}`]);
+    const { ref, carry, stacks } = promise;
+    swapped.add(ref);
+    const taken = new Set(carry.map(({ to }) => to));
+    for (const { from, to } of carry) {
+      const old = `${ref}.${from}`;
+      const along = stacks.find((pins) => pins.includes(to))?.filter((pin) => !taken.has(pin)) ?? [];
+      renamed.set(old, [...(renamed.get(old) ?? []), ...[to, ...along].map((pin) => `${ref}.${pin}`)]);
     }
+    for (const pins of stacks)
+      if (!pins.some((pin) => taken.has(pin))) stacked.add(inOrder(pins.map((pin) => `${ref}.${pin}`)).join(" "));
   }
   const isSwapped = (pin: string) => swapped.has(pin.slice(0, Math.max(0, pin.lastIndexOf("."))));
   const carried = (pin: string) => (isSwapped(pin) ? (renamed.get(pin) ?? []) : [pin]);
@@ -28,7 +35,7 @@ export function checkCarry(expect: readonly EditExpectation[], before: PinNets, 
   const failures: string[] = [];
   for (const pin of [...new Set([...matesBefore.keys(), ...matesAfter.keys()])].sort(byNumber)) {
     const [was, is] = [matesBefore.get(pin), matesAfter.get(pin)];
-    if (was?.text === is?.text) continue;
+    if (was?.text === is?.text || (!was && stacked.has(is!.text))) continue;
     const tell = (net: Joined | undefined) => net?.pins.filter((mate) => mate !== pin).join(" ") || "nothing";
     failures.push(`${pin} is joined with ${tell(is)}, not ${tell(was)}`);
   }
@@ -40,6 +47,9 @@ interface Joined {
   pins: string[];
   text: string;
 }
+
+/** Numbers that read the same (1 and 01) still need one order before and after. */
+const inOrder = (pins: Iterable<string>): string[] => [...pins].sort((a, b) => byNumber(a, b) || plainOrder(a, b));
 
 /** What each pin is joined with; pins alone on their nets are left out. */
 function matesOf(
@@ -58,8 +68,7 @@ function matesOf(
   const mates = new Map<string, Joined>();
   for (const pins of byNet.values()) {
     if (pins.size < 2) continue;
-    // Numbers that read the same (1 and 01) still need one order before and after.
-    const sorted = [...pins].sort((a, b) => byNumber(a, b) || plainOrder(a, b));
+    const sorted = inOrder(pins);
     const joined = { pins: sorted, text: sorted.join(" ") };
     for (const pin of sorted) mates.set(pin, joined);
   }

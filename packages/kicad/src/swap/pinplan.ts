@@ -17,6 +17,8 @@ export interface LibraryPin {
   unit: number;
   /** The side of the body that the pin sits on. */
   side?: PinSide | undefined;
+  /** The point that it is drawn at, by its key. */
+  at?: string;
   /** An old pin's net. */
   net?: string | undefined;
 }

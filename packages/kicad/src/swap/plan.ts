@@ -18,6 +18,7 @@ import {
   firstAtom,
   instanceRefs,
   isPrivate,
+  key,
   netOfPin,
   ownRefs,
   pointAt,
@@ -116,6 +117,7 @@ export function libraryPins(lib: CstList): LibraryPin[] {
         type: atomsOf(pin)[0] ?? "",
         unit,
         ...(side && { side }),
+        at: key(pointAt(pin)),
       };
     });
   });

@@ -59,14 +59,25 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
   }
 
   const carry = carriedPads(plan.pins);
-  const added = plan.pins.added.flatMap((pin) => pinNumbers(pin.number));
+  const stacks = stacksOf(plan);
   return {
     files,
     summary: summaryOf(plan, moved),
-    expect: plan.refs.map((ref) => ({ kind: "carry", ref, carry, added })),
+    expect: plan.refs.map((ref) => ({ kind: "carry", ref, carry, stacks })),
     warnings: plan.warnings,
     plan,
   };
+}
+
+function stacksOf({ newPins }: SwapPlan): string[][] {
+  const drawn = new Map<string, Set<string>>();
+  // KiCad never joins a pin of this type to a net
+  for (const { at = "", unit, number, type } of newPins)
+    if (type !== "no_connect") {
+      const there = `${unit} ${at}`;
+      drawn.set(there, new Set([...(drawn.get(there) ?? []), ...pinNumbers(number)]));
+    }
+  return [...drawn.values()].flatMap((pins) => (pins.size > 1 ? [[...pins]] : []));
 }
 
 /** The sheet with only the plan's field changes. */

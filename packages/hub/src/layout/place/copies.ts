@@ -270,7 +270,7 @@ function routeLike(copying: Copying, id: string, items: readonly CopperItem[]): 
   const stepOf = (net: string) => (common ?? stepFor(layout, [net]))?.id;
   const stepless = nets.filter((net) => stepOf(net) === undefined);
   if (stepless.length > 0)
-    return `Not done: ${id}'s nets (${firstOf(stepless, 4)}) are not all in one routing step; record one with them (layout_edit step), then repeat the copper.`;
+    return `Not done: ${id}'s nets (${firstOf(stepless, 4)}) are in no routing step; record them (layout_edit step, up to 16 nets each), then repeat the copper.`;
 
   const ops = items.flatMap(({ kind, layers, width, drill, ...item }): PcbOp | [] => {
     const net = mapped.get(item.net!);
