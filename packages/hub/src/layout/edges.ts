@@ -409,9 +409,31 @@ function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: Ed
   if (angle % 90 !== 0) return angle;
   if (isTerminalBlock(footprint) || hasFingers(footprint))
     return ((TURNING.indexOf(edge) - wiredAt(footprint)) * 90 + 360) % 360;
-  const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
-  if (!face || others.length > 0) return angle;
+  const face = faceOf(board, footprint, box);
+  if (face === null) return angle;
   return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;
+}
+
+/** How far inside a side, in mm, a part may stand and still be used from there. */
+const AT_SIDE = 3;
+
+/** Where what is plugged into a part comes from. Of a jack whose ends look alike, the side at which it stands tells. */
+function faceOf(board: BoardFile, footprint: FootprintInfo, box: Box): EdgeSide | null {
+  const faces = facesOf(board, footprint, box, padBox(footprint));
+  if (faces.length < 2) return faces[0] ?? null;
+  const outline = outlineFor(board, footprint.reference).box;
+  if (!outline || faces.length === EDGE_SIDES.length) return null;
+  const { edge, inset } = sideOf(box, outline, faces);
+  return Math.abs(inset) < AT_SIDE ? edge : null;
+}
+
+/** Whether a part that lies flat keeps its angle at any side, as nothing tells at which end its plug goes in. */
+export function hidesFace(board: BoardFile, ref: string): boolean {
+  const footprint = board.footprint(ref);
+  const box = footprint && courtyardOf(board, footprint);
+  if (!box || edgeMark(board, footprint) || isTerminalBlock(footprint) || hasFingers(footprint)) return false;
+  const { length } = facesOf(board, footprint, box, padBox(footprint));
+  return length > 1 && length < EDGE_SIDES.length && faceOf(board, footprint, box) === null;
 }
 
 const isUpright = (edge: EdgeSide) => edge === "left" || edge === "right";

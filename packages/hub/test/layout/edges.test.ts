@@ -3,6 +3,7 @@ import {
   edgeFacts,
   edgeKind,
   edgePlacement,
+  hidesFace,
   leftByOutline,
   offClampedEdge,
   outlineLoops,
@@ -239,6 +240,16 @@ describe("A part put at a side", () => {
     [[board, { ref: "J16", edge: "right", along: 20, inset: 0 }], [55.5, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
+  });
+
+  it("takes a jack with two like ends to be plugged in where it stands at an edge, and tells where it can't know", () => {
+    const at = (x: number) => boardOf(edge, sized("X:Jack_Horizontal", "J1", `${x} 20`, "9 3"));
+    const turned = (x: number) => edgePlacement(at(x), { ref: "J1", edge: "bottom", along: 20, inset: 0 }).rotation;
+    expect([10, 50, 30].map((x) => [turned(x), hidesFace(at(x), "J1")])).toEqual([
+      [90, false],
+      [270, false],
+      [0, true],
+    ]);
   });
 
   it("takes a terminal block to face the side that it was turned to, however long its back is", () => {

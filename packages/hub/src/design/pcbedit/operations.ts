@@ -25,7 +25,7 @@ import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
-import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
+import { clearInset, hidesFace, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
@@ -500,6 +500,10 @@ class Operations {
     else {
       if (!board) return refuse("Not done: no board.");
       if (isKind(op, "copper", "zone")) return this.#asItStood(board, op);
+      if (op.op === "edge" && op.rotation === undefined && hidesFace(board, op.ref))
+        this.edited.warnings.push(
+          `${op.ref} kept its angle: its footprint doesn’t tell at which end the plug goes in. Give its rotation.`,
+        );
       const done = op.op === "edge" ? this.#offEdge(board, op) : op;
       await this.#item(board, done);
       if (done.op === "edge") this.#tellBarrel(done);
