@@ -1976,6 +1976,35 @@ it("tells of a header across an antenna's feed from its pins, with a free place 
   expect(toldOn(withPart(board, "J1", { at: [Number(x), Number(y)], rotation: Number(angle) }))).toEqual([]);
 });
 
+it("has a place before the regulator for what comes after a fuse, too, where the fuse has to move there", () => {
+  const nets = {
+    VBAT: "J2.1 F1.1",
+    "+24VF": "F1.2 D1.2",
+    "+24V": "D1.1 U1.1:VIN:power_in",
+    "+5V": "U1.2:VOUT:power_out",
+    GND: "J2.2 U1.3:GND:power_in",
+  };
+  const netlist = netlistOf(nets, { D1: { value: "SS34" } });
+  const board = boardOf(
+    OUTLINE,
+    part("J2", "4 8", ["VBAT", "0 0"], ["GND", "0 3"]),
+    part("U1", "24 8", ["+24V", "-2 0"], ["+5V", "2 0"], ["GND", "0 3"]),
+    part("F1", "50 8", ["VBAT", "-1 0"], ["+24VF", "1 0"]),
+    part("D1", "50 12", ["+24V", "-1 0"], ["+24VF", "1 0"]),
+  );
+  const { rows } = modelsOf(netlist);
+  const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf(), rows, ["F1", "D1"]);
+  const told = toldOn(board);
+  expect(told).toEqual([expect.stringContaining("F1, in the supply’s way, stands behind U1")]);
+  const places = [...told[0]!.matchAll(/place \{ref: "(\w+)", at: \[(.+?), (.+?)\], rotation: (\d+), reason\}/g)];
+  expect(places.map(([, ref]) => ref)).toEqual(["F1", "D1"]);
+  const mended = places.reduce(
+    (on, [, ref, x, y, angle]) => withPart(on, ref!, { at: [Number(x), Number(y)], rotation: Number(angle) }),
+    board,
+  );
+  expect(toldOn(mended)).toEqual([]);
+});
+
 it("tells of a header behind its chip, and of a clamp behind the regulator that it guards, with free places that mend it", () => {
   const nets = {
     "+24V": "J2.1 D1.1 U1.1:VIN:power_in",

@@ -33,7 +33,7 @@ import { lengthOf, shortestTree } from "../tree.js";
 import { headerLength, headerLines } from "./headers.js";
 import { hasPlaces } from "./standing.js";
 import { withPart } from "./trial.js";
-import { SupplyWay } from "./wayin.js";
+import { type Behind, SupplyWay } from "./wayin.js";
 
 /** How far round what a part belongs to a place is looked for, in mm. */
 const REACH = 25;
@@ -44,6 +44,11 @@ const AIR = 1;
  */
 const SHORTER = 10;
 const SHARE = 0.7;
+
+interface Moved {
+  board: BoardFile;
+  ops: string[];
+}
 
 /** In sentences, of the parts that were placed. */
 export function freerPlaces(
@@ -64,12 +69,12 @@ export function freerPlaces(
   });
   let awaited: Box[] | undefined;
   /** A free place near some points that no region's parts still need. */
-  const placeNear = (ref: string, lines: readonly string[], to: (net: string) => Point): PartSpot | null => {
-    if (copperOn(board, ref) > 0) return null;
+  const placeNear = (on: BoardFile, ref: string, lines: readonly string[], to: (net: string) => Point) => {
+    if (copperOn(on, ref) > 0) return null;
     awaited ??= awaitedRegions(facts, layout, proposal);
     const pulls = lines.map((net): Pull => ({ pin: padOf(ref, net)!.number, to: to(net), w: 1 }));
     const within = commonBox(room, grow(boxOf(pulls.map((pull) => pull.to)), REACH));
-    return spotFor(board, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper, feeds: fed });
+    return spotFor(on, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper, feeds: fed });
   };
   const fed = netsOfKind(known.rows, "rf");
   const isOnBoard = ({ at }: { at: Point }) => boxHolds(outline, at);
@@ -80,8 +85,8 @@ export function freerPlaces(
       acrossFeeds(feeds!, [{ a: padOn(on, chip, net)!.at, b: padOn(on, ref, net)!.at }], []) > 0;
     return feeds ? lines.filter(isBarred) : [];
   };
-  const callFor = (ref: string, { at, rotation }: PartSpot) =>
-    `pcb_edit with place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${rotation}, reason}`;
+  const opFor = (ref: string, { at, rotation }: PartSpot) =>
+    `place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${rotation}, reason}`;
 
   /** All lines of a part, whatever they lead to. */
   const linesOf = (on: BoardFile, ref: string) =>
@@ -99,30 +104,49 @@ export function freerPlaces(
       const barred = barredOn(board, ref, chip, lines);
       if (barred.length > 0) {
         const told = `An antenna’s feed, which no other line may cross, lies between ${chip} and ${ref} (${barred.join(", ")}).`;
-        const spot = placeNear(ref, lines, (net) => padOf(chip, net)!.at);
+        const spot = placeNear(board, ref, lines, (net) => padOf(chip, net)!.at);
         if (spot && barredOn(withPart(board, ref, spot), ref, chip, lines).length === 0)
-          return `${told} There is room on its pins’ side: ${callFor(ref, spot)}.`;
+          return `${told} There is room on its pins’ side: pcb_edit with ${opFor(ref, spot)}.`;
         return `${told} Make room for ${ref} on its pins’ side, and place it anew.`;
       }
       const length = headerLength(t, board, ref, chip);
-      const spot = length > SHORTER ? placeNear(ref, lines, (net) => padOf(chip, net)!.at) : null;
+      const spot = length > SHORTER ? placeNear(board, ref, lines, (net) => padOf(chip, net)!.at) : null;
       if (!spot) return [];
       const moved = withPart(board, ref, spot);
       const there = headerLength(t, moved, ref, chip);
       // It may lead elsewhere as well.
       const isWorth = there <= Math.min(length - SHORTER, SHARE * length) && linesOf(moved, ref) < linesOf(board, ref);
       if (!isWorth) return [];
-      return `${ref}’s lines to ${chip} (${lines.join(", ")}) are ${Math.round(length)} mm long together. At a free place they would be ${Math.round(there)} mm: ${callFor(ref, spot)}.`;
+      return `${ref}’s lines to ${chip} (${lines.join(", ")}) are ${Math.round(length)} mm long together. At a free place they would be ${Math.round(there)} mm: pcb_edit with ${opFor(ref, spot)}.`;
     }),
   );
   const way = new SupplyWay(known);
-  const behind = way.behindChip(board, refs).map(({ ref, isClamp, from, net, chip, far, near }) => {
+  /** Free places before the chip for a part and for what comes after it, which its move would leave behind the chip. */
+  const placesBefore = (on: BoardFile, { ref, from, net }: Behind): Moved | null => {
+    const source = padOn(on, from, net)!.at;
+    const spot = placeNear(on, ref, [net], () => source);
+    if (!spot) return null;
+    const moved = withPart(on, ref, spot);
+    if (way.behindChip(moved, [ref]).length > 0) return null;
+    const were = way.behindChip(on, refs).map((each) => each.ref);
+    const left = way.behindChip(moved, refs).filter((each) => !were.includes(each.ref));
+    return left.reduce<Moved | null>(
+      (before, each) => {
+        const after = before && placesBefore(before.board, each);
+        return after && { board: after.board, ops: [...before.ops, ...after.ops] };
+      },
+      { board: moved, ops: [opFor(ref, spot)] },
+    );
+  };
+  let on = board;
+  const behind = way.behindChip(board, refs).map((part) => {
+    const { ref, isClamp, from, net, chip, far, near } = part;
     const told = `${ref}, ${isClamp ? `which clamps ${net}` : "in the supply’s way"}, stands behind ${chip}: ${tenths(far)} from ${from}, ${chip} ${tenths(near)}.`;
-    const source = padOf(from, net)!.at;
-    const spot = placeNear(ref, [net], () => source);
-    if (spot && way.behindChip(withPart(board, ref, spot), [ref]).length === 0)
-      return `${told} There is room before it: ${callFor(ref, spot)}.`;
-    return `${told} No room was found before it: give the region more there (layout_edit region {id, box, reason}) and place it again.`;
+    const moved = placesBefore(on, part);
+    if (!moved)
+      return `${told} No room was found before it: give the region more there (layout_edit region {id, box, reason}) and place it again.`;
+    on = moved.board;
+    return `${told} There is room before it: pcb_edit with ${moved.ops.join(", ")}.`;
   });
   return [...headers, ...behind];
 }
