@@ -125,9 +125,13 @@ export class Hub {
   /** By project: the timer that makes its 3D models. */
   readonly prebuilds = new Map<string, Timer>();
 
-  /** By project: its folder's watcher; the timer that records the design as found; whether its board changed since. */
+  /**
+   * By project: its folder's watcher; the timer that records the design as found, and then the work itself; whether its
+   * board changed since.
+   */
   readonly watchers = new Map<string, ProjectWatcher>();
   readonly observing = new Map<string, Timer>();
+  readonly looks = new Map<string, Promise<void>>();
   readonly boardTouched = new Set<string>();
   /** By project: when its board was last read for order files. */
   readonly ordered = new Map<string, number>();

@@ -3,6 +3,7 @@
 import { statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
@@ -15,6 +16,7 @@ import type { Hub } from "../hub.js";
 import { chooseProject, discoverDesigns, keepFirst, showChoice } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
+import { within } from "../within.js";
 import { guardHistories, logFailure, placeOf, projectName, push, requireProject, shortId } from "./core.js";
 import { dropUntold } from "./drafts/folder.js";
 import { closeEmpty, settleApproval } from "./drafts/interrupted.js";
@@ -243,12 +245,28 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
     if (hub.closed || !entryOf(hub.state.projects, projectId)) return;
     // Queued behind an edit, it would stand between that and the agent's next one.
     if (hub.holders.has(projectId)) return observe(hub, projectId);
-    hub
+    const own = hub
       .exclusive(projectId, () => recordFound(hub, projectId), "a version of the design as found")
-      .catch((error) => logFailure(`Recording ${projectName(hub, projectId)} as found on disk`)(error));
+      .catch((error) => logFailure(`Recording ${projectName(hub, projectId)} as found on disk`)(error))
+      .finally(() => hub.looks.get(projectId) === own && hub.looks.delete(projectId));
+    hub.looks.set(projectId, own);
   };
   const timer = hub.outside(() => setTimeout(look, delayMs));
   hub.observing.set(projectId, timer);
+}
+
+/** An edit may hold the project for minutes. */
+const SETTLED_MS = 10_000;
+
+/**
+ * Waits until the project's documents name parts and nets as the schematic does that was saved a moment ago. For a run
+ * whose verdict is kept: it would measure another net. Not for a caller that holds the project's section.
+ */
+export async function settled(hub: Hub, projectId: string): Promise<void> {
+  if (hub.observing.has(projectId)) observe(hub, projectId, 0);
+  const until = Date.now() + SETTLED_MS;
+  while (hub.observing.has(projectId) && Date.now() < until) await sleep(20);
+  await within(hub.looks.get(projectId) ?? Promise.resolve(), until - Date.now());
 }
 
 /** Observes a folder that has a history. One whose disk isn't mounted is empty, and has to stay so. */

@@ -13,6 +13,8 @@ import type { TellRun } from "./runs.js";
 
 export interface SimServiceHost extends DocumentStoreHost {
   design(projectId: string): Promise<{ root: string; design: Design }>;
+  /** Waits until the benches name parts and nets as a schematic does that was just saved. */
+  settled(projectId: string): Promise<void>;
   kicad(): Promise<Kicad | null>;
   netlist(root: string, sch: string): Promise<Netlist>;
   /** Every part's reference and every net's name; null where the schematic can't tell. */

@@ -287,6 +287,7 @@ export class SimService {
     context: ChangeContext,
     options: RunOptions & { root: string },
   ): Promise<SimRunSummary | null> {
+    await this.#host.settled(projectId);
     const { rev } = await this.bench(projectId, benchId);
     const { schematic, models } = await this.sourcesNow(projectId, options.root);
     const key = [projectId, benchId, context.threadId, options.root].join("\n");
@@ -315,6 +316,7 @@ export class SimService {
   ): Promise<SimRunSummary> {
     const began = ++this.#begun;
     const draftsBefore = this.#closedDrafts(threadId);
+    await this.#host.settled(projectId);
     const bench = await this.bench(projectId, benchId);
     const signal = this.#untilClosed(options.signal);
     const progress = this.runs.start(projectId, "circuit", benchId, STEPS);

@@ -6,6 +6,7 @@ import { isText, listOf } from "@gavrovesk/protocol/json";
 import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
+import { settled } from "../hub/projects.js";
 import { designNames, tellRun } from "../hub/services.js";
 import { keptModel } from "../hub/spicemodels.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
@@ -75,6 +76,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
 const hostOf = (hub: Hub): SimServiceHost => ({
   ...documentHost(hub),
   design: (projectId) => hub.design(projectId),
+  settled: (projectId) => settled(hub, projectId),
   kicad: () => hub.kicad(),
   netlist: (root, sch) => hub.netlists().get(root, sch),
   names: (projectId) => designNames(hub, projectId),

@@ -23,6 +23,8 @@ export interface ThermalProgress {
 export interface ThermalServiceHost {
   dataDir: string;
   design(projectId: string): Promise<{ root: string; design: Design }>;
+  /** Waits until the cases name parts as a schematic does that was just saved. */
+  settled(projectId: string): Promise<void>;
   read(projectId: string): Promise<{ doc: ThermalSetups; invalid: { error: string } | null }>;
   sourcesNow(projectId: string): Promise<SourcesNow>;
   runs: {

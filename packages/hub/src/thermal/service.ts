@@ -130,6 +130,7 @@ export class ThermalService {
     before: Promise<unknown>,
     signal: AbortSignal,
   ): Promise<ThermalResult> {
+    await this.#host.settled(projectId);
     const setup = await this.case(projectId, caseId);
     const progress = this.#host.runs.start(projectId, "thermal", caseId, STEPS);
     let result: ThermalResult | null = null;

@@ -3,6 +3,7 @@
 import type { ThermalMethods } from "@gavrovesk/protocol/wire/thermal";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
+import { settled } from "../hub/projects.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
@@ -30,6 +31,7 @@ async function make(hub: Hub): Promise<ThermalService> {
     dataDir: hub.opts.dataDir ?? hub.simRoot,
     design: (projectId) => hub.design(projectId),
     commit: (body) => hub.closed || hub.commit(body),
+    settled: (projectId) => settled(hub, projectId),
     read: (projectId) => sim.read(projectId),
     sourcesNow: (projectId) => sim.sourcesNow(projectId),
     benchPower: (...asked) => sim.benchPower(...asked),

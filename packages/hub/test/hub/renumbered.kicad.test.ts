@@ -236,3 +236,22 @@ it("has a document follow once, though it can't be read just then and the hub is
   logged.mockRestore();
   expect(scene.events("PartsRenumbered")).toHaveLength(1);
 });
+
+it("runs a bench on the nets that it was made for, right after a save that swaps two parts' references", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, root, projectId } = scene;
+  await found(scene);
+  const sim = await hub.sim();
+  const net = "Net-(P1-PM)";
+  const bench = {
+    name: "Input",
+    elements: [{ id: "V1", kind: "V", pos: net, neg: "GND", value: "dc 2" }],
+    analysis: { kind: "op" },
+    measures: [{ id: "in", of: `V(${net})`, fn: "final" }],
+  };
+  expect(await sim.edit(projectId, [{ op: "add", bench }], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  const file = join(root, "ecc83-pp.kicad_sch");
+  writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  observe(hub, projectId);
+  expect(await sim.run(projectId, "SB-1", PERSON_CONTEXT)).toMatchObject({ ok: true, measures: [{ value: 2 }] });
+});

@@ -35,6 +35,7 @@ function stage(...cases: Partial<ThermalCase>[]) {
   const host: ThermalServiceHost = {
     dataDir: scratch("home"),
     design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
+    settled: async () => {},
     read: async () => ({ doc, invalid: null }),
     sourcesNow: async () => ({
       schematic: sources.schematic,
