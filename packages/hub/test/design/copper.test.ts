@@ -337,6 +337,7 @@ describe("Copper operations", () => {
       ["extend D: the open end at 25, 10 shortened by 0.5 mm along its segment (5 to 4.5 mm), now at 24.5, 10"],
     ],
     [{ op: "cleanup", net: "A" }, ["cleanup A: nothing to clean"]],
+    [{ op: "cleanup", net: "X" }, ["cleanup X: nothing to clean: amp.kicad_pcb has no net X"]],
     [
       { op: "zone", net: "HOT", name: "quiet", layers: ["F.Cu"], outline: { rect: { at: [20, 0], size: [5, 5] } } },
       ["zone quiet (HOT) on F.Cu: 4 corners, clearance 0.2 mm, solid pad connections"],

@@ -68,8 +68,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   }
   checkName(run, op);
   const passed = between ? padsOnWay(run.board, between) : [];
-  const isUnknown = net !== undefined && !op.groupNets && !run.board.netNames().includes(net);
-  let hint = isUnknown ? `: ${run.board.file} has no net ${net}` : "";
+  let hint = unknownNet(run, op);
   if (passed.length > 0) hint = `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad`;
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}${hint}`);
 }
@@ -108,6 +107,10 @@ function formerNets({ board }: CopperRun, ref: string, items: readonly CopperIte
   const own = new Set(board.footprint(ref)?.pads.map(({ net }) => net));
   return unique(items.flatMap(({ net }) => (net === null || own.has(net) ? [] : net)));
 }
+
+/** A net that the board lacks, as one that a sync has renamed, must not read as if it were clear either. */
+const unknownNet = ({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveCopperOp): string =>
+  net === undefined || groupNets || board.netNames().includes(net) ? "" : `: ${board.file} has no net ${net}`;
 
 /** A net that was only named too briefly must not read as if it were clear. */
 function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveCopperOp): void {
@@ -191,7 +194,7 @@ export function cleanup(run: CopperRun, op: CleanupOp): void {
   if (parted > 0) run.summary.push(`cleanup ${name}: ${plural(parted, "track")} parted where another joins its middle`);
   if (removed + plan.extend.length === 0) {
     checkName(run, op);
-    run.summary.push(`cleanup ${name}: nothing to clean`);
+    run.summary.push(`cleanup ${name}: nothing to clean${unknownNet(run, op)}`);
   }
   run.warnings.push(...plan.notes);
 }
