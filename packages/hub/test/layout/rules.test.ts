@@ -662,6 +662,11 @@ describe("The review", () => {
         line("A/B", { z: [88.04, 101], coupled: 12.5, sections: [{}, {}], skew: { mm: 0.2 } }),
         line("C/D", { status: "unrouted" }),
         line("E", { status: "unrouted", gone: ["E"] }),
+        line("F", {
+          z: null,
+          sections: [{}],
+          verdict: { holds: true, why: "with 1 mm at about 65 Ω little comes back" },
+        }),
       ],
     } as unknown as ImpedanceReport;
     const plan = planOf({ classes: [row("usb", "diff", [], ohms(90, "diff"))] });
@@ -675,6 +680,7 @@ describe("The review", () => {
       "88.0–101.0 Ω over 12.5 mm coupled (target 90 Ω ±10%); 2 sections, 2 vias, skew 0.2 mm",
       "not routed (target 90 Ω ±10%)",
       "not measured: no pad has E (target 90 Ω ±10%)",
+      "only short pieces by its pads (target 90 Ω ±10%); with 1 mm at about 65 Ω little comes back; 1 section, 2 vias",
     ]);
   });
 

@@ -22,7 +22,7 @@ import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
-import { againstFab, figure, mm, NO_BOARD, SHORT_AND_RIGHT, targetText } from "./words.js";
+import { againstFab, figure, mm, NO_BOARD, SHORT, SHORT_AND_RIGHT, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
   kicadsVerdict(out, facts);
@@ -124,12 +124,14 @@ function lineText(measured: LineReport): string {
   if (status === "unrouted") return `${unroutedText(measured)} (${want})`;
   const found = z
     ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω`
-    : verdict?.why === null
-      ? SHORT_AND_RIGHT
+    : verdict
+      ? verdict.why === null
+        ? SHORT_AND_RIGHT
+        : SHORT
       : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";
   const why = labelled("; ", verdict?.why);
-  return `${found}${over} (${want})${why}; ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
+  return `${found}${over} (${want})${why}; ${plural(sections.length, "section")}, ${plural(vias, "via")}${skew ? `, skew ${skew.mm} mm` : ""}`;
 }
 
 function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) {

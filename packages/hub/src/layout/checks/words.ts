@@ -16,7 +16,8 @@ export const tenths = (length: number): string => `${length.toFixed(1)} mm`;
 export const spot = ([x, y]: Point, decimals = 2): string => `${figure(x, decimals)}, ${figure(y, decimals)}`;
 
 /** Of a line that has no stretch clear of its pads to give one figure for. */
-export const SHORT_AND_RIGHT = "only short pieces by its pads, all within tolerance";
+export const SHORT = "only short pieces by its pads";
+export const SHORT_AND_RIGHT = `${SHORT}, all within tolerance`;
 
 export const targetText = ({ ohms, tolerance }: Omit<NonNullable<ClassRow["target"]>, "mode">): string =>
   `target ${ohms} Ω ±${percent(tolerance)}`;
