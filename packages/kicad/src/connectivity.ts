@@ -158,11 +158,17 @@ export function strandedVias(board: BoardFile, net: string, places: readonly Poi
 
 /** Tells of places whether a new via there would touch copper that reaches a pad on one layer alone. */
 export function viaMeets(board: BoardFile, pad: string, net: string, layer: string, size: number) {
-  const there = (itemsByNet(board, new Set([net])).get(net) ?? []).filter(({ layers }) => layers.has(layer));
-  const reaching = islandsOf(there).flatMap((items) => (items.some(({ id }) => id === pad) ? items : []));
+  // On a large board it takes seconds to read the pours of all layers and to part the copper of a ground into islands.
+  const there = itemsByNet(board, new Set([net]), undefined, layer).get(net) ?? [];
+  const index = new SpatialIndex<NetItem>();
+  for (const item of there) index.add(item, item.box, [EVERY_LAYER]);
+  const reaching = new Set(there.filter(({ id }) => id === pad));
+  // A set's iteration takes in what is added meanwhile.
+  for (const item of reaching)
+    for (const other of index.query(item.box, null)) if (!reaching.has(other) && touch(item, other)) reaching.add(other);
   return (at: Point): boolean => {
     const via = newVia(net, at, size, new Set([layer]));
-    return reaching.some((item) => touch(item, via));
+    return index.query(via.box, null).some((item) => reaching.has(item) && touch(item, via));
   };
 }
 
@@ -206,13 +212,15 @@ const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind =
 
 /**
  * The copper of every net, or of some: pads, then tracks and vias, then shapes, then the fills of zones. The tracks
- * and vias in `but` are left out.
+ * and vias in `but` are left out, and what has no copper on the layer `asked` for.
  */
 export function itemsByNet(
   board: BoardFile,
   only?: ReadonlySet<string>,
   but?: ReadonlySet<string>,
+  asked?: string,
 ): Map<string, NetItem[]> {
+  const isThere = (layers: readonly string[]) => asked === undefined || layers.includes(asked);
   const byNet = new Map<string, NetItem[]>();
   const wanted = (net: string | null): net is string => net !== null && (only === undefined || only.has(net));
   const add = (item: NetItem) => {
@@ -222,13 +230,13 @@ export function itemsByNet(
   };
 
   for (const { ref, number, net, layers, at, shape, box, exposed, hole, ringless } of padsOf(board)) {
-    if (!wanted(net) || layers.length === 0) continue;
+    if (!wanted(net) || layers.length === 0 || !isThere(layers)) continue;
     const own = { id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
     const item: PadItem = { kind: "pad", ...own, ...(exposed && { exposed }) };
     add(hole && ringless.length > 0 ? { ...item, ringless: { layers: ringless, hole } } : item);
   }
   for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
-    if (!wanted(net) || but?.has(uuid)) continue;
+    if (!wanted(net) || but?.has(uuid) || !isThere(layers)) continue;
     const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, uuid, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
     const radius = (width - THINNER) / 2;
@@ -242,12 +250,13 @@ export function itemsByNet(
     }
   }
   for (const [i, { net, layer, box, shape }] of boardDrawings(board).entries())
-    if (wanted(net)) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
+    if (wanted(net) && isThere([layer])) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
   for (const zone of zones(board)) {
     const { net, teardrop } = zone;
-    if (!wanted(net) || zone.keepout) continue;
+    if (!wanted(net) || zone.keepout || !isThere(zone.layers)) continue;
     const name = `zone:${zone.name || zone.uuid.slice(0, 8)}`;
     for (const [layer, polygons] of zone.fills) {
+      if (!isThere([layer])) continue;
       const layers = new Set([layer]);
       for (const [i, poly] of polygons.entries())
         add({
