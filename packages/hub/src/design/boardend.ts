@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { findingKey } from "./pcbedit/findings.js";
 import type { HubCalls } from "./pcbedit/job.js";
 import { hasFills, type RefillRequest, refill } from "./refill.js";
 import { replaceFile } from "./sheets.js";
@@ -51,14 +52,19 @@ export async function endBoard(
  * What KiCad finds on a board before a change that fills its zones. Where the person has moved something without
  * filling them anew, the old fills are at fault, and go with any such change.
  * @param place puts the design into a scratch folder, where KiCad then fills the board
+ * @param after what KiCad finds after the change, where that is known. On a large board another check takes a minute.
  */
 export async function withoutOldFills(
   found: readonly Finding[],
   place: () => Promise<Omit<ChangedBoard, "refill">>,
   hub: Pick<HubCalls, "fillZones" | "keepReport" | "noteFilled" | "isFilled">,
   check: (folder: string) => Promise<readonly Finding[]>,
+  after: readonly Finding[] | null = null,
 ): Promise<readonly Finding[]> {
-  if (!found.some(isOfFill) || (await hub.isFilled())) return found;
+  const ofFills = (findings: readonly Finding[]) => findings.filter(isOfFill).map(findingKey).sort().join("\n");
+  const old = ofFills(found);
+  // What new fills leave as it was, no old one was at fault for.
+  if (old === "" || (after && ofFills(after) === old) || (await hub.isFilled())) return found;
   const board = await place();
   const { fault, text } = await endBoard({ ...board, refill: true }, hub);
   return fault !== undefined || text === board.text ? found : check(board.folder);

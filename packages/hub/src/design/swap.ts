@@ -273,7 +273,7 @@ async function carryOutChecked(
     const report = await check(folder);
     return report.problems.length > 0 ? was : report.findings;
   };
-  const before = major === null ? was : await withoutOldFills(was, place, hub, again);
+  const before = major === null ? was : await withoutOldFills(was, place, hub, again, after);
   const failed = [...problems, ...more];
   const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
   if (names.length > 0) {

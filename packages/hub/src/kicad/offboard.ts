@@ -1,6 +1,7 @@
 // The parts that a schematic keeps off the board. KiCad's netlist leaves them out, but it simulates them.
 
 import { join } from "node:path";
+import { instancesOf } from "@gavrovesk/protocol/kicad/compare";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -28,7 +29,8 @@ export async function readPartsBeside(root: string, sch: string, known: Readonly
     const paths = new Set(pages.map(({ uuidPath }) => uuidPath));
     const form = file === "" ? undefined : parseSexpr((await readOrNull(join(root, file)))?.toString("utf8") ?? "");
     for (const symbol of form ? children(form, "symbol") : [])
-      for (const [path, ref] of instancesOf(symbol)) {
+      for (const use of instancesOf(symbol)) {
+        const [[path = ""], [ref = ""]] = [atoms(use), atoms(child(use, "reference"))];
         if (!paths.has(path) || known.has(ref) || parts.has(ref) || ref.startsWith("#")) continue;
         parts.set(ref, partOf(symbol, ref, file, unfitted.has(path)));
       }
@@ -37,11 +39,6 @@ export async function readPartsBeside(root: string, sch: string, known: Readonly
 }
 
 const isUnfitted = (item: SexprList) => atoms(child(item, "dnp"))[0] === "yes";
-
-const instancesOf = (symbol: SexprList): [path: string, ref: string][] =>
-  children(child(symbol, "instances") ?? symbol, "project")
-    .flatMap((project) => children(project, "path"))
-    .map((path) => [atoms(path)[0] ?? "", atoms(child(path, "reference"))[0] ?? ""]);
 
 function partOf(symbol: SexprList, ref: string, sheet: string, isSheetUnfitted: boolean): NetlistPart {
   const {

@@ -1,4 +1,5 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { ignoredCheck } from "@gavrovesk/hub/kicad/checks/ignored";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type {
@@ -81,6 +82,19 @@ describe("A phase's check", () => {
     ]);
     const design = { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: null };
     expect(check("review", { design }).said(701, 703)).toEqual(["skipped: No schematic."]);
+  });
+
+  it("counts no open connections where the project has KiCad look for none", () => {
+    const on = boardOf(
+      OUTLINE,
+      part("R1", "0 0", ["A", "0 0"]),
+      part("R2", "9 0", ["A", "0 0"]),
+      track("B", "0 9", "9 9"),
+    );
+    const facts = { board: on, checks: { findings: [ignoredCheck("unconnected_items", null)], problems: [] } };
+    const [ready, routing] = (["ready", "routing"] as const).map((phase) => check(phase, facts));
+    expect([ready!.fact("Routed"), routing!.fact("Unconnected")]).toEqual(["1 segments, 0 vias", undefined]);
+    expect(ready!.fact("Adoption")).not.toContain("fully routed");
   });
 });
 

@@ -1,8 +1,8 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import { boardSetup } from "@gavrovesk/kicad/boardsetup";
 import { type Finding, fullTypes, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { isIgnored } from "../../kicad/checks/ignored.js";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -108,15 +108,12 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
  * KiCad's findings where they name every open connection; null when its list is full, or the project has them ignored.
  */
 export function wholeOpens(found: readonly Finding[] | null, project: string | null): readonly Finding[] | null {
-  return (found && listsFullOpens(found)) || ignoresOpens(project) ? null : found;
+  return (found && listsFullOpens(found)) || isIgnored(project, "unconnected_items") ? null : found;
 }
 
 /** Then nobody knows which nets have how many. */
 export const listsFullOpens = (findings: readonly Finding[]): boolean =>
   fullTypes(findings).includes("unconnected_items");
-
-const ignoresOpens = (project: string | null): boolean =>
-  boardSetup(project).rule_severities?.unconnected_items === "ignore";
 
 /** The connections that are still to be made. */
 export const openFindings = (findings: readonly Finding[]): Finding[] =>

@@ -15,9 +15,17 @@ const NEEDED = new Map([
 
 /** The types of findings that are needed, and that a design's project ignores. */
 export async function ignoredTypes(root: string, { pro }: Pick<Design, "pro">): Promise<string[]> {
-  const severities = boardSetup(await readTextOrNull(join(root, pro))).rule_severities;
-  return [...NEEDED.keys()].filter((type) => severities?.[type] === "ignore");
+  const project = await readTextOrNull(join(root, pro));
+  return [...NEEDED.keys()].filter((type) => isIgnored(project, type));
 }
+
+/** @param project the project file's text */
+export const isIgnored = (project: string | null, type: string): boolean =>
+  boardSetup(project).rule_severities?.[type] === "ignore";
+
+/** The finding by which nobody knows of open connections, if there is one. */
+export const ignoredOpens = (findings: readonly Finding[]): Finding | undefined =>
+  findings.find(({ type }) => type === ignoredType("unconnected_items"));
 
 /** The type of the finding that tells of it. */
 export const ignoredType = (type: string): string => `ignored_${type}`;

@@ -5,7 +5,7 @@ import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { errorsOf, goneNets, hitOn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
-import { drcOf } from "./reports.js";
+import { opensOf } from "./reports.js";
 import { judgeCopper } from "./routing.js";
 import { hit, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, some } from "./words.js";
@@ -44,13 +44,12 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     const text = `${id} names ${names.join(", ")}, which the design no longer has. Where a net has another name now, give the step that one; else take it out.`;
     out.hit("LW-614", id, text, { names, severity: "warning", call: "layout_edit step" });
   }
-  const drc = drcOf(facts);
+  const open = opensOf(facts);
   if (steps.length === 0) out.skip("LW-614", "No routing steps recorded.");
-  else if (typeof drc === "string") out.skip("LW-614", drc);
-  if (typeof drc === "string") return;
-  const open = drc.filter(({ source }) => source === "unconnected").length;
-  if (open > 0 && steps.length > 0) note("unconnected", `DRC: ${plural(open, "unconnected item")}.`);
-  out.fact("Unconnected", `${open}`);
+  else if (typeof open === "string") out.skip("LW-614", open);
+  if (typeof open === "string") return;
+  if (open.length > 0 && steps.length > 0) note("unconnected", `DRC: ${plural(open.length, "unconnected item")}.`);
+  out.fact("Unconnected", `${open.length}`);
 }
 
 /** The errors that keep a step of some nets from being done, though it may lack no connection. */

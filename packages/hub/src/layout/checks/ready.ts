@@ -12,7 +12,7 @@ import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, ercOf, findingAt, findingName, findingPad, findingRef, findingText, parityOf } from "./reports.js";
+import { ercOf, findingAt, findingName, findingPad, findingRef, findingText, opensOf, parityOf } from "./reports.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
 import { RANK, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
@@ -208,10 +208,9 @@ function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
 
   const items = copperItems(board);
   const vias = items.filter(({ kind }) => kind === "via").length;
-  const ran = typeof drcOf(facts) !== "string";
-  const open = ran ? facts.checks!.findings.filter(({ source }) => source === "unconnected").length : null;
+  const open = opensOf(facts);
   const routed = `${items.length - vias} segments, ${vias} vias`;
-  out.fact("Routed", joined([routed, open !== null && plural(open, "unconnected item")], ", "));
+  out.fact("Routed", joined([routed, typeof open !== "string" && plural(open.length, "unconnected item")], ", "));
 
   const classes = facts.classes.map(({ name }) => name);
   out.fact("Net classes", classes.join(", ") || "Default");
@@ -221,7 +220,8 @@ function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
     copper >= 2 && `Layers (${copper} copper)`,
     box && "Outline and edges (an outline exists)",
     share >= PLACED && "Floorplan and Placement (95% or more placed)",
-    items.length > 0 && `Routing (${open === 0 ? "fully" : "partly"} routed)`,
+    items.length > 0 &&
+      `Routing${typeof open === "string" ? "" : ` (${open.length === 0 ? "fully" : "partly"} routed)`}`,
   ];
   out.fact("Adoption", joined(adoptable, "; ") || "nothing to adopt");
 }

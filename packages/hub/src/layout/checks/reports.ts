@@ -13,6 +13,7 @@ import { type Finding, fullTypes, isLive, problemTexts } from "@gavrovesk/protoc
 import type { Point } from "@gavrovesk/protocol/point";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import { itemNet } from "../../design/pcbedit/findings.js";
+import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import { drcProblems } from "../../kicad/checks.js";
 import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
@@ -36,6 +37,13 @@ export function drcOf(facts: LayoutFacts, what = "DRC"): Findings {
   if (!checks) return notRun(facts, what);
   if (design.pcb === null) return NO_BOARD;
   return problemTexts(drcProblems(checks)) || checks.findings.filter((each) => each.source !== "erc" && isLive(each));
+}
+
+/** The open connections; why nobody knows of them also where the project has KiCad look for none. */
+export function opensOf(facts: LayoutFacts, what = "DRC"): Findings {
+  const drc = drcOf(facts, what);
+  if (typeof drc === "string") return drc;
+  return ignoredOpens(drc)?.description ?? drc.filter(({ source }) => source === "unconnected");
 }
 
 /** Older KiCads wrote an empty field as "~". */
@@ -85,12 +93,11 @@ const missingIn = once((board: BoardFile) => connectivity(board).unrouted);
 
 /** Tells of a net whether it lacks a connection. While DRC can't tell, our own reading does. */
 function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolean {
-  const drc = drcOf(facts);
-  if (typeof drc === "string") {
+  const open = opensOf(facts);
+  if (typeof open === "string") {
     const nets = new Set(missingIn(board).map(({ net }) => net));
     return (net) => nets.has(net);
   }
-  const open = drc.filter(({ source }) => source === "unconnected");
   const nets = new Set(open.flatMap(({ items }) => items.map(itemNet)));
   return (net) => nets.has(unescapeNet(net));
 }
@@ -101,12 +108,11 @@ function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolea
  * can't tell, our own reading does.
  */
 export function openParts(facts: LayoutFacts, board: BoardFile): (part: FootprintInfo, yard: Box) => boolean {
-  const drc = drcOf(facts);
-  if (typeof drc === "string") {
+  const open = opensOf(facts);
+  if (typeof open === "string") {
     const refs = new Set(missingIn(board).flatMap(({ a, b }) => [refOf(a), refOf(b)]));
     return ({ reference }) => refs.has(reference);
   }
-  const open = drc.filter(({ source }) => source === "unconnected");
   if (fullTypes(open).length > 0) {
     const isOpen = openNets(facts, board);
     return ({ pads }) => pads.some(({ net }) => net !== undefined && isOpen(net));

@@ -11,12 +11,11 @@ import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
-import { ignoredType } from "../../kicad/checks/ignored.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
-import { drcOf, findingName, parityOf } from "./reports.js";
+import { drcOf, findingName, opensOf, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
 import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
@@ -96,22 +95,22 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
       repeats: errors,
     });
 
-  const open = drc.filter(({ source }) => source === "unconnected");
-  const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
-  const ignored = drc.find(({ type }) => type === ignoredType("unconnected_items"));
-  if (ignored) out.skip("LW-702", ignored.description);
-  else if (open.length > 0)
-    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstFew(unique(nets), 6, ", ")}).`, {
-      names: unique(nets),
+  const open = opensOf(facts);
+  if (typeof open === "string") out.skip("LW-702", open);
+  else if (open.length > 0) {
+    const nets = unique(open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? [])));
+    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstFew(nets, 6, ", ")}).`, {
+      names: nets,
       repeats: open,
     });
+  }
 
   const parity = parityOf(facts);
   if (typeof parity === "string") out.skip("LW-703", parity);
   else if (parity.length > 0)
     out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`, { counted: true });
   const compared = typeof parity !== "string" && `${parity.length} parity`;
-  const unconnected = !ignored && `${open.length} unconnected`;
+  const unconnected = typeof open !== "string" && `${open.length} unconnected`;
   out.fact("DRC", joined([`${errors.length} errors`, unconnected, compared], ", "));
 }
 

@@ -27,6 +27,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { referenceHint } from "../../design/pcbedit/findings.js";
+import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, present, runsAcross } from "../../panel/facts.js";
@@ -346,7 +347,8 @@ export function unrouted(board: BoardFile, net: string | null, findings: readonl
       source === "unconnected" &&
       (net === null || [description, ...items.map((item) => item.description)].some((text) => text.includes(net))),
   );
-  const drc = open ? plural(open.length, "unconnected item") : "did not run";
+  const ignored = findings && ignoredOpens(findings);
+  const drc = ignored ? "doesn’t look for them" : open ? plural(open.length, "unconnected item") : "did not run";
   const head = `Vesk's reading: ${plural(missing.length, "missing connection")}${net === null ? "" : ` on ${net}`}; KiCad DRC: ${drc}.`;
   if (missing.length === 0) return head;
   return `${head}\n${capped(
