@@ -165,7 +165,8 @@ export function viaMeets(board: BoardFile, pad: string, net: string, layer: stri
   const reaching = new Set(there.filter(({ id }) => id === pad));
   // A set's iteration takes in what is added meanwhile.
   for (const item of reaching)
-    for (const other of index.query(item.box, null)) if (!reaching.has(other) && touch(item, other)) reaching.add(other);
+    for (const other of index.query(item.box, null))
+      if (!reaching.has(other) && touch(item, other)) reaching.add(other);
   return (at: Point): boolean => {
     const via = newVia(net, at, size, new Set([layer]));
     return index.query(via.box, null).some((item) => reaching.has(item) && touch(item, via));
@@ -250,7 +251,8 @@ export function itemsByNet(
     }
   }
   for (const [i, { net, layer, box, shape }] of boardDrawings(board).entries())
-    if (wanted(net) && isThere([layer])) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
+    if (wanted(net) && isThere([layer]))
+      add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
   for (const zone of zones(board)) {
     const { net, teardrop } = zone;
     if (!wanted(net) || zone.keepout || !isThere(zone.layers)) continue;

@@ -11,6 +11,7 @@ import { centreOf } from "@gavrovesk/protocol/box";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round1, round3 } from "@gavrovesk/protocol/rounding";
 import {
@@ -198,14 +199,16 @@ export function boardView(
   }
   for (const [from, to] of renames) footprints.push(netRenamed(from, to));
   const left = padNets.length - MOST_PADS;
+  const open = edit.unconnected.map(({ kind, at: [x, y], layer, net, pad }) => {
+    const what = `${kind === "via" ? "Via" : "Track end"} at (${x.toFixed(2)}, ${y.toFixed(2)}) on ${layer}, ${net}`;
+    if (!pad?.net) return what;
+    return `${what}, now on pad ${pad.number} (${pad.net}); KiCad moves copper whose pads are all on one net onto that net when it opens the board`;
+  });
   return {
     footprints,
     padNets: left > 0 ? [...padNets.slice(0, MOST_PADS), `…and ${left} more`] : padNets,
-    unconnected: edit.unconnected.map(({ kind, at: [x, y], layer, net, pad }) => {
-      const what = `${kind === "via" ? "Via" : "Track end"} at (${x.toFixed(2)}, ${y.toFixed(2)}) on ${layer}, ${net}`;
-      if (!pad?.net) return what;
-      return `${what}, now on pad ${pad.number} (${pad.net}); KiCad moves copper whose pads are all on one net onto that net when it opens the board`;
-    }),
+    // Tracks that met at the old pad leave one place to route to, and so does one between two replaced parts.
+    unconnected: unique(open),
     drc: [...drc],
     notes: [...notes, ...aside, ...edit.warnings],
   };
