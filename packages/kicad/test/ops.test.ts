@@ -33,8 +33,10 @@ const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
 /** In old designs no power symbols, but parts with a hidden supply pin. */
 const VPP = GND.replace(" (power)", "").replaceAll("GND", "VPP").replace("(length 0)", "(length 0) hide");
 const FLAG = GND.replaceAll("GND", "FLAG").replace("power_in", "power_out").replace("#PWR", "#FLG");
+const J1 = R.replace('"Reference" "R"', '"Reference" "J1"').replace('"R"', '"J"').replace("R_1_1", "J_1_1");
 const library = new Map(
   Object.entries({
+    "T:J1": J1,
     "T:FLAG": FLAG,
     "T:R": R,
     "T:DUAL": DUAL,
@@ -106,6 +108,8 @@ describe("place", () => {
       ["R204", "R4"],
       ["C201", "C1"],
     ]);
+    // some libraries' symbols have a number already
+    expect(run("root.kicad_sch", [[place({ lib: "T:J1" })]]).placed[0]!.refs).toEqual(["J1"]);
   });
 
   test("turns the fields' places with the body, and leaves their angles as KiCad does", () => {
@@ -686,6 +690,15 @@ test("connect names an unnamed net, once, by a text that no other net has", () =
     "connected R1.2, R2.1 to R1_2_2",
     "connected R2.2 to R1_2_2",
   ]);
+});
+
+test("a net's new name stands where the old one was deleted", () => {
+  const name = (net: string): SheetOp => ({ op: "connect", net, pins: ["R1.1"] });
+  const named = [place({ ref: "R1" }), name("OLD")];
+  const { sheet } = run("root.kicad_sch", [named, [{ op: "delete", target: "OLD" }, name("NEW")]]);
+  expect(sheet.text.replace("NEW", "OLD").match(/\(label "OLD"\s+\(at [^)]*\)|\(xy [^)]*\)/g)).toEqual(
+    run("root.kicad_sch", [named]).sheet.text.match(/\(label "OLD"\s+\(at [^)]*\)|\(xy [^)]*\)/g),
+  );
 });
 
 test("connect reaches a pin in every unit that draws it", () => {

@@ -53,7 +53,7 @@ export function place(call: Call, op: PlaceOp): void {
     );
 
   const uuid = call.uuid();
-  const prefix = (properties(lib).get("Reference") ?? "U").replace(/\?+$/, "");
+  const prefix = (properties(lib).get("Reference") ?? "U").replace(/[\d?]+$/, "");
   const wanted = op.ref && isNumbered(op.ref) ? op.ref : undefined;
   const base = op.ref?.replace(wanted ? /\d+$/ : /\?+$/, "") || prefix;
   const sibling = wanted && op.unit !== undefined ? unitsLacking(call, wanted, op.lib, unit) : undefined;

@@ -106,6 +106,8 @@ export function placesAlong(
     const wired = touching.flatMap(({ a, b }) => [a, b].flatMap((end) => (key(end) === there ? [] : wayTo(from, end))));
     const pins = pinsAt.get(there) ?? [];
     const isFull = ending.length + pins.length + (sheetPinsAt.get(there)?.length ?? 0) >= MOST_MEETING;
+    // KiCad warns of a wire's end that has lost its label
+    const isLoose = ending.length === 1 && entriesAt.get(there)?.length === 1;
     const taken = pins.map(({ pin }) => opposite(pin.out));
     if (there === key(tip.at)) taken.push(opposite(tip.out));
     const add = (at: SheetPoint, out: SheetPoint) => {
@@ -113,7 +115,8 @@ export function placesAlong(
       const isBranch = kind === "power" || at !== from;
       if (isBranch && isFull) return;
       const spoilt = isBranch ? (isMiddle ? WHOLE : pins.length > 0 ? HELD : 0) : 0;
-      found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + spoilt });
+      const caps = isLoose && at === from ? REACH : 0;
+      found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + spoilt - caps });
     };
     for (const out of WAYS) {
       const isAlong = (way: SheetPoint) => isSame(way, out);
