@@ -185,8 +185,8 @@ export function outlineJoints(chords: readonly Chord[]): Map<string, { at: Point
   return joined;
 }
 
-export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): OutlineLoops {
-  const { chords, box } = boardOutline(board, footprints);
+export function outlineLoops(board: BoardFile): OutlineLoops {
+  const { chords, box } = boardOutline(board);
   const chains = chainsOf(chords);
   const closed = chains.filter(({ isClosed }) => isClosed);
   return { box, loops: closed.length, open: chains.length - closed.length, cutouts: cutoutsIn(chains).length };
@@ -460,9 +460,10 @@ export function footprintPlaces(board: BoardFile): Map<string, FootprintPlace> {
 /** KiCad's draw the card with the body, which is there only once somebody has put it in. */
 export const CARD_SOCKETS = "Connector_Card:";
 
-export function edgeFacts(board: BoardFile): EdgeFacts {
-  const footprints = board.footprints();
-  const outline = outlineLoops(board, footprints);
+/** @param refs the parts to look at: all of a large board take a second */
+export function edgeFacts(board: BoardFile, refs?: readonly string[]): EdgeFacts {
+  const footprints = board.footprints().filter(({ reference }) => !refs || refs.includes(reference));
+  const outline = outlineLoops(board);
   const areas = ruleAreas(board, footprints);
   const { box: edge } = outline;
   if (!edge) return { outline, candidates: [], holes: [], areas };
@@ -561,9 +562,11 @@ function mountHole(footprint: FootprintInfo, keepouts: readonly RuleArea[], outl
 
 /** The parts that stood at an edge before the outline was drawn anew, and how far from one they are now. */
 export function leftByOutline(before: BoardFile, now: BoardFile): { ref: string; by: number }[] {
-  const { candidates } = edgeFacts(now);
-  return edgeFacts(before).candidates.flatMap((was) => {
-    const part = standsAtEdge(was) && was.kind !== "mount" && candidates.find(({ ref }) => ref === was.ref);
+  const atEdge = edgeFacts(before).candidates.filter((was) => standsAtEdge(was) && was.kind !== "mount");
+  const refs = atEdge.map(({ ref }) => ref);
+  const candidates = refs.length > 0 ? edgeFacts(now, refs).candidates : [];
+  return atEdge.flatMap((was) => {
+    const part = candidates.find(({ ref }) => ref === was.ref);
     const by = part ? round3(part.inset - was.inset) : 0;
     return by > MOVED ? { ref: was.ref, by } : [];
   });
