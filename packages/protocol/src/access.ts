@@ -126,6 +126,7 @@ export const METHOD_ACCESS = {
   "sim.vectors": "device",
   "sim.list": "device",
   "sim.judged": "device",
+  "sim.unchecked": "device",
   "sim.plot": "device",
   "sim.smith": "device",
   "sim.polar": "device",

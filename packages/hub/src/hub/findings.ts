@@ -15,7 +15,7 @@ import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { BoardImpedance, ControlledLine } from "@gavrovesk/protocol/wire/impedance";
-import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { ChoiceFault } from "../brief/status.js";
 import type { Hub } from "../hub.js";
 import { knownChecks, knownDrc } from "../kicad/checks.js";
@@ -48,6 +48,7 @@ export interface DesignFindings {
   analyses: readonly JudgedAnalysis[];
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
+  unchecked: readonly UncheckedNeed[];
   /** The setups that are being analyzed now. */
   running: ReadonlySet<string>;
   /** EMerge is installed, without which no RF check can run. */
@@ -60,12 +61,13 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named }, drc, choices, analyses, unrun, em] = await Promise.all([
+  const [{ errors, named }, drc, choices, analyses, unrun, unchecked, em] = await Promise.all([
     checkErrors(hub, projectId),
     lastDrc(hub, projectId),
     hub.brief().then((brief) => brief.choiceFaults(projectId)),
     sim.judged(projectId),
     sim.unrun(projectId),
+    sim.unchecked(projectId),
     hub.em().then((em) => em.installStatus()),
   ]);
   const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
@@ -77,7 +79,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const atEdge = edgePadErrors(drc);
   const noPads = { count: unpadded.length, refs };
   const emerge = em.state === "ready";
-  return { errors, named, conflicts, noPads, choices, open, atEdge, analyses, unrun, running, emerge };
+  return { errors, named, conflicts, noPads, choices, open, atEdge, analyses, unrun, unchecked, running, emerge };
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {

@@ -21,6 +21,7 @@ import type {
   SimRead,
   SimRunSummary,
   SimSetupRow,
+  UncheckedNeed,
   UnrunAnalysis,
 } from "@gavrovesk/protocol/wire/sim";
 import { conflictOf } from "../docstore/ops.js";
@@ -562,6 +563,12 @@ export class SimService {
       ...(await this.rf.unrun(projectId, { rf })),
       ...cases.map(({ id, name }) => ({ kind: "thermal" as const, setupId: id, name })),
     ];
+  }
+
+  async unchecked(projectId: string): Promise<UncheckedNeed[]> {
+    const [{ doc }, needs] = await Promise.all([this.read(projectId), this.#host.requirements(projectId)]);
+    const checked = new Set(doc.benches.flatMap(({ checks }) => checks.map(({ requirement }) => requirement)));
+    return needs.flatMap(({ id, text, status }) => (status === "dropped" || checked.has(id) ? [] : { id, text }));
   }
 
   running(projectId: string): RunProgress[] {

@@ -55,6 +55,7 @@ export const simWiring: Wiring<SimService, SimMethods> = {
       }),
     "sim.list": async ({ projectId }) => (await hub.sim()).list(text(projectId)),
     "sim.judged": async ({ projectId }) => (await hub.sim()).judged(text(projectId)),
+    "sim.unchecked": async ({ projectId }) => (await hub.sim()).unchecked(text(projectId)),
     "sim.plot": async ({ projectId, setupId, run }) =>
       (await hub.sim()).plot(text(projectId), text(setupId), isText(run) ? run : null),
     "sim.smith": async ({ projectId, setupId }) => (await hub.sim()).rf.smith(text(projectId), text(setupId)),

@@ -418,6 +418,7 @@ describe("the order notes", () => {
       atEdge: null,
       analyses: [],
       unrun: [],
+      unchecked: [],
       running: new Set(),
       emerge: true,
     },
@@ -505,6 +506,7 @@ Before ordering
       conflicts: 2,
       named: [],
       noPads: { count: 0, refs: [] },
+      unchecked: [],
       choices: [],
       open: true,
       atEdge,
@@ -577,6 +579,15 @@ Before ordering
       text: "Bulk capacitor, not as the Brief has it: C1 has X1; chosen: X2 (Brief).",
       short: "Bulk capacitor not as chosen · Brief",
     });
+    const unchecked = ["Fits 50 × 30 mm", "No lithium cell"].map((text, i) => ({ id: `REQ-${i + 2}`, text }));
+    const outlived = [{ id: "U3", text: "U3 was A when its power was typed, and is B now." }];
+    const hot = { ...analysis("TH-1", "Busy", "warn", "Max 60 °C pass"), kind: "thermal" as const };
+    const outdated = [{ ...hot, last: { ...hot.last, outlived } }];
+    const given = orderNotes({ ...input, design: { ...input.design!, analyses: outdated, unchecked } }).missing;
+    expect(given.slice(0, 2).map(({ text }) => text)).toEqual([
+      "TH-1 Busy (Simulate): U3 was A when its power was typed, and is B now.",
+      "Needs that no bench has a check for: REQ-2 “Fits 50 × 30 mm” and REQ-3 “No lithium cell” (Brief). Compare the design with them yourself.",
+    ]);
     // No update of the board gives a footprint a pad.
     const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };
     expect(orderNotes({ ...told, design: unpadded }).missing[1]).toEqual({

@@ -1,5 +1,6 @@
 // Circuit simulation, and the setups of all analyses.
 
+import type { Requirement } from "../brief/document.js";
 import type { BoardOverlay } from "../overlay.js";
 import type { PlotSpec, PolarSpec, SmithSpec } from "../plot.js";
 import type { AnalysisKind, MeasureFn, Setup, SimDocument, SimOp } from "../sim/document.js";
@@ -82,6 +83,9 @@ export interface JudgedAnalysis {
 
 /** One that has not run yet. */
 export type UnrunAnalysis = Pick<JudgedAnalysis, "kind" | "setupId" | "name" | "subject">;
+
+/** A need of the Brief that no bench has a check for: nothing here judges it. */
+export type UncheckedNeed = Pick<Requirement, "id" | "text">;
 
 export interface AnalysisLine {
   last: SetupOutcome | null;
@@ -255,6 +259,7 @@ export interface SimMethods {
   "sim.list": { params: { projectId: string }; result: SimSetupRow[] };
   /** Every analysis that has run. */
   "sim.judged": { params: { projectId: string }; result: JudgedAnalysis[] };
+  "sim.unchecked": { params: { projectId: string }; result: UncheckedNeed[] };
   /** `run` is one of a bench that a chat tells of; without it, the last one. */
   "sim.plot": { params: OfSetup & { run?: string }; result: PlotSpec | null };
   "sim.smith": { params: OfSetup; result: SmithSpec | null };

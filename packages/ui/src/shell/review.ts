@@ -90,6 +90,10 @@ export function useReview(
     delayMs: SETTLE_MS,
   });
   const { answer: analyses, loading, error } = judged;
+  const { answer: unchecked } = useAsk("sim.unchecked", isAsked && params, {
+    version: versions.sim,
+    delayMs: SETTLE_MS,
+  });
 
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
@@ -110,6 +114,7 @@ export function useReview(
       wrongNumbers,
       runs,
       analyses,
+      unchecked,
       judging,
       rerunning: rerunning.filter((id) => id !== false),
     };
@@ -125,6 +130,7 @@ export function useReview(
     wrongNumbers,
     simRuns,
     analyses,
+    unchecked,
     loading,
     error,
     plan.loading,

@@ -121,6 +121,7 @@ export function useDesignViews(
     openTarget(target: ReviewTarget) {
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
+      else if (target.kind === "brief") selection.openBrief(target.id, false);
       else if (target.kind === "locate") {
         const { file, x, y, ref = "", places = [[[x, y] as const]], lineIds, finding } = target;
         selection.pickHere();

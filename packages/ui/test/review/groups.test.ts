@@ -407,6 +407,11 @@ test("impedance, panel and simulation each lead to their place", () => {
       { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "stale · RF-2 LoRa" },
     ],
   });
+  const unchecked = ["Fits 50 × 30 mm", "No lithium cell"].map((text, i) => ({ id: `REQ-${i + 2}`, text }));
+  expect(group("sim", { unchecked })).toMatchObject({
+    warnings: 0,
+    rows: [{ severity: "info", meta: "REQ-2, REQ-3", open: { kind: "brief", id: "REQ-2" } }],
+  });
   const points = ["1k", "2k"].map((value, i) => ({
     value,
     checks: [{ id: "corner", pass: i === 0, text: "1.6 MHz" }],

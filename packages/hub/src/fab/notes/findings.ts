@@ -4,8 +4,8 @@
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
-import { allOf, joined, labelled, plural } from "@gavrovesk/protocol/text";
-import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
+import { allOf, clipLine, joined, labelled, plural } from "@gavrovesk/protocol/text";
+import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
 import { IN_KICAD } from "../gap.js";
@@ -98,7 +98,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     const verdict = last.verdict !== "Failed" && last.verdict;
     const found = joined([named, verdict], ", ");
     if (last.outlived) {
-      const text = `${named}: ${last.outlived.map(({ text }) => text).join(" ")} (${place(input, ...seen)})`;
+      const text = `${named} (${place(input, ...seen)}): ${last.outlived.map(({ text }) => text).join(" ")}`;
       todo(form, text, joined([short, verdict, seen[0]], " · "));
     }
     if (failed) {
@@ -132,6 +132,22 @@ export function designFaults(form: Form, input: NotesInput): void {
   notKnown(form, input, "Still running when these notes were made", "Running when checked", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
+  uncheckedNeeds(form, input, input.design.unchecked);
+}
+
+/** Of the others the Brief has the texts. */
+const NEEDS_QUOTED = 8;
+
+/** Such as a size, a quantity, or what the board must not have. */
+function uncheckedNeeds(form: Form, input: NotesInput, needs: readonly UncheckedNeed[]): void {
+  if (needs.length === 0) return;
+  const names = needs.map(({ id, text }, i) => (i < NEEDS_QUOTED ? `${id} “${clipLine(text, 80)}”` : id));
+  const text = `Needs that no bench has a check for: ${allOf(names)} (${place(input, "Brief", "brief_get")}).`;
+  todo(
+    form,
+    `${text} Compare the design with them yourself.`,
+    `No check for ${fewOf(needs.map(({ id }) => id))} · Brief`,
+  );
 }
 
 const unasked = ({ name }: CopperAntenna): UnrunAnalysis => ({ kind: "antenna", setupId: null, name });

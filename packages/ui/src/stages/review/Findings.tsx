@@ -38,6 +38,7 @@ const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
   panel: "fab",
   rf: "rf",
   bench: "simulate",
+  brief: "brief",
 };
 
 export interface FindingsProps {

@@ -21,11 +21,11 @@ import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrov
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { judgedPoints, ownPoint } from "@gavrovesk/protocol/sim/outcome";
-import { allOf, capitalize, joined } from "@gavrovesk/protocol/text";
+import { allOf, capitalize, clipLine, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
-import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SimRunSummary, UncheckedNeed } from "@gavrovesk/protocol/wire/sim";
 import type { DesignIndex } from "../../lib/design-index.js";
 import { type Checked, panelFindings } from "../../lib/fab/findings.js";
 import { dateTimeText, linesOf } from "../../lib/text.js";
@@ -125,6 +125,7 @@ export interface ReviewSources {
   runs?: readonly SimRunSummary[];
   /** What all analyses came to; with it, runs of benches that are gone are left out. */
   analyses?: readonly JudgedAnalysis[] | null;
+  unchecked?: readonly UncheckedNeed[] | null;
   /** How the last question for them stands. */
   judging?: { loading: boolean; error: string | null };
   /** The checks whose findings are an earlier state's, while they run on the design as it is. */
@@ -457,7 +458,7 @@ function severityOf({ failed, last }: JudgedAnalysis): ReviewRow["severity"] | n
 }
 
 /** A bench's run tells of each of its checks, the others of one result. */
-function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGroup {
+function simGroup({ runs: all = [], analyses, unchecked, judging }: ReviewSources): CheckGroup {
   const benches =
     analyses && new Map(analyses.flatMap(({ kind, setupId, name }) => (kind === "bench" ? [[setupId, name]] : [])));
   const others = (analyses ?? []).flatMap((analysis): ReviewRow[] => {
@@ -511,9 +512,27 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
   });
   const told = new Set(rows.flatMap(({ open }) => (open?.kind === "bench" ? open.benchId : [])));
   const untold = others.filter(({ open }) => open?.kind !== "bench" || !told.has(open.benchId));
-  const group = checkGroup("sim", [...rows, ...untold], runs.length === 0 && !analyses?.length ? "Not run" : null);
+  const listed = [...rows, ...untold, ...uncheckedRow(unchecked ?? [])];
+  const group = checkGroup("sim", listed, runs.length === 0 && !analyses?.length ? "Not run" : null);
   if (error !== null) return { ...group, state: "Failed", reason: error };
   return { ...group, loading: loading && (!analyses || runs.length < all.length) };
+}
+
+/** No problem, but whoever reads that all is well has to know what nobody looked at. */
+function uncheckedRow(needs: readonly UncheckedNeed[]): ReviewRow[] {
+  const [first] = needs;
+  if (!first) return [];
+  const ids = needs.map(({ id }) => id);
+  return [
+    {
+      severity: "info",
+      text: `${plural(needs.length, "need")} of the Brief without a check: compare the design yourself`,
+      meta: firstFew(ids, MOST_ITEMS, ", "),
+      title: needs.map(({ id, text }) => `${id} ${clipLine(text, 80)}`).join("\n"),
+      excluded: false,
+      open: { kind: "brief", id: first.id },
+    },
+  ];
 }
 
 // KiCad's own checks

@@ -77,4 +77,5 @@ export type ReviewTarget =
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
   | { kind: "rf"; antenna: string }
-  | { kind: "bench"; benchId: string };
+  | { kind: "bench"; benchId: string }
+  | { kind: "brief"; id: string };
