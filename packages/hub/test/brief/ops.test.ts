@@ -128,6 +128,23 @@ test.each<[BriefOp, object, string?]>([
   expect(findItem(brief, ids[0]!)?.item).toMatchObject({ ...item, rev: 2, by: AGENT });
 });
 
+test("the person's answer is to what they were asked", () => {
+  const answered = apply(brief, [{ op: "question", id: "Q-1", answer: "Top" }]).brief;
+  const changed = (op: Partial<BriefOp<"question">>) => {
+    const { brief, notes } = apply(answered, [{ op: "question", id: "Q-1", ...op }], AGENT, {
+      seen: new Map([["Q-1", 9]]),
+    });
+    const { status, answer } = brief.questions[0]!;
+    return [status, answer, ...notes];
+  };
+  expect(changed({ links: ["J3"] })).toEqual(["answered", "Top"]);
+  expect(changed({ text: "Which side has no parts?" })).toEqual([
+    "open",
+    null,
+    "Q-1 is open again: its text changed after the person answered it: Top",
+  ]);
+});
+
 test.each<[BriefOp, string]>([
   [
     { op: "requirement", id: "REQ-9" },

@@ -2,6 +2,7 @@
 
 import { type BriefDecision, type BriefQuestion, LIMITS } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { labelled } from "@gavrovesk/protocol/text";
 import { checkLengths, clean, refuse, setCleaned, setGiven, shortLines, type Touched } from "../../docstore/ops.js";
 import { decisionProblems, questionProblems } from "../concise.js";
 import { affirm, PERSONS_QUESTION, theirs } from "./person.js";
@@ -101,6 +102,7 @@ export function question(step: Step, op: BriefOp<"question">): Touched {
     const answers = op.answer !== undefined && answer !== item.answer;
     if (answers || (op.status ?? item.status) !== item.status || op.for === "agent") refuse(PERSONS_QUESTION(item.id));
   }
+  const changed = watchFields(item, ["text", "context", "options"]);
   setFilled(item, op, "text", "question");
   if (op.context !== undefined) item.context = shortLines(op.context);
   if (op.options !== undefined) item.options = options;
@@ -109,6 +111,12 @@ export function question(step: Step, op: BriefOp<"question">): Touched {
   setCleaned(item, op, "answer");
   const status = op.status ?? (answer !== null && item.status === "open" ? "answered" : item.status);
   if (status !== item.status) Object.assign(item, { status, answeredBy: answererOf(status) });
+  if (step.agent && item.for === "person" && item.status === "answered" && changed()) {
+    step.notes.push(
+      `${item.id} is open again: its ${changed()} changed after the person answered it${labelled(": ", item.answer)}`,
+    );
+    Object.assign(item, { status: "open", answer: null, answeredBy: null });
+  }
   return { id: item.id, existed: true };
 }
 
