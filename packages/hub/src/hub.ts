@@ -371,8 +371,8 @@ export class Hub {
   panelGlb(projectId: string, buildId: string, variant?: GlbVariant) {
     return services.panelGlb(this, projectId, buildId, variant);
   }
-  designParts(projectId: string) {
-    return services.designParts(this, projectId);
+  designParts(projectId: string, named?: readonly string[]) {
+    return services.designParts(this, projectId, named);
   }
   designNames(projectId: string) {
     return services.designNames(this, projectId);

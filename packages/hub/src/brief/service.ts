@@ -42,7 +42,7 @@ export interface BriefServiceHost extends DocumentStoreHost {
   /** The design's part references and net names. */
   names?(projectId: string): Promise<ReadonlySet<string> | null>;
   checks?(projectId: string): Promise<CheckEnv | null>;
-  parts?(projectId: string): Promise<readonly PlacedPart[] | null>;
+  parts?(projectId: string, named: readonly string[]): Promise<readonly PlacedPart[] | null>;
 }
 
 export interface BriefChangeContext extends ChangeContext {
@@ -90,7 +90,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
       ifKnown(() => host.hasDesign(projectId)),
       ifKnown(() => host.checks?.(projectId)),
       // Only candidates and links are compared with the design, whose netlist may take KiCad seconds.
-      brief.candidates.length > 0 ? ifKnown(() => host.parts?.(projectId)) : null,
+      brief.candidates.length > 0 ? ifKnown(() => host.parts?.(projectId, refsIn(brief))) : null,
       linksToDesign(brief).length > 0 ? ifKnown(() => host.names?.(projectId)) : null,
     ]);
     return briefStatus(brief, { design: design ?? false, checks, parts, names });
@@ -106,7 +106,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
   async choiceFaults(projectId: string): Promise<ChoiceFault[]> {
     const { brief } = await this.peek(projectId);
     const isChosen = brief.candidates.some(({ status }) => status === "chosen");
-    return isChosen ? choiceFaults(brief, await ifKnown(() => this.#host.parts?.(projectId))) : [];
+    return isChosen ? choiceFaults(brief, await ifKnown(() => this.#host.parts?.(projectId, refsIn(brief)))) : [];
   }
 
   /** The Brief on one line. */
@@ -239,6 +239,8 @@ const keepNamedFunctions: TurnHook<Brief> = (next, now, _items, reverted, skippe
     skipped.push({ id, why: "candidates name it" });
   }
 };
+
+const refsIn = ({ functions }: Brief): string[] => functions.flatMap(({ refs }) => refs);
 
 const ACCEPTING: AcceptRules<Brief, BriefItem> = {
   affirmable: (kind, item) => statusOf(kind, item) === (kind === "candidate" ? "recommended" : "proposed"),

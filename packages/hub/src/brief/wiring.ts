@@ -41,5 +41,5 @@ const hostOf = (hub: Hub): BriefServiceHost => ({
   hasDesign: (projectId) => hub.design(projectId).then(() => true),
   names: (projectId) => designNames(hub, projectId),
   checks: (projectId) => hub.checkEnv(projectId),
-  parts: (projectId) => designParts(hub, projectId),
+  parts: (projectId, named) => designParts(hub, projectId, named),
 });

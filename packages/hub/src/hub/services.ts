@@ -16,6 +16,7 @@ import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
+import { partsBeside } from "../kicad/offboard.js";
 import { type Kicad, noKicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import type { LayoutRecord } from "../layout/model.js";
@@ -169,11 +170,22 @@ export async function designNetlist(hub: Hub, projectId: string): Promise<Netlis
   return design.sch === null ? { parts: [], nets: [] } : hub.netlists().get(root, design.sch);
 }
 
-/** The design's parts; null without a KiCad tool, a design or a schematic. */
-export async function designParts(hub: Hub, projectId: string): Promise<NetlistPart[] | null> {
+/**
+ * The design's parts; null without a KiCad tool, a design or a schematic.
+ * @param named references that somebody looks for: where the netlist lacks one, its part may be kept off the board
+ */
+export async function designParts(
+  hub: Hub,
+  projectId: string,
+  named: readonly string[] = [],
+): Promise<NetlistPart[] | null> {
   const found = (await hub.kicad()) ? await hub.designOrNull(projectId) : null;
-  if (!found?.design.sch) return null;
-  return (await hub.netlists().get(found.root, found.design.sch)).parts;
+  const sch = found?.design.sch;
+  if (!sch) return null;
+  const { parts } = await hub.netlists().get(found.root, sch);
+  const known = new Set(parts.map(({ ref }) => ref));
+  if (named.every((ref) => known.has(ref))) return parts;
+  return [...parts, ...(await partsBeside(found.root, sch, known))];
 }
 
 /** Every part reference, and every way in which a net may be written; null without a KiCad tool or a schematic. */

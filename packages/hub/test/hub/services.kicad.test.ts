@@ -17,6 +17,17 @@ const scene = async () =>
     prebuild3d: true,
   });
 
+it("finds a part that the schematic keeps off the board where somebody names it", async () => {
+  const { hub, projectId, root } = await scene();
+  const { sch } = (await hub.design(projectId)).design;
+  const text = readFileSync(join(root, sch!), "utf8");
+  const own = text.lastIndexOf("(on_board yes)", text.indexOf('(property "Reference" "C2"'));
+  writeFileSync(join(root, sch!), `${text.slice(0, own)}(on_board no)${text.slice(own + "(on_board yes)".length)}`);
+  const refs = async (named: string[]) => (await hub.designParts(projectId, named))!.map(({ ref }) => ref);
+  expect(await refs(["C1"])).not.toContain("C2");
+  expect(await refs(["C1", "C2"])).toContain("C2");
+});
+
 it("names every part and net of the design", async () => {
   const { hub, projectId } = await scene();
   const names = await hub.designNames(projectId);
