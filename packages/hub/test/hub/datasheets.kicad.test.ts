@@ -53,7 +53,6 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   expect(Object.keys(datasheets).sort()).toEqual([
     "1uF 10V",
     "AR0521P1",
-    "C1",
     "mpn:AR05",
     "url:/cap.pdf",
     "url:docs/tvs.pdf",
@@ -66,9 +65,12 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   // D1 becomes another part, which has a link of its own.
   const sheet = join(root, "StickHub.kicad_sch");
   const link = "https://example.com/new.pdf";
-  const text = readFileSync(sheet, "utf8").replaceAll('"AR0521P1"', '"NEW-1"');
+  const text = readFileSync(sheet, "utf8")
+    .replaceAll('"AR0521P1"', '"NEW-1"')
+    .replace(/("Reference" "C1"[\s\S]*?"Value" )"1uF 10V"/, '$1"22uF"');
   writeFileSync(sheet, text.replace(/("Reference" "D1"[\s\S]*?"Datasheet" )"~?"/, `$1"${link}"`));
   expect(await title({ part: "D1" })).toBe(link);
+  await expect(title({ part: "C1" })).rejects.toThrow("C1 has no Datasheet field.");
   expect(await title({ part: "D1", source: "/better.pdf" })).toBe("/better.pdf");
   expect(await title({ part: "D1" })).toBe("/better.pdf");
 

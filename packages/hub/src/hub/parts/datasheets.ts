@@ -86,13 +86,13 @@ const fieldOf = ({ fields }: NetlistPart, name: string): string | null => {
 };
 
 /**
- * What a part's datasheet is remembered by. Its reference and value only when nothing else tells what it is: the next
- * U3 may be another part.
+ * What a part's datasheet is remembered by. Its value only when nothing else tells what it is, and its reference only
+ * when it has no value either: the next U3 may be another part.
  */
 function keysOf(part: NetlistPart, link: string | null): string[] {
   const numbers = ["MPN", "Manufacturer Part Number"].flatMap((name) => fieldOf(part, name) ?? []);
   const keys = link === null ? numbers : [...numbers, `url:${link}`];
-  return keys.length > 0 ? keys : [part.ref, part.value].filter((key) => key !== "");
+  return keys.length > 0 ? keys : [part.value || part.ref];
 }
 
 // The project's parts.json
