@@ -3,6 +3,7 @@
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
@@ -64,14 +65,16 @@ function loadFeet(board: BoardFile, rowOf: RowOf): Foot[] {
   const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
   return board.netNames().flatMap((ground) => {
     if (!isGround(ground)) return [];
-    return [...returnsTo(board, ground, rowOf, limitsOn), ...clampsTo(board, ground, rowOf)].flatMap(
-      ({ ref, from, amps }) => {
-        const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
-        const pad = greatest(own, ({ size }) => size[0] * size[1]);
-        // A leg in a hole reaches every plane.
-        return pad && !own.some(({ type }) => type === "thru_hole") ? { ref, pad, from: [from], amps } : [];
-      },
-    );
+    return [
+      ...returnsTo(board, ground, rowOf, limitsOn),
+      ...clampsTo(board, ground, rowOf),
+      ...bridgesTo(board, ground, rowOf),
+    ].flatMap(({ ref, from, amps }) => {
+      const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
+      const pad = greatest(own, ({ size }) => size[0] * size[1]);
+      // A leg in a hole reaches every plane.
+      return pad && !own.some(({ type }) => type === "thru_hole") ? { ref, pad, from: [from], amps } : [];
+    });
   });
 }
 
@@ -88,5 +91,15 @@ function clampsTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
   });
 }
 
+/** All that a board takes by a rectifier's plus comes back to its minus. */
+function bridgesTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
+  return board.footprints().flatMap(({ reference: ref, pads }) => {
+    const netAt = (pole: string) => pads.find(({ pinfunction }) => pinfunction === pole)?.net;
+    const from = netAt("+");
+    const amps = from !== undefined && netAt("-") === ground && prefixOf(ref) === "D" ? (rowOf(from)?.current ?? 0) : 0;
+    return amps > 0 ? { ref, from: from!, amps } : [];
+  });
+}
+
 export const returnNote = (vias: readonly { net: string; near: string }[]): string =>
-  `Vias lead what flows through loads, clamps and converters back to ground: ${unique(vias.map(({ near, net }) => `${near} (${net})`)).join(", ")}.`;
+  `Vias lead what flows through loads, clamps, rectifiers and converters back to ground: ${unique(vias.map(({ near, net }) => `${near} (${net})`)).join(", ")}.`;

@@ -817,17 +817,21 @@ it("leads capacitors to the plane that only a pour on their own side joins, wher
 it("stands vias where a load's current comes back to ground, as many as that needs, once", () => {
   const own = settings();
   const row = { kind: "high-current", current: 1.5 } as ClassRow;
-  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(net === "LOAD" && { row }) });
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...((net === "LOAD" || net === "DC") && { row }) });
   const parts = [
     part("J1", "5 5", ["+12V", "0 0"], ["LOAD", "0 2"]),
     part("Q1", "15 5", ["GND", "0 2"], ["LOAD", "2 1"]),
     part("Q2", "25 5", ["GND", "0 2"], ["OTHER", "2 1"]),
     part("D1", "35 5", ["GND", "0 2"], ["LOAD", "2 1"]).replace("L:P", "L:D_SMAJ"),
+    part("D2", "15 15", ["GND", "0 2"], ["DC", "2 1"], ["AC1", "0 5"], ["AC2", "2 5"])
+      .replace(/(?<=pad "1" .*?)\(net/, '(pinfunction "-") $&')
+      .replace(/(?<=pad "2" .*?)\(net/, '(pinfunction "+") $&'),
   ];
   const board = boardOf(edge, ...parts, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
   const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
-  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([4, 0]);
+  expect(lacking(board, "DC").map(({ near }) => near)).toEqual(["D2.1", "D2.1"]);
+  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([6, 0]);
   const { board: after } = copperOps(board, lacking(board), { ...own, geometry }, {});
   expect(lacking(after)).toEqual([]);
   // Half of the current flows through each.
