@@ -183,11 +183,15 @@ const capsOn = ({ t }: PlacementFacts, rail: string): string[] =>
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)),
   );
 
-/** Whether any capacitor of its rail stands at a supply pin. */
-export const hasCapacitor = (scene: PlacementFacts, pin: PinRef): boolean =>
-  capsOn(scene, scene.t.pinsOf.get(pin.ref)!.get(pin.pin)!.net).some((cap) =>
-    isServed({ d: placedApart(scene.t, scene.gap, pin, cap) }),
-  );
+/** The supply pins at which any capacitor of their rail stands. */
+export function pinsWithCapacitor(scene: PlacementFacts): PinRef[] {
+  const { t, gap } = scene;
+  const byRail = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
+  return [...byRail].flatMap(([rail, pins]) => {
+    const caps = capsOn(scene, rail);
+    return pins.filter((pin) => caps.some((cap) => isServed({ d: placedApart(t, gap, pin, cap) })));
+  });
+}
 
 /**
  * Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs.

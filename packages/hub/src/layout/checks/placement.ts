@@ -20,7 +20,7 @@ import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { edgePartsOf } from "./floor.js";
 import { groundVias, hotLoopReturns } from "./grounds.js";
-import { checkPassives, hasCapacitor } from "./passives.js";
+import { checkPassives, pinsWithCapacitor } from "./passives.js";
 import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger } from "./rim.js";
@@ -40,7 +40,7 @@ export function checkPlacement(
   const { t, roles } = placed;
   const counts = [...groupBy(roles, ({ role }) => role)].sort(([, a], [, b]) => b.length - a.length);
   out.fact("Roles", counts.map(([role, parts]) => `${parts.length} ${role}`).join(", ") || "none");
-  const near = t.supplyPins.filter((pin) => hasCapacitor(placed, pin));
+  const near = pinsWithCapacitor(placed);
   out.fact(
     "Supply pins",
     `${t.supplyPins.length}, ${near.length} with a capacitor within ${rule("LW-503").params.warn} mm`,
