@@ -622,6 +622,12 @@ test("order files stand for the fab and the board that they were written for", a
   expect(await todos(made, "board")).toEqual(["Order files stale", "No MPN: C1, C2, P1 +8"]);
   rmSync(join(made.root, "order"), { recursive: true });
   expect(await todos(made, "board")).toEqual(["Order files not written", "No MPN: C1, C2, P1 +8"]);
+
+  // What this order leaves off on purpose is missing from neither.
+  await write(made, { leaveOff: ["C1", "C2"] });
+  expect((await todos(made, "board")).filter((short) => short?.startsWith("No MPN"))).toEqual([
+    "No MPN: P1, P2, P3 +6",
+  ]);
 });
 
 test("order files in another folder are known for what they are, those of an earlier board until they are gone", async () => {

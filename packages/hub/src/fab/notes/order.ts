@@ -73,9 +73,9 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   form.missing.push(...compared.flatMap(asAction));
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
-  // The order files' findings name the parts without the fab's number, too.
-  const told = new Set(form.missing.flatMap(({ short }) => short ?? []));
-  const ofProfile = input.profile.findings.flatMap(asAction).filter(({ short }) => !short || !told.has(short));
+  // The order files' findings name the parts without the fab's number, too, but for those that were to be left off.
+  const isNumbered = written !== null && !input.filesFault;
+  const ofProfile = input.profile.findings.filter(({ refs }) => !refs || !isNumbered).flatMap(asAction);
   form.missing.push(...panelFaults(form, input), ...ofProfile);
   const { lines, missing } = form;
   const isWhole = input.filesChanged.length + input.filesMissing.length === 0;
