@@ -121,10 +121,10 @@ export function recover(hub: Hub): void {
   for (const { id: projectId, root, folder } of Object.values(hub.state.projects)) {
     if (!existsSync(root)) continue;
     const now = placeOf(root);
-    // Another folder may have taken its place, and an older hub didn't note which it was.
-    if (now.root === root && now.folder === folder) continue;
+    // An older hub didn't note which folder it was. Whether another one has its place, the first look at it tells.
+    if (now.root === root && (folder ?? now.folder) === folder) continue;
     const from = formerPlace(now.root, root);
-    hub.commit({ type: "ProjectMoved", projectId, ...now, ...(from && { from }) });
+    hub.commit({ type: "ProjectMoved", projectId, ...now, ...(folder && { folder }), ...(from && { from }) });
   }
   guardHistories(hub);
 }

@@ -1,6 +1,6 @@
 // Projects: folders that the person opened. Each is watched, and what changes in it goes to those who need to know.
 
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -44,6 +44,8 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   if (!isProject && !found?.isDirectory()) throw new Error(`Not a folder: ${path}`);
   const root = canonical(isProject ? dirname(path) : path);
   const openThere = () => Object.values(hub.state.projects).find((project) => samePath(project.root, root));
+  const before = openThere();
+  if (before) await leaveToOther(hub, before.id, true);
   if (isProject) await chooseProject(root, basename(path), openThere() !== undefined);
   const [design] = await discoverDesigns(root);
   const former = openThere() ? null : await formerProject(hub, root, design);
@@ -51,7 +53,7 @@ export async function addProject(hub: Hub, named: string): Promise<string> {
   const open = openThere();
   if (open) return open.id;
   if (former?.hasMoved && entryOf(hub.state.projects, former.id)) {
-    moveProject(hub, former.id, root, former.from);
+    moveProject(hub, former.id, { ...placeOf(root), ...(former.from && { from: former.from }) });
     return former.id;
   }
   if (hub.opts.dataDir && samePath(join(root, ".gavrovesk"), hub.opts.dataDir))
@@ -102,8 +104,8 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
     if (await isReachable(former)) continue;
     if (folder !== undefined && folder === project.folder) {
       const from = formerPlace(root, former);
-      if (await canRead(new DesignHistory(root, [...(from ? [from] : []), ...(project.formerly ?? [])]), project))
-        return { id, hasMoved: true, from };
+      const moved = new DesignHistory(root, [...(from ? [from] : []), ...(project.formerly ?? [])]);
+      if ((await lastFiles(moved, project))?.size) return { id, hasMoved: true, from };
     }
     if (await mayComeBack(former)) continue;
     if (await isFrom(id)) return { id, hasMoved: true };
@@ -112,11 +114,10 @@ async function findFormer(hub: Hub, root: string, design: Design | undefined): P
   return null;
 }
 
-/** Whether the last version of a project has its design in this history. */
-async function canRead(history: DesignHistory, { id, version }: ProjectState): Promise<boolean> {
+/** The design's files in a project's last version, as far as this history has it. */
+async function lastFiles(history: DesignHistory, { id, version }: ProjectState) {
   const last = version ?? (await history.head({ kind: "projects", id }));
-  const files = last && (await history.tree(last).catch(() => null));
-  return Boolean(files && files.size > 0);
+  return last ? history.tree(last).catch(() => null) : null;
 }
 
 /** Where the systems show other disks, each as long as it is connected. */
@@ -129,12 +130,70 @@ async function mayComeBack(folder: string): Promise<boolean> {
   return DISKS.test(above) || (await namesIn(above).catch(() => [])).length === 0;
 }
 
-function moveProject(hub: Hub, projectId: string, root: string, from: string | undefined): void {
+/**
+ * Tells whether another folder lies at a project's path now, as its own was deleted or moved away. Once that has a
+ * design, or is `opened` as a project, this one lets go of the path: it stays as a project whose folder is gone, and
+ * goes on when that is opened where it is now.
+ */
+function leaveToOther(hub: Hub, projectId: string, opened = false): Promise<boolean> {
+  const left = (leaving.get(projectId) ?? Promise.resolve(false)).then(() => lookAgain(hub, projectId, opened));
+  leaving.set(
+    projectId,
+    left.catch(() => false),
+  );
+  return left;
+}
+
+/** By project, for the same reason as what is looked for by folder. */
+const leaving = new Map<string, Promise<boolean>>();
+
+async function lookAgain(hub: Hub, projectId: string, opened: boolean): Promise<boolean> {
+  const project = entryOf(hub.state.projects, projectId);
+  if (!project?.folder || project.tree === null || !(await isReachable(project.root))) return false;
+  const { root, folder } = project;
+  const now = placeOf(root);
+  if (now.folder === undefined || now.folder === folder) return false;
+  const designs = await discoverDesigns(root);
+  // Without git, nothing tells.
+  const isOther = await hasOther(root, project, designs).catch(() => null);
+  if (isOther === null || hub.closed || !entryOf(hub.state.projects, projectId)) return false;
+  // Back from a backup, or with a branch.
+  if (!isOther) hub.commit({ type: "ProjectMoved", projectId, ...now });
+  else if (opened || designs.length > 0) {
+    const former = formerName(hub, root);
+    const from = formerPlace(former, root);
+    moveProject(hub, projectId, { root: former, folder, ...(from && { from }) });
+  }
+  return isOther;
+}
+
+/** Whether the folder at a project's path, which is not the one that it had, has nothing of the project. */
+async function hasOther(root: string, project: ProjectState, designs: readonly Design[]): Promise<boolean> {
+  const history = new DesignHistory(root, project.formerly);
+  const repo = await history.existing();
+  if (!repo) return true;
+  if (isPrivate(repo)) return !(await history.chainIds("projects")).includes(project.id);
+  // The person's own repository has the versions of what lay there before, too; cloned anew, it has none.
+  const files = await lastFiles(history, project);
+  const isItsOwn = (pro: string) => (files?.size ? files.has(pro) : pro === `${project.name}.kicad_pro`);
+  return designs.length > 0 && !designs.some(({ pro }) => isItsOwn(pro));
+}
+
+/** What a folder is called whose path another one has. */
+function formerName(hub: Hub, root: string): string {
+  const taken = (name: string) =>
+    existsSync(name) || Object.values(hub.state.projects).some((project) => samePath(project.root, name));
+  let name = `${root} (former)`;
+  for (let at = 2; taken(name); at++) name = `${root} (former ${at})`;
+  return name;
+}
+
+function moveProject(hub: Hub, projectId: string, place: { root: string; folder?: string; from?: string }): void {
   listHistory(requireProject(hub, projectId).root, true);
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
   hub.histories.delete(projectId);
-  hub.commit({ type: "ProjectMoved", projectId, ...placeOf(root), ...(from && { from }) });
+  hub.commit({ type: "ProjectMoved", projectId, ...place });
   guardHistories(hub);
   // Their programs work in the folder that is gone.
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
@@ -327,6 +386,7 @@ async function recordOpened(hub: Hub, projectId: string): Promise<void> {
 }
 
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
+  if (await leaveToOther(hub, projectId)) return;
   const { root, name, version } = requireProject(hub, projectId);
   const nameBefore = async (pro: string) => (version ? nameThen(hub, projectId, version, pro) : pro);
   await keepFirst(root, name, nameBefore).catch(logFailure(`Keeping which design of ${name} comes first`));

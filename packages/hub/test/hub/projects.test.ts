@@ -249,6 +249,67 @@ describe("a project", () => {
     expect(await hub.addProject(join(renamed, "amp"))).toBe(projectId);
   });
 
+  it("leaves its path to another design that is put there, and goes on where its folder was moved to", async () => {
+    const scene = await stage();
+    const { root, projectId } = scene;
+    const place = realpathSync(root);
+    const recorded = (id: string) => eventually(() => expect(scene.hub.state.projects[id]!.tree).not.toBeNull());
+    const put = () => {
+      mkdirSync(root);
+      writeFileSync(join(root, "amp.kicad_pro"), "{}");
+    };
+    await recorded(projectId);
+    const copy = `${root} copy`;
+    cpSync(root, copy, { recursive: true });
+    const copied = await scene.hub.addProject(copy);
+    await recorded(copied);
+
+    const moved = `${root} 2`;
+    renameSync(root, moved);
+    put();
+    await eventually(() => expect(scene.hub.state.projects[projectId]!.root).toBe(`${place} (former)`));
+    expect(existsSync(join(root, ".gavrovesk/history.git")), "nothing of it is recorded there").toBe(false);
+    const next = await scene.hub.addProject(root);
+    await recorded(next);
+    expect(await scene.hub.addProject(moved)).toBe(projectId);
+
+    await scene.hub.close();
+    for (const id of [projectId, copied, next]) await scene.hub.exclusive(id, async () => {});
+    rmSync(copy, { recursive: true });
+    renameSync(moved, copy);
+    const kept = scratch("backup");
+    cpSync(root, kept, { recursive: true });
+    rmSync(root, { recursive: true });
+    cpSync(kept, root, { recursive: true });
+    await scene.restart();
+    expect(await scene.hub.addProject(copy), "where a deleted one lay").toBe(projectId);
+    expect(await scene.hub.addProject(root), "back from a backup").toBe(next);
+  });
+
+  it("leaves its path to another design in the person's repository, too, and not to a clone made anew", async () => {
+    const { hub, root: design } = await stage();
+    const top = scratch("repository");
+    const init = () => tool("git", ["init", "-q"], { cwd: top });
+    const [place, moved] = [join(top, "amp"), join(top, "old amp")];
+    init();
+    cpSync(design, place, { recursive: true });
+    const projectId = await hub.addProject(place);
+    await eventually(() => expect(hub.state.projects[projectId]!.tree).not.toBeNull());
+    renameSync(place, moved);
+    mkdirSync(place);
+    writeFileSync(join(place, "other.kicad_pro"), "{}");
+    expect(await hub.addProject(place)).not.toBe(projectId);
+    expect(await hub.addProject(moved)).toBe(projectId);
+    const { version } = hub.state.projects[projectId]!;
+    expect(String(await hub.history(projectId).read(version!, "amp.kicad_sch"))).toBe(SHEET);
+
+    rmSync(top, { recursive: true });
+    mkdirSync(top);
+    init();
+    cpSync(design, moved, { recursive: true });
+    expect(await hub.addProject(moved)).toBe(projectId);
+  });
+
   it("stays where its disk is not connected, though a copy is opened", async () => {
     const { hub, root, projectId } = await stage({ watch: false });
     await hub.createCheckpoint(projectId, "");
