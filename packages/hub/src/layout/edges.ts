@@ -427,11 +427,12 @@ function faceOf(board: BoardFile, footprint: FootprintInfo, box: Box): EdgeSide 
   return Math.abs(inset) < AT_SIDE ? edge : null;
 }
 
-/** Whether a part that lies flat keeps its angle at any side, as nothing tells at which end its plug goes in. */
+/** Whether a connector that lies flat keeps its angle at any side, as nothing tells at which end its plug goes in. */
 export function hidesFace(board: BoardFile, ref: string): boolean {
   const footprint = board.footprint(ref);
   const box = footprint && courtyardOf(board, footprint);
-  if (!box || edgeMark(board, footprint) || isTerminalBlock(footprint) || hasFingers(footprint)) return false;
+  if (!box || edgeKind(footprint, 0)?.kind !== "connector") return false;
+  if (edgeMark(board, footprint) || isTerminalBlock(footprint) || hasFingers(footprint)) return false;
   const { length } = facesOf(board, footprint, box, padBox(footprint));
   return length > 1 && length < EDGE_SIDES.length && faceOf(board, footprint, box) === null;
 }

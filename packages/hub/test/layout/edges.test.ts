@@ -250,6 +250,8 @@ describe("A part put at a side", () => {
       [270, false],
       [0, true],
     ]);
+    const capacitor = boardOf(edge, sized("X:CP_Axial_Horizontal", "C1", "30 20", "9 3"));
+    expect(hidesFace(capacitor, "C1"), "which has no plug").toBe(false);
   });
 
   it("takes a terminal block to face the side that it was turned to, however long its back is", () => {
