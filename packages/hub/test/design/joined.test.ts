@@ -166,6 +166,17 @@ test.each<[string, string[], Case]>([
     { edit: (nets) => nets.cut("VCC"), unasked: "U1.1 on VCC and on GND" },
   ],
   [
+    "a net's label is deleted, and one of its pins connected by a new name",
+    ["SDA C1.1 U1.1"],
+    {
+      links: [["VCC", "SDA"]],
+      edit: (nets) => {
+        nets.cut("VCC");
+        nets.put("C1.1", "SDA");
+      },
+    },
+  ],
+  [
     "another net falls apart than that of the deleted wire",
     ["VCC C1.1", "Net-(U1-A) U1.1"],
     { edit: (nets) => nets.cut("GND"), unasked: "C1.1 (VCC) and U1.1 (Net-(U1-A))" },

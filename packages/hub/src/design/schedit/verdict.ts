@@ -114,9 +114,12 @@ function judgeJoin(edit: Edit, net: string, group: ReadonlyMap<string, string>):
     some.map(([old, pin]) => (isUnconnected(old) ? pin : `${old} (${pin})`)).join(" and ");
   const names = counted.map(([old]) => old);
   if (areLinked(names, [...edit.links(), ...piecesIn(edit, net)])) {
-    // a piece that was cut off and led on to another net is told as parted, and a net that has got a name as changed
+    // a piece that was cut off and led on to another net is told as parted, and a net that has got a name, or another
+    // one, as changed
+    const isNewName = (old: string, pin: string) => edit.was.get(pin) !== old && group.has(edit.was.get(pin) ?? "");
     const told = counted.filter(
-      ([old]) => !isUnconnected(old) && !(nets.isCut(old) && old !== net && isLeft(edit, old)),
+      ([old, pin]) =>
+        !isUnconnected(old) && !isNewName(old, pin) && !(nets.isCut(old) && old !== net && isLeft(edit, old)),
     );
     const isTold = told.filter(([old]) => !isUnnamed(old)).length > 1;
     return isTold ? [{ net, isAsked: true, text: `joined ${tell(told)}` }] : [];
