@@ -1,7 +1,7 @@
 // Benches and thermal cases as rows of the Simulate stage: what each is, and its latest outcome in a word.
 
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
-import { failingWith, runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import { failingWith, judgedPoints, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { inUnit } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
@@ -57,7 +57,9 @@ export function withOutlived(outcome: SetupOutcome, what: "need" | "part", outli
 export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis {
   const failedWith = failingWith(run);
   const failed = runOutcome(run).status === "fail";
-  return { kind: "bench", setupId: id, name, failed, ...(failedWith && { failedWith }), last };
+  const doubted = !failed && Boolean(run.doubts?.length) && judgedPoints(run).some(({ checks }) => checks.length > 0);
+  const judged = { ...(failedWith && { failedWith }), ...(doubted && { doubted }) };
+  return { kind: "bench", setupId: id, name, failed, ...judged, last };
 }
 
 export const judgedThermal = (

@@ -490,6 +490,7 @@ Before ordering
       analysis("SB-2", "Ripple", "stale", "3 pass"),
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
       { ...analysis(null, "AE2", "warn", "S11 −1.2 dB alone, L2 0R not counted"), failed: false, uncounted: true },
+      { ...analysis("SB-6", "LED", "warn", "1 pass · left out: D1 · 1 doubt"), doubted: true },
     ];
     const unrun = [
       { kind: "thermal" as const, setupId: "TH-1", name: "Full load" },
@@ -520,7 +521,7 @@ Before ordering
     expect(text).toMatch(
       /^Antenna +AE1, \/ANT, AE3: measure resonance and match on a first board before more are made$/m,
     );
-    expect(missing.slice(0, 9)).toEqual([
+    expect(missing.slice(0, 10)).toEqual([
       {
         text: "DRC: 2 errors, 1 of them about pads of J2, at the board’s edge by design (Review).",
         short: "DRC: 2 errors · 1 for J2’s edge pads · Review",
@@ -546,6 +547,10 @@ Before ordering
         short: "AE2 not judged with its match · Layout › RF",
       },
       {
+        text: "Passed, with doubts about the result: SB-6 LED, 1 pass · left out: D1 · 1 doubt (Simulate).",
+        short: "SB-6 in doubt · Simulate",
+      },
+      {
         text: "No antenna analysis known: RF-1 BLE and AE3 (Simulate and Layout › RF). The board’s size, ground and thickness can move an antenna’s resonance by over 10%.",
         short: "No antenna analysis: RF-1, AE3",
       },
@@ -560,17 +565,17 @@ Before ordering
     ]);
     const agents = orderNotes({ ...told, toAgent: true }).missing;
     expect(agents[4]!.text).toContain("(Layout › RF, or em_run)");
-    expect(agents[6]!.text).toContain("(Simulate and Layout › RF, or em_run)");
-    expect(agents[8]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
+    expect(agents[7]!.text).toContain("(Simulate and Layout › RF, or em_run)");
+    expect(agents[9]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
     const later = orderNotes({ ...told, design: { ...told.design, running: new Set(["RF-1", "SB-2"]) } }).missing;
-    expect(later.slice(6, 9).map(({ short }) => short)).toEqual([
+    expect(later.slice(7, 10).map(({ short }) => short)).toEqual([
       "No antenna analysis: AE3",
       "Running when checked: Impedance, SB-2, RF-1",
       "To run: Layout rules, TH-1",
     ]);
     const feed = { kind: "feed" as const, setupId: "RF-2", name: "GNSS", subject: "/GNSS_ANT" };
     const barred = { ...design, unrun: [...unrun, feed], emerge: false };
-    expect(orderNotes({ ...told, design: barred }).missing[9]).toEqual({
+    expect(orderNotes({ ...told, design: barred }).missing[10]).toEqual({
       text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
       short: "Needs EMerge: RF-2",
     });

@@ -118,6 +118,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     exclude: ["R99"],
     analysis: { kind: "dc", source: "vin", start: "0", stop: "5", step: "0.5" },
     measures: [{ id: "at2mA", of: "I(R2)", fn: "cross", level: "2m" }],
+    checks: [{ id: "low", measure: "at2mA", max: "3" }],
   });
   expect(dc.values[0], dc.said).toBeCloseTo(2, 6);
   expect(await sim.benchPower(projectId, dc.id)).toMatchObject({
@@ -155,7 +156,9 @@ it("gives what the formulas give, in every kind of analysis", async () => {
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
   const statuses = async () => (await outcomes()).map((said) => said.split(" ")[0]);
-  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "none Ran"]);
+  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn 1 pass · 1 doubt", "none Ran"]);
+  const judged = (await sim.judged(projectId)) as JudgedAnalysis[];
+  expect(judged.filter(({ doubted }) => doubted).map(({ setupId }) => setupId)).toEqual(["SB-4"]);
   const settings = join(stage.root, "mainsheet.kicad_pro");
   const before = readFileSync(settings, "utf8");
   writeFileSync(settings, JSON.stringify({ ...JSON.parse(before), schematic: { ngspice: { model_mode: 5 } } }));

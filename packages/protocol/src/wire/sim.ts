@@ -76,6 +76,8 @@ export interface JudgedAnalysis {
   failed: boolean;
   /** Of a bench whose checks fail with some of its sweep's values: "R7 39k". */
   failedWith?: string;
+  /** Of a bench: its checks passed on a result with doubts about it, such as a source that nothing hangs on. */
+  doubted?: boolean;
   /** Of an antenna: the board has parts before it that the outcome leaves out, so it says nothing of the board. */
   uncounted?: boolean;
   last: SetupOutcome;
