@@ -29,7 +29,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
-import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -284,6 +284,27 @@ test("takes off what a part has left of the router's own track by moving away, b
     notes: [expect.stringMatching(/drew nothing.* Copper of A reaches no pad/)],
   });
 });
+
+// The board is in KiCad 10's format.
+test.runIf(kicadMajor() >= 10)(
+  "stands a clamp's via to the plane where the step has nothing else to draw, once",
+  async () => {
+    const { root, design, input } = await open("stickhub");
+    const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+    const clamp = part("D1", "20 20", ["GND", "0 0"], ["LOAD", "3 0"]).replace("L:P", "L:D_SMAJ");
+    const pours = ["F.Cu", "B.Cu"].map((layer) => filled("GND", layer, layer, 1, 1, 59, 39));
+    const classes = [{ id: "load", kind: "power", kicad: "Default", nets: ["LOAD"], pairs: [], current: 0.5 }];
+    const layout = { ...emptyLayout(), classes: classes as unknown as ClassRow[] };
+    const drawn = async (...beside: string[]) => {
+      writeFileSync(join(root, design.pcb!), boardOf(outline, clamp, ...pours, via("GND", "40 30"), ...beside).text);
+      const step = await drawRouteStep(await input([], { layout }), { op: "route_step", nets: ["GND"] });
+      if (!step.ok) throw new Error(step.error);
+      return step.ops.map(({ op }) => op);
+    };
+    expect(await drawn()).toEqual(["via"]);
+    expect(await drawn(via("GND", "20 21"), track("GND", "20 20", "20 21"))).toEqual([]);
+  },
+);
 
 test("gives tracks that are drawn again their teardrops, or tells who does", async () => {
   const { root, design, edit, board } = await open("complex_hierarchy");

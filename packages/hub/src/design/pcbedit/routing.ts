@@ -244,7 +244,7 @@ async function draw(
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const drawnNets = unique(routed.map(({ net }) => net));
   const isJoined =
-    own.some((each) => heat.includes(each)) || (stray.length + bypass.length > 0 && result.failed.length === 0);
+    own.some((each) => heat.includes(each)) || (stray.length + vias.length > 0 && result.failed.length === 0);
   const isNothing = routed.length + added.length === 0 && !isJoined;
   const nets = unique([...step.nets, ...drawn.map(({ net }) => net)]);
   const left = isNothing ? [] : leftLoose(start, result.board, nets, isLeft);
