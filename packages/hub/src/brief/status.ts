@@ -48,10 +48,10 @@ async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: rea
   if (!checks) return checked;
   for (const candidate of brief.candidates) {
     await setImmediate();
-    const { needs, refs } = brief.functions.find(({ id }) => id === candidate.function) ?? {};
+    const its = brief.functions.find(({ id }) => id === candidate.function);
     // A candidate whose check breaks is shown without one.
-    const check = await checkCandidate(candidate, checks.env, needs).catch(logFailure(`Checking ${candidate.id}`));
-    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts, refs) });
+    const check = await checkCandidate(candidate, checks.env, its?.needs).catch(logFailure(`Checking ${candidate.id}`));
+    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts, its) });
   }
   return checked;
 }
@@ -76,7 +76,7 @@ function functionStatus(
   if (!chosen) return { state: choiceOf(brief, id), ...plain };
   if (!parts) return { state: "chosen", ...plain };
 
-  const placed = placedRefs(chosen, parts, refs);
+  const placed = placedRefs(chosen, parts, { refs, qty });
   const partOf = (ref: string) => parts.find((part) => part.ref === ref);
   const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (partOf(ref) ?? [])));
   const absent = refs.filter((ref) => !partOf(ref));

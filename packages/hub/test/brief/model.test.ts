@@ -185,4 +185,7 @@ test("a part that a function names is missed, whatever other parts have the chos
   expect(await bulk(left)).toMatchObject({ detail: "Placed: C51 (1 of 2; C52 not in the schematic)" });
   expect(choiceFaults(brief, left)).toEqual([{ name: "Bulk", text: "C52 not in the schematic" }]);
   expect(choiceFaults(brief, parts.slice(2))).toEqual([{ name: "Bulk", text: "C51, C52 not in the schematic" }]);
+
+  const named = brief.functions.map((item) => ({ ...item, refs: ["C51"] }));
+  expect(choiceFaults({ ...brief, functions: named }, parts), "whose others it does not name").toEqual([]);
 });

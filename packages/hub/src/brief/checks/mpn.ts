@@ -3,7 +3,7 @@
 
 import { once } from "@gavrovesk/kicad/util";
 import { distributorNumber, mpnBase, normMpn } from "@gavrovesk/protocol/brief";
-import type { Candidate } from "@gavrovesk/protocol/brief/document";
+import type { BriefFunction, Candidate } from "@gavrovesk/protocol/brief/document";
 import type { MatchGrade } from "@gavrovesk/protocol/brief/status";
 import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -16,9 +16,13 @@ export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp">;
 
 /**
  * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.
- * A value alone is many parts': with `refs`, those that the candidate's function names, it counts for these only.
+ * A value alone is many parts': where the candidate's function names all that it needs, it counts for these only.
  */
-export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[], refs: readonly string[] = []): string[] {
+export function placedRefs(
+  candidate: Candidate,
+  parts: readonly PlacedPart[],
+  { refs, qty }: Pick<BriefFunction, "refs" | "qty"> = { refs: [], qty: 1 },
+): string[] {
   const base = mpnBase(candidate.mpn);
   const { value } = candidate;
   const normValue = value ? normMpn(value) : null;
@@ -28,7 +32,7 @@ export function placedRefs(candidate: Candidate, parts: readonly PlacedPart[], r
     const its = namesOf(part);
     if (its.bases.has(base)) return true;
     if (byValue && lcsc && its.lcsc === lcsc && (!value || sameValue(part.value, value))) return true;
-    if (refs.length > 0 && !refs.includes(part.ref)) return false;
+    if (refs.length >= qty && !refs.includes(part.ref)) return false;
     return its.value === normValue && !its.hasMpn && (!its.lcsc || !lcsc || its.lcsc === lcsc);
   };
   return parts
