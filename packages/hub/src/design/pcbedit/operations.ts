@@ -244,9 +244,7 @@ function shorts({ start, board, ops }: Edited): string[] {
     if (onPad) {
       const { text, other } = onPad;
       if (!arranged)
-        refuse(
-          `Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away (in the same call, if you like).`,
-        );
+        refuse(`Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away in the same edit.`);
       return `A short: ${text}. Place ${ref} or ${other} elsewhere.`;
     }
     const short = freshShort(shortsAt, start!, board!, ref);
