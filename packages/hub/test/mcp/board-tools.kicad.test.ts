@@ -94,6 +94,7 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
 
   const edges = await ask("edges");
   expect(edges).toContain(" mm, no rectangle: the outline runs arc to 152.25, 80; 157, 80; ");
+  expect(edges).toContain(" of an edge of the box round the outline, and how far inside it");
   const [width, height] = /^Board (\S+) × (\S+) mm/.exec(edges)!.slice(1).map(Number);
   // Counted from the middle, no part would reach beyond half a side.
   const ends = rowsOf(edges).map(([edge, , along]) => {

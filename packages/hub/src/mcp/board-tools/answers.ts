@@ -135,8 +135,10 @@ export function edges(board: BoardFile): string {
   const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
+  // In a notch the board ends before that, and a part may hang over there.
+  const ofBox = outlineShape(board)?.radius === null ? " of the box round the outline" : "";
   return [
-    `Board ${mm(width)} × ${mm(height)} mm${shapeOf(board)}. Fitted parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
+    `Board ${mm(width)} × ${mm(height)} mm${shapeOf(board)}. Fitted parts within ${NEAR} mm of an edge${ofBox}, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
     capped(
       ["Edge", "Part", "Along", "Inside"],
       parts.map(({ edge, ref, from, to, depth }) => {
@@ -146,7 +148,7 @@ export function edges(board: BoardFile): string {
       "board_get near",
     ),
     `Pads, tracks and vias there: ${copper.join("; ") || "none"}.`,
-    `Overhangs: ${past.join("; ") || "none"}.`,
+    `Overhangs${ofBox && ", past that box"}: ${past.join("; ") || "none"}.`,
   ].join("\n");
 }
 
