@@ -57,8 +57,14 @@ export function withOutlived(outcome: SetupOutcome, what: "need" | "part", outli
 export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis {
   const failedWith = failingWith(run);
   const failed = runOutcome(run).status === "fail";
-  const doubted = !failed && Boolean(run.doubts?.length) && judgedPoints(run).some(({ checks }) => checks.length > 0);
-  const judged = { ...(failedWith && { failedWith }), ...(doubted && { doubted }) };
+  const checks = judgedPoints(run).flatMap((point) => point.checks);
+  const doubted = !failed && Boolean(run.doubts?.length) && checks.length > 0;
+  const unmeasured = !failed && checks.some(({ pass }) => pass === null);
+  const judged = {
+    ...(failedWith && { failedWith }),
+    ...(doubted && { doubted }),
+    ...(unmeasured && { unmeasured }),
+  };
   return { kind: "bench", setupId: id, name, failed, ...judged, last };
 }
 

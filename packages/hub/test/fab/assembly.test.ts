@@ -563,6 +563,11 @@ Before ordering
         short: "To run: Layout rules, SB-2, TH-1",
       },
     ]);
+    const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not measured"), unmeasured: true };
+    expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({
+      text: "A check found nothing to measure: SB-7 Corner, 1 pass · 1 not measured (Simulate).",
+      short: "SB-7 not measured · Simulate",
+    });
     const agents = orderNotes({ ...told, toAgent: true }).missing;
     expect(agents[4]!.text).toContain("(Layout › RF, or em_run)");
     expect(agents[7]!.text).toContain("(Simulate and Layout › RF, or em_run)");

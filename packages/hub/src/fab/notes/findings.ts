@@ -90,7 +90,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, `${name}, not as the Brief has it: ${text} (${where}).`, `${name} not as chosen · Brief`);
   }
   for (const analysis of analyses) {
-    const { setupId, name, failed, failedWith, doubted, uncounted, last } = analysis;
+    const { setupId, name, failed, failedWith, doubted, unmeasured, uncounted, last } = analysis;
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
     const named = joined([setupId, name], " ");
     const short = setupId ?? name;
@@ -108,7 +108,10 @@ export function designFaults(form: Form, input: NotesInput): void {
         : `Failed: ${what}.`;
       todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "), true);
     } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
-    else if (doubted) {
+    else if (unmeasured) {
+      const text = `A check found nothing to measure: ${found} (${place(input, ...seen)}).`;
+      todo(form, text, `${short} not measured · ${seen[0]}`);
+    } else if (doubted) {
       const text = `Passed, with doubts about the result: ${found} (${place(input, ...seen)}).`;
       todo(form, text, `${short} in doubt · ${seen[0]}`);
     } else if (uncounted) {
