@@ -171,10 +171,11 @@ async function lookAgain(hub: Hub, projectId: string, opened: boolean): Promise<
 async function hasOther(root: string, project: ProjectState, designs: readonly Design[]): Promise<boolean> {
   const history = new DesignHistory(root, project.formerly);
   const repo = await history.existing();
-  if (!repo) return true;
-  if (isPrivate(repo)) return !(await history.chainIds("projects")).includes(project.id);
-  // The person's own repository has the versions of what lay there before, too; cloned anew, it has none.
-  const files = await lastFiles(history, project);
+  if (repo && isPrivate(repo)) return !(await history.chainIds("projects")).includes(project.id);
+  if (!repo && designs.length === 0) return true;
+  // The person's own repository has the versions of what lay there before, too; cloned anew, or unpacked from a backup
+  // that left out hidden files, there are none.
+  const files = repo && (await lastFiles(history, project));
   const isItsOwn = (pro: string) => (files?.size ? files.has(pro) : pro === `${project.name}.kicad_pro`);
   return designs.length > 0 && !designs.some(({ pro }) => isItsOwn(pro));
 }

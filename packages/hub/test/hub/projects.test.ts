@@ -256,7 +256,7 @@ describe("a project", () => {
     const recorded = (id: string) => eventually(() => expect(scene.hub.state.projects[id]!.tree).not.toBeNull());
     const put = () => {
       mkdirSync(root);
-      writeFileSync(join(root, "amp.kicad_pro"), "{}");
+      writeFileSync(join(root, "other.kicad_pro"), "{}");
     };
     await recorded(projectId);
     const copy = `${root} copy`;
@@ -284,6 +284,10 @@ describe("a project", () => {
     await scene.restart();
     expect(await scene.hub.addProject(copy), "where a deleted one lay").toBe(projectId);
     expect(await scene.hub.addProject(root), "back from a backup").toBe(next);
+
+    rmSync(root, { recursive: true });
+    put();
+    expect(await scene.hub.addProject(root), "without its hidden files").toBe(next);
   });
 
   it("leaves its path to another design in the person's repository, too, and not to a clone made anew", async () => {
