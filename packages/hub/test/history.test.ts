@@ -292,6 +292,12 @@ it("keeps a repository's formats when it writes its settings anew", async () => 
   expect([await hasher.asIs(Buffer.from("1"), "a.kicad_sch")]).toEqual(await hasher.onDisk(["a.kicad_sch"]));
 });
 
+it("opens a private repository for several at once", async () => {
+  const root = scratch("project");
+  const found = await Promise.all(Array.from({ length: 6 }, () => new DesignHistory(root).locate()));
+  expect(new Set(found.map(({ gitDir }) => gitDir)).size).toBe(1);
+});
+
 it("writes a version into a folder and records that folder in turn", async () => {
   const { root } = personsProject();
   put(root, { "x/run.kicad_sch": "y", ".gitattributes": "*.kicad_sch text eol=crlf\n" });

@@ -155,7 +155,18 @@ function changeMode(root: string, listed: boolean): void {
   }
 }
 
-async function privateRepository(project: string): Promise<HistoryRepo> {
+const preparing = new Map<string, Promise<void>>();
+
+/** One after the other: a folder that took another's place is looked at for both projects, and both try git out there. */
+function privateRepository(project: string): Promise<HistoryRepo> {
+  const repo = (preparing.get(project) ?? Promise.resolve()).then(() => listedRepository(project));
+  const forget = () => void (preparing.get(project) === done && preparing.delete(project));
+  const done: Promise<void> = repo.then(forget, forget);
+  preparing.set(project, done);
+  return repo;
+}
+
+async function listedRepository(project: string): Promise<HistoryRepo> {
   changeMode(project, true);
   try {
     return await preparedRepository(project);
