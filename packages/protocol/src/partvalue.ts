@@ -69,11 +69,39 @@ export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 *
  */
 export function isOutgrown(number: string, was: string, now: string, ref = ""): boolean {
   const [old, next] = [quantity(was), quantity(now)];
+  if (!isNamed(ref) && bearsLess(number, was, now)) return true;
   if (namesValue(number, now)) return false;
   if (old !== null && next !== null && !isNamed(ref)) return !isBoughtAlike(old, next);
   if (MAKERS_NUMBER.test(was.trim()) && OF_PASSIVE.test(now.trim())) return !namesValue(was, now);
   return namesValue(number, was) && !sameValue(was, now);
 }
+
+/** Whether a number was for a lower voltage than the part has now, and doesn't name this: 470u 16V, now 470u 25V. */
+function bearsLess(number: string, was: string, now: string): boolean {
+  const [old, next] = [ratedVolts(was), ratedVolts(now)];
+  if (old === null || next === null || next <= old) return false;
+  const code = VOLT_CODES.get(next);
+  return !code || !codesOf(quantity(now)!).some((digits) => new RegExp(`${code}${digits}`).test(normMpn(number)));
+}
+
+/** The voltage behind an amount: 16 of "470u 16V". */
+function ratedVolts(value: string): number | null {
+  const [, volts] = /[\s/;](\d+(?:[.,]\d+)?)\s?V(?:DC)?(?![A-Z])/i.exec(value) ?? [];
+  return volts === undefined || quantity(value) === null ? null : Number(volts.replace(",", "."));
+}
+
+/** Most makers of capacitors write these right before the value: GRM188R7 1H 104 is for 50 V. */
+const VOLT_CODES: ReadonlyMap<number, string> = new Map([
+  [4, "0G"],
+  [6.3, "0J"],
+  [10, "1A"],
+  [16, "1C"],
+  [25, "1E"],
+  [35, "1V"],
+  [50, "1H"],
+  [63, "1J"],
+  [100, "2A"],
+]);
 
 /** Stands as the value of symbols that are made for one part. */
 const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
@@ -154,7 +182,7 @@ const packageOf = (footprint: string): string =>
 
 /** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
 export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string, ref?: string) =>
-  kept.some(([, number]) => namesValue(number, now))
+  kept.some(([, number]) => namesValue(number, now) && !isOutgrown(number, was, now, ref))
     ? []
     : kept.filter(([, number]) => isOutgrown(number, was, now, ref));
 

@@ -17,7 +17,12 @@ it.each([
   ["0402WGF1000TCE", "100R", "0R", true],
   ["RC0603FR-0710RL", "10R", "0R", true],
   ["C1608X7R1H103K", "10nF", "100nF", true],
+  ["EEEFK1C471P", "470u 16V", "470u 25V", true],
+  ["C14663", "100n/16V", "100n/50V", true],
   // The same, or corrected to what the number says.
+  ["GRM188R71H104KA93D", "100n 16V", "100n 50V", false],
+  ["EEEFK1C471P", "470u 25V", "470u 16V", false],
+  ["EEEFK1C471P", "470u", "470u 16V", false],
   ["C17414", "2K2", "2.2 kΩ", false],
   ["C23185", "50R", "49.9R", false],
   ["RC0603FR-0710KL", "10", "10k", false],
