@@ -436,6 +436,15 @@ describe("Edges", () => {
         "At another edge than planned",
       );
     expect([planned("left"), planned("right")]).toEqual([undefined, "J1 (left, planned right)"]);
+    const told = [10.5, 25].map((along) => {
+      const edges = ["J1", "J99"].map((id) => item<EdgeItem>({ id, edge: "left", along }));
+      const { fact } = check("edges", { board: boardOf(OUTLINE, ...parts), netlist: netlistOf({}) }, { edges });
+      return [fact("Elsewhere along the edge than planned"), fact("Planned, but neither drawn nor on the board")];
+    });
+    expect(told).toEqual([
+      [undefined, "J99"],
+      ["J1 at 10 mm (left, planned 25 mm)", "J99"],
+    ]);
     // One is slightly beyond its own limit, the other far.
     const two = [jack("J9", 6.1, 15, "TerminalBlock_Horizontal"), jack("J1", 4.5, 25)];
     expect(on(OUTLINE, ...two).said(302)).toEqual([

@@ -27,6 +27,8 @@ import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
 /** In degrees. */
 const TURNED = 0.01;
+/** In mm along the edge. */
+const SHIFTED = 1;
 
 export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { board } = facts;
@@ -47,8 +49,11 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const inner: string[] = [];
   const away: Misplaced[] = [];
   const elsewhere: string[] = [];
+  const shifted: string[] = [];
   for (const part of parts) {
-    const planned = items.get(part.ref)?.edge;
+    const { edge: planned, along = null } = items.get(part.ref) ?? {};
+    if (planned === part.edge && along !== null && standing.includes(part) && Math.abs(part.along - along) > SHIFTED)
+      shifted.push(`${part.ref} at ${mm(part.along)} (${planned}, planned ${mm(along)})`);
     // A part in a corner is at both.
     if (
       planned &&
@@ -82,6 +87,12 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   );
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
   if (elsewhere.length > 0) out.fact("At another edge than planned", elsewhere.join(", "));
+  if (shifted.length > 0) out.fact("Elsewhere along the edge than planned", shifted.join(", "));
+  const drawn = new Set(facts.netlist?.parts.map(({ ref }) => ref));
+  const gone = layout.edges.flatMap(({ id, kind }) =>
+    kind === "keepout" || drawn.has(id) || board.footprint(id) ? [] : id,
+  );
+  if (facts.netlist && gone.length > 0) out.fact("Planned, but neither drawn nor on the board", gone.join(", "));
 
   copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
