@@ -22,6 +22,13 @@ async function opened() {
   return { stage, hub, projectId, threadId, call, service, file, edit, inTurn };
 }
 
+test("the outline tells a candidate that fails a need, whoever recommended it", async () => {
+  const { call, edit } = await opened();
+  const specs = [{ param: "Iout", max: 0.3, unit: "A" }];
+  await edit(...DECIDED, part("TLV70033", { recommended: true, specs }));
+  expect(await call("brief_get")).toContain("CAND-4 TLV70033 (recommended, fails a need)");
+});
+
 test("an agent reads the Brief, meets what the person changed, and is told of it", async () => {
   const { projectId, threadId, call, service, edit } = await opened();
   expect(await call("brief_get")).toMatch(/^# Brief: amp · rev 0\nThe Brief is empty\./);

@@ -91,14 +91,19 @@ const outlineCounts = ({ brief, status: { counts } }: BriefReading): string =>
 function functionRow({ id, name, needs }: BriefFunction, { brief, status }: BriefReading): string[] {
   const candidates = candidatesOf(brief, id).filter((part) => part.status !== "rejected");
   const chosen = candidates.find((part) => part.status === "chosen");
+  const failing = ({ id }: { id: string }) =>
+    entryOf(status.candidates, id)?.needs.some(({ ok }) => ok === false) && "fails a need";
   const others = candidates
     .filter((part) => part !== chosen)
-    .map((part) => `${part.id} ${clip(part.mpn, 24)}${bracketed(part.recommended && "recommended")}`);
+    .map((part) => {
+      const notes = joined([part.recommended && "recommended", failing(part)], ", ");
+      return `${part.id} ${clip(part.mpn, 24)}${bracketed(notes)}`;
+    });
   return [
     id,
     name,
     clip(needs.map(needText).join(" · "), 50) || "—",
-    chosen ? `${chosen.id} ${chosen.mpn}` : "—",
+    chosen ? `${chosen.id} ${chosen.mpn}${bracketed(failing(chosen))}` : "—",
     others.join(", ") || "—",
     entryOf(status.functions, id)?.state ?? "open",
   ];
