@@ -255,6 +255,25 @@ describe.concurrent("one edit", () => {
     done(await edit(null, [...onFlag, { op: "connect", net: "GND", pins: ["R902.1"] }]));
   });
 
+  it("names the power flag that a net keeps whose last part goes", async () => {
+    const { edit } = await open("pic_programmer");
+    const [at, flag]: [number, number][] = [
+      [25.4, 50.8],
+      [30.48, 50.8],
+    ];
+    done(
+      await edit(null, [
+        { op: "place", lib: "power:+12V", at: at! },
+        { op: "place", lib: "power:PWR_FLAG", at: flag! },
+        { op: "wire", points: [at!, flag!] },
+        { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R901" },
+        { op: "connect", net: "+12V", pins: ["R901.1"] },
+      ]),
+    );
+    const left = expect.stringMatching(/^no part is on \+12V now, but these still stand for it: #FLG\d+, #PWR\d+; /);
+    expect(done(await edit(null, [{ op: "delete", target: "R901" }])).summary).toContainEqual(left);
+  });
+
   it("takes nets for joined on purpose only where a drawn item leads from one to the other", async () => {
     const { design, edit, read, root } = await open("pic_programmer");
     const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });

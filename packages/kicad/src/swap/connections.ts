@@ -1,6 +1,7 @@
 // Reads how a sheet is connected before a part on it is swapped: what is joined at a pin, what its wires reach, and the
 // name under which a net can be joined again.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import {
@@ -133,6 +134,23 @@ export function joinedWith(
     }
   }
   return new Set(reached.keys());
+}
+
+/**
+ * The power symbols that name a net on a sheet, with those that they lead to, such as a PWR_FLAG; null where they lead
+ * to anything else, which may have the net's name from another one.
+ */
+export function idleSupplies(sheet: SheetFile, net: string): string[] | null {
+  const { pins, labelsAt, sheetPinsAt } = indexOf(sheet);
+  const named = pins.filter(({ power, symbol }) => power && properties(symbol).get("Value") === net);
+  const reached = joinedWith(
+    sheet,
+    named.map(({ pin }) => pin.at),
+  );
+  const found = pins.filter(({ pin }) => reached.has(key(pin.at)));
+  const isIdle =
+    found.every(({ power }) => power) && ![...reached].some((at) => labelsAt.has(at) || sheetPinsAt.has(at));
+  return isIdle ? unique(found.map(({ symbol }) => properties(symbol).get("Reference") ?? "")) : null;
 }
 
 /** The name under which an old pin's net is joined on this sheet. */

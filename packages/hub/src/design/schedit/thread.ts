@@ -14,6 +14,7 @@ import {
   type SheetOp,
   withoutApart,
 } from "@gavrovesk/kicad/ops";
+import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import {
   instanceRefs,
   isKicadField,
@@ -23,7 +24,9 @@ import {
   SheetFile,
   uuidOf,
 } from "@gavrovesk/kicad/schematic";
+import { idleSupplies } from "@gavrovesk/kicad/swap/connections";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import {
@@ -111,8 +114,25 @@ export async function editAndJudge(
   // of units that share a name, the netlist that tells them apart shows what changed
   const first = apart.size === 0 ? original : before;
   const changes = netChanges(first, now);
+  const sheetsNow = () =>
+    [...read.project.sheets.values()].map((old) => new SheetFile(old.file, files.get(old.file) ?? old.text));
+  summary.push(...suppliesLeft(first, now, sheetsNow));
   const [told, changed] = [summary, changes].map((lines) => lines.map((line) => withoutApart(line, apart)));
   return { sheets, summary: told!, placed, after, changes: changed!, pins: pinsSince(first, now), board };
+}
+
+/** A line for each net that has lost its last part and keeps power symbols: KiCad's ERC finds fault with those. */
+function suppliesLeft(before: Netlist, after: Netlist, sheetsNow: () => SheetFile[]): string[] {
+  const still = new Set(after.nets.map(({ name }) => name));
+  const gone = before.nets.filter(({ name }) => !still.has(name) && !isUnconnected(name) && !isUnnamed(name));
+  const sheets = gone.length > 0 ? sheetsNow() : [];
+  return gone.flatMap(({ name }) => {
+    const left = sheets.map((sheet) => idleSupplies(sheet, name));
+    const refs = left.includes(null) ? [] : sortedNames(left.flatMap((each) => each ?? []));
+    return refs.length > 0
+      ? `no part is on ${name} now, but these still stand for it: ${refs.join(", ")}; delete them, or connect a power flag among them to the net in its place`
+      : [];
+  });
 }
 
 /**
