@@ -170,7 +170,7 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   const renamed = /^renamed net Net-\(Q2-C\) to (.*)$/m.exec(applied.summary.join("\n"))?.[1];
   expect(view.board!.footprints).toContain(`Net Net-(Q2-C) renamed ${renamed} (tracks follow)`);
   expect(view.board!.notes).toContainEqual(onBoard);
-  expect(view.board!.unconnected).toHaveLength(4);
+  expect(view.board!.unconnected).toHaveLength(3);
   expect(applied.counts!.open).toEqual([0, 3]);
   expect(view.board!.drc.filter((line) => line.startsWith("Missing connection"))).toHaveLength(3);
   expect(read(pcb)).toContain('(paper "A3")');
