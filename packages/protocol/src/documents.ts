@@ -247,11 +247,12 @@ function mergedOp(had: ChangeOp, op: ChangeOp): ChangeOp {
   return op;
 }
 
-/** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "Summary edited". */
-export function changeWords({ id, op, status }: DocChange): string {
+/** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "REQ-1 edited, proposed", "Summary edited". */
+export function changeWords({ id, op, status, edited }: DocChange): string {
   // As the Brief shows it: the person dismissed it, or another took its place.
   const now = status === "superseded" ? "dropped" : status;
-  return `${id === "summary" ? "Summary" : id} ${op === "changed" ? now || "edited" : op}`;
+  const verbs = op === "changed" ? [(edited || !now) && "edited", now] : [op];
+  return `${id === "summary" ? "Summary" : id} ${verbs.filter(Boolean).join(", ")}`;
 }
 
 export function layoutChangeWords({ id, op, waives }: DocChange): string {

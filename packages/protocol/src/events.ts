@@ -724,6 +724,8 @@ export interface DocChange {
   label: string;
   /** The item's new status, when a change to the Brief altered it. */
   status?: string;
+  /** With a status: more of the item changed than that, such as an agreed requirement's text. */
+  edited?: true;
   /** Of a waiver, what it waives, as Review names that: "LW-704 /RF". */
   waives?: string;
 }

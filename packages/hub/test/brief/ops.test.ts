@@ -1,6 +1,7 @@
 import { EXAMPLE_DECISION, EXAMPLE_QUESTION } from "@gavrovesk/hub/brief/concise";
 import { findItem, itemsOf } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
+import { changeWords } from "@gavrovesk/protocol/documents";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, test } from "vitest";
 import { AGENT, apply, briefOf, DECIDED, PERSON, part } from "./briefs.js";
@@ -126,6 +127,17 @@ test.each<[BriefOp, object, string?]>([
   const { errors, conflicts, notes, ids, brief } = asAgent(op);
   expect([errors, conflicts, notes]).toEqual([[], [], note ? [note] : []]);
   expect(findItem(brief, ids[0]!)?.item).toMatchObject({ ...item, rev: 2, by: AGENT });
+});
+
+test.each<[string, BriefOp, "by an agent"?]>([
+  ["REQ-1 edited, proposed", { op: "requirement", id: "REQ-1", text: "At most 2 mA" }, "by an agent"],
+  ["CAND-1 edited, recommended", { op: "candidate", id: "CAND-1", footprint: "A:B" }, "by an agent"],
+  ["REQ-1 edited", { op: "requirement", id: "REQ-1", text: "At most 2 mA" }],
+  ["REQ-1 dropped", { op: "requirement", id: "REQ-1", status: "dropped" }],
+  ["Q-1 answered", { op: "question", id: "Q-1", answer: "Top" }],
+])("others read %j", (words, op, byAgent) => {
+  const { changes } = byAgent ? asAgent(op) : apply(brief, [op]);
+  expect(changes.map(changeWords)).toEqual([words]);
 });
 
 test("the person's answer is to what they were asked", () => {

@@ -87,9 +87,17 @@ export function changeOf(
   if (before && sameContent(kind, before, after)) return null;
   const label = briefLabel(kind, after);
   if (!before) return { kind, id, op: "added", label };
+  const change: DocChange = { kind, id, op: "changed", label };
   const status = statusOf(kind, after);
-  return { kind, id, op: "changed", label, ...(status !== null && status !== statusOf(kind, before) && { status }) };
+  if (status === null || status === statusOf(kind, before)) return change;
+  return { ...change, status, ...(itself(kind, before) !== itself(kind, after) && { edited: true }) };
 }
+
+/** What comes with a decision about an item. */
+const DECIDED = { status: 0, answer: 0, answeredBy: 0, recommended: 0, rationale: 0, notes: 0, decidedBy: 0 };
+
+/** The item apart from any decision about it. */
+const itself = (kind: string, item: BriefItem): string => JSON.stringify({ ...contentOf(kind, item), ...DECIDED });
 
 /** In the order of `to`, removals last. Another place in its list is a change only for the ids in `moved`. */
 export function diffBriefs(from: Brief, to: Brief, moved: ReadonlySet<string> = new Set()): DocChange[] {
