@@ -385,14 +385,19 @@ it("brings connections back where KiCad has tidied the sheet up meanwhile, as it
   const scene = await demo();
   const { hub, projectId, root } = scene;
   const { commit: to } = await hub.createCheckpoint(projectId, "");
+  const junctions = () => text(scene, AMP).match(/\n\t\(junction\n(?:\t\t.*\n)+\t\)/g)!;
+  const drawn = junctions();
   const ops: SheetOp[] = [{ op: "disconnect", pin: "C203.1" }];
   expect(await hub.editSchematic(projectId, { threadId: null, sheet: AMP, ops })).toMatchObject({ ok: true });
+  // Vesk used to leave the junction of the pin's wire, which KiCad takes away.
+  const [needless] = drawn.filter((junction) => !junctions().includes(junction));
+  writeFileSync(join(root, AMP), text(scene, AMP).replace("\n\t(junction", `${needless}$&`));
   const { commit: after } = await hub.createCheckpoint(projectId, "");
-  const junctions = () => text(scene, AMP).split("(junction").length;
-  const drawn = junctions();
   const editor = await openEditor("eeschema", join(root, ROOT));
-  while (junctions() === drawn) press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
+  for (let tries = 0; tries < 20 && junctions().includes(needless!); tries++)
+    press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
   editor.kill("SIGKILL");
+  expect(junctions()).not.toContain(needless);
   const undone = await hub.restore(projectId, to, { after, undo: true, force: true });
   expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }] });
 });
