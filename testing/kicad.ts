@@ -219,3 +219,15 @@ for step in sys.argv[1:]:
   );
   execFileSync("python3", [script, ...steps], { env: screens.get(editor), stdio: "ignore" });
 }
+
+/**
+ * Draws and saves in the schematic editor until that has `done` what a test waits for. It takes all attention, so that
+ * no test's time limit would end it.
+ */
+export function saveUntil(editor: ChildProcess, done: () => boolean): void {
+  for (let tries = 0; !done(); tries++) {
+    if (tries === 30) throw new Error("KiCad was told to save 30 times, and did not do what was waited for");
+    press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
+  }
+  editor.kill("SIGKILL");
+}

@@ -27,7 +27,7 @@ import { zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
+import { copyOf, kicadCli, kicadMajor, openEditor, saveUntil, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
@@ -91,8 +91,7 @@ test("keeps the classes of nets when the person saves the schematic", async () =
   const [sheet, project] = [read(design.sch!), read(design.pro)];
   // The project file is written last, and must be whole before the editor is ended.
   const isSaved = () => read(design.sch!) !== sheet && read(design.pro) !== project && /\}\s*$/.test(read(design.pro));
-  while (!isSaved()) press(editor, ...["@800,600", "click", "q", "click", "esc", "esc", "^s"]);
-  editor.kill("SIGKILL");
+  saveUntil(editor, isSaved);
   const kept = await boardClasses(KICAD, root, design.pcb!, configHome);
   expect(classMismatches(layout, kept!)).toEqual([]);
   expect(kept!.get("VCC")?.[0]).toBe("Supply");

@@ -9,7 +9,7 @@ import { compare } from "@gavrovesk/hub/hub/texts";
 import { leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it } from "vitest";
-import { openEditor, press } from "../../../../testing/kicad.js";
+import { openEditor, saveUntil } from "../../../../testing/kicad.js";
 import { refusal, type Stage } from "./stage.js";
 import { AMP, demo, files, give, ROOT, save, TABLE, text, working } from "./undoing.js";
 
@@ -394,10 +394,7 @@ it("brings connections back where KiCad has tidied the sheet up meanwhile, as it
   writeFileSync(join(root, AMP), text(scene, AMP).replace("\n\t(junction", `${needless}$&`));
   const { commit: after } = await hub.createCheckpoint(projectId, "");
   const editor = await openEditor("eeschema", join(root, ROOT));
-  for (let tries = 0; tries < 20 && junctions().includes(needless!); tries++)
-    press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
-  editor.kill("SIGKILL");
-  expect(junctions()).not.toContain(needless);
+  saveUntil(editor, () => !junctions().includes(needless!));
   const undone = await hub.restore(projectId, to, { after, undo: true, force: true });
   expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }] });
 });

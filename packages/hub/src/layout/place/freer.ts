@@ -1,5 +1,6 @@
 // Tells of parts that found no room where they belong in their region, and of places where the board has some: of
-// headers with long lines round their chip or across an antenna's feed, and of what guards a supply but stands behind the chip.
+// headers with long lines round their chip or across an antenna's feed, and of what guards a supply but stands behind
+// the chip.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
