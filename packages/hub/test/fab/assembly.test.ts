@@ -565,7 +565,7 @@ Before ordering
     ]);
     const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not measured"), unmeasured: true };
     expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({
-      text: "A check found nothing to measure: SB-7 Corner, 1 pass · 1 not measured (Simulate).",
+      text: "A check could not be judged: SB-7 Corner, 1 pass · 1 not measured (Simulate).",
       short: "SB-7 not measured · Simulate",
     });
     const agents = orderNotes({ ...told, toAgent: true }).missing;

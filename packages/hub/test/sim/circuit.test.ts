@@ -4,6 +4,7 @@ import { withBeads } from "@gavrovesk/hub/sim/bead";
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { probeVectors } from "@gavrovesk/hub/sim/bench/probes";
+import { proven } from "@gavrovesk/hub/sim/bench/proof";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
@@ -137,6 +138,36 @@ it.each([
   const analysis = kind === "op" ? { kind } : { kind, step: "1u", stop: "1m" };
   const { of } = render({ analysis }, null, { ...design, netlist: coupled, circuit: read });
   expect(undriven(of, coupled)).toEqual(dead);
+});
+
+it("takes no figure for a proof that depends on a part without a model, and doubts one that depends on a default part", () => {
+  const pins = { "/VCC": "power_in", "/EN": "open_collector", "/LED": "input" };
+  const powered = {
+    parts: ["V1", "R1", "R2", "D1", "U1", "U2"].map((ref) => ({ ...netlist.parts[0]!, ref })),
+    nets: ["/VCC", "/EN", "/LED", "/OUT"].map((name) => {
+      const type = pins[name as keyof typeof pins];
+      return { name, netClass: null, nodes: type ? [{ ref: "U1", pin: "1", fn: null, type }] : [] };
+    }),
+  };
+  const lines = [
+    "V1 /VCC GND 5",
+    "R1 /VCC /LED 330",
+    "D1 /LED GND __D1",
+    "R2 /VCC /EN 10k",
+    "XU2 /EN /OUT amp",
+    "U1 __U1",
+  ];
+  const read = readCircuit(lines.join("\n"), powered);
+  const probes = ["V(/VCC)", "I(V1)", "I(R1)", "V(/LED)", "V(/EN)", "V(/OUT)"];
+  const measures = probes.map((of) => ({ id: of, of, fn: "max" as const, value: 0, unit: "A", text: "0 A" }));
+  const { of } = render({ probes }, null, { ...design, netlist: powered, circuit: read });
+  const checks = probes.map((measure, i) => ({ id: `c${i}`, measure, pass: true, text: "0 A (≤ 1 A)" }));
+  const judged = proven(of, powered, ["D1"], { measures, checks });
+  expect(judged.checks.map(({ pass }) => pass)).toEqual([true, null, true, true, null, null]);
+  expect(judged.checks[1]!.text).toBe("0 A (≤ 1 A), not judged: U1 is left out");
+  expect(judged.doubts).toEqual(["Passed with ngspice’s default model for D1, not with a model of its own: c2, c3"]);
+  const failed = checks.map((check) => ({ ...check, pass: false }));
+  expect(proven(of, powered, ["D1"], { measures, checks: failed })).toEqual({ checks: failed, doubts: [] });
 });
 
 it("writes a bench's deck with nodes of its own", () => {
@@ -624,5 +655,7 @@ it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
     simPins: "1=GND 2=OUT",
     errors: ["pin 5 (EN) is on N and no model node takes it"],
   });
+  // KiCad's BAV99 has two diodes in series, and its pin 1 is an anode.
+  expect(planModelPins(pins("K", "A", "K"), ["A", "K", "COM"])).toMatchObject({ simPins: "", errors: { length: 6 } });
   expect(withBulk("1=G 2=S 3=D", "NMOS")).toBe("1=G 2=S 2=B 3=D");
 });

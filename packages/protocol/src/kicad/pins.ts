@@ -27,6 +27,19 @@ function range(text: string): string[] | undefined {
 }
 
 /**
+ * Whether a diode's pins are called K, A and K. That is a pair with a common anode, or a pair in series: KiCad's BAV99
+ * (9 and 10) calls pin 1 "K", which its own drawing has as an anode.
+ */
+export function isUnsurePair(names: readonly (string | null)[]): boolean {
+  const sides = names.map((name) => (name ?? "").replace(/_\d+$/, "").toUpperCase());
+  return sides.sort().join("") === "AKK";
+}
+
+/** What people and agents need to know of it. */
+export const UNSURE_PAIR =
+  "Two pins are called K: a pair with a common anode has them, and KiCad also calls pairs in series so (BAV99), where one of the two is an anode. The datasheet tells which.";
+
+/**
  * Takes "REF.PIN" apart. A pin's name may hold a dot itself ("U1.P0.13"), so it is the last dot with a part before it,
  * else the last. The reference is empty when there is no dot.
  */

@@ -78,7 +78,7 @@ export interface JudgedAnalysis {
   failedWith?: string;
   /** Of a bench: its checks passed on a result with doubts about it, such as a source that nothing hangs on. */
   doubted?: boolean;
-  /** Of a bench none of whose checks fails: one of them had no measure to judge. */
+  /** Of a bench none of whose checks fails: one of them could not be judged. */
   unmeasured?: boolean;
   /** Of an antenna: the board has parts before it that the outcome leaves out, so it says nothing of the board. */
   uncounted?: boolean;

@@ -109,7 +109,7 @@ export function designFaults(form: Form, input: NotesInput): void {
       todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "), true);
     } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
     else if (unmeasured) {
-      const text = `A check found nothing to measure: ${found} (${place(input, ...seen)}).`;
+      const text = `A check could not be judged: ${found} (${place(input, ...seen)}).`;
       todo(form, text, `${short} not measured · ${seen[0]}`);
     } else if (doubted) {
       const text = `Passed, with doubts about the result: ${found} (${place(input, ...seen)}).`;

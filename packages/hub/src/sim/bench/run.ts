@@ -13,6 +13,7 @@ import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { coarseSteps, explained, unsolved } from "./lacks.js";
+import { proven } from "./proof.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf, resolve } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
@@ -162,8 +163,10 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const solved = await solve(rig, bench, value, options);
   const { run, index, doubts } = solved;
   if (!index?.ok) return solved;
-  const judged = await rig.cache.measures(run, index, bench);
-  return { ...solved, ...judged, doubts: [...doubts, ...(await withoutPower(rig, bench, value, options, solved))] };
+  const { measures, checks } = await rig.cache.measures(run, index, bench);
+  const judged = proven(solved.circuit, rig.netlist, genericParts(rig.circuit), { measures, checks });
+  const off = await withoutPower(rig, bench, value, options, solved);
+  return { ...solved, measures, checks: judged.checks, doubts: [...doubts, ...judged.doubts, ...off] };
 }
 
 async function solve(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {

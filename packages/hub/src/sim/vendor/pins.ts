@@ -1,5 +1,6 @@
 // Which node of a maker's model each pin of a symbol takes. A pin that can't be told is an error, never a guess.
 
+import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 
 export interface SymbolPin {
@@ -84,8 +85,10 @@ export function planModelPins(
       if (to !== undefined) Object.assign(row, { to, by });
     }
   };
-  match("name", (name) => (name === "" ? undefined : byName(name, free())));
-  match("alias", (name) => byAlias(name, free()));
+  if (!isUnsurePair(pins.map(({ name }) => name))) {
+    match("name", (name) => (name === "" ? undefined : byName(name, free())));
+    match("alias", (name) => byAlias(name, free()));
+  }
   // A number there says no more than one of the symbol's.
   const mapped = before.split(/\s+/);
   match("Sim.Pins", (_, pin) => free().find((node) => !/^\d+$/.test(node) && mapped.includes(`${pin}=${node}`)));

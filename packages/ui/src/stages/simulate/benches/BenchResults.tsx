@@ -4,7 +4,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { judgedWith, partsLeftOut, pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { judgedWith, partsLeftOut, pointsOf, reservations } from "@gavrovesk/protocol/sim/outcome";
 import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
@@ -153,6 +153,8 @@ function Checks({ run }: { run: SimRunSummary }) {
     checks.map((check) => ({ ...check, value, key: `${at} ${check.id}` })),
   );
   if (rows.length === 0) return null;
+  // A green dot would be taken for a proof.
+  const passed = reservations(run) ? { tone: "warn", text: "Pass, in doubt" } : { tone: "ok", text: "Pass" };
   return (
     <Table name="Checks">
       <thead>
@@ -173,9 +175,9 @@ function Checks({ run }: { run: SimRunSummary }) {
               {pass === null ? (
                 <span className="status faint">—</span>
               ) : (
-                <span className={pass ? "status ok" : "status error"}>
+                <span className={`status ${pass ? passed.tone : "error"}`}>
                   <span className="dot" />
-                  {pass ? "Pass" : "Fail"}
+                  {pass ? passed.text : "Fail"}
                 </span>
               )}
             </td>

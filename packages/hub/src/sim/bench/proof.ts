@@ -1,0 +1,110 @@
+// Whether a bench's passed check proves anything: 0 A into a chip that has no model keeps to any limit. What a figure
+// depends on is followed from its probe through the circuit, up to the nets that an ideal source holds.
+
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { NO_MODEL } from "@gavrovesk/protocol/sim";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { CheckResult, Judged } from "@gavrovesk/protocol/wire/sim";
+import { readProbe } from "./probes.js";
+import { type BenchCircuit, inBench, inductorsOf } from "./resolve.js";
+import { isReason } from "./values.js";
+
+const PARTS_SHOWN = 3;
+/** A part's pins that change nothing on their nets. */
+const IDLE: ReadonlySet<string | null> = new Set(["input", "no_connect"]);
+
+type Element = ReturnType<typeof inBench>[number];
+
+/**
+ * The checks, of which none has passed without a part that its figure depends on, and what to say where one has passed
+ * on the simulator's default parts. `generic` are the references of those.
+ */
+export function proven(
+  circuit: BenchCircuit,
+  netlist: Pick<Netlist, "nets">,
+  generic: readonly string[],
+  { measures, checks }: Pick<Judged, "measures" | "checks">,
+): { checks: CheckResult[]; doubts: string[] } {
+  const restsOn = dependence(circuit, netlist);
+  const guessed = new Map<string, string[]>();
+  const judged = checks.map((check): CheckResult => {
+    const of = check.pass && measures.find(({ id }) => id === check.measure)?.of;
+    if (!of) return check;
+    const { elements, missing } = restsOn(of);
+    if (missing.length > 0) {
+      const [are, few] = [missing.length > 1 ? "are" : "is", firstFew(missing, PARTS_SHOWN, ", ")];
+      return { ...check, pass: null, text: `${check.text}, not judged: ${few} ${are} left out` };
+    }
+    for (const ref of generic) if (elements.has(ref)) guessed.set(ref, [...(guessed.get(ref) ?? []), check.id]);
+    return check;
+  });
+  if (guessed.size === 0) return { checks: judged, doubts: [] };
+  const refs = [...guessed.keys()].sort(naturalOrder);
+  const passed = unique([...guessed.values()].flat()).join(", ");
+  const own = refs.length > 1 ? "models of their own" : "a model of its own";
+  const doubt = `Passed with ngspice’s default model for ${firstFew(refs, PARTS_SHOWN, ", ")}, not with ${own}: ${passed}`;
+  return { checks: judged, doubts: [doubt] };
+}
+
+/** Finds the parts in the deck that a probe's figure depends on, and those that would be if they had a model. */
+function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
+  const inDeck = inBench(circuit);
+  const all = inDeck.filter(({ letter, nodes }) => letter !== "K" && nodes !== null);
+  const beside = new Map<string, Element[]>();
+  for (const element of all)
+    for (const node of unique(element.nodes!)) beside.set(node, [...(beside.get(node) ?? []), element]);
+  const coupled = new Map<string, Element[]>();
+  for (const names of inDeck.map(inductorsOf)) {
+    const coils = all.filter(({ name }) => names.some((one) => one.toLowerCase() === name.toLowerCase()));
+    for (const { name } of coils) coupled.set(name, [...(coupled.get(name) ?? []), ...coils]);
+  }
+  const left = new Set(
+    circuit.elements.flatMap(({ ref, out, unread }) =>
+      out !== null && (out === NO_MODEL || out === unread) ? ref : [],
+    ),
+  );
+  const open = new Map<string, string[]>();
+  for (const { name, nodes } of left.size > 0 ? nets : []) {
+    const node = circuit.nodes.get(name);
+    const refs = nodes.flatMap(({ ref, type }) => (left.has(ref) && !IDLE.has(type) ? ref : []));
+    if (node !== undefined && refs.length > 0) open.set(node, refs);
+  }
+
+  return (of: string): { elements: Set<string>; missing: string[] } => {
+    const { current, args } = readProbe(of);
+    const probed = current
+      ? (all.find(({ ref }) => ref === args[0]) ?? all.find(({ ref }) => ref.toLowerCase() === args[0]?.toLowerCase()))
+      : undefined;
+    const held = new Set(
+      all.flatMap((one) => (one.letter === "V" && one !== probed && one.nodes!.includes("0") ? one.nodes! : [])),
+    ).add("0");
+    const read = circuit.probes.find(({ probe }) => probe === of.trim())?.read;
+    const vectors = read && !isReason(read) ? read.vectors : [];
+    const nodesOf = vectors.flatMap((vector) => /^v\((.+)\)$/.exec(vector)?.[1] ?? []);
+    // A noise analysis has its own results, to which all parts add.
+    const from = probed ? probed.nodes! : read ? nodesOf : beside.keys();
+    const reached = new Set([...from].filter((node) => !held.has(node)));
+    const elements = new Set(probed ? [probed.ref] : []);
+    // a set gives what is added to it while it is walked
+    for (const node of reached)
+      for (const element of beside.get(node) ?? []) {
+        if (onlyListens(element, node)) continue;
+        elements.add(element.ref);
+        for (const { nodes } of [element, ...(coupled.get(element.name) ?? [])])
+          for (const next of nodes!) if (!held.has(next)) reached.add(next);
+      }
+    const missing = unique([...reached].flatMap((node) => open.get(node) ?? [])).sort(naturalOrder);
+    return { elements, missing };
+  };
+}
+
+/** Whether an element's figures depend on the node, and the node's not on the element. */
+function onlyListens(element: Element, node: string): boolean {
+  const { letter, nodes } = element;
+  const takes = letter === "X" && "takes" in element ? element.takes : undefined;
+  const isInput = (i: number) =>
+    takes?.[i] === "signal" || (letter === "M" && i === 1) || ("EGSB".includes(letter) && i > 1);
+  return nodes!.every((one, i) => one !== node || isInput(i));
+}
