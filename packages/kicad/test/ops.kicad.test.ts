@@ -28,6 +28,7 @@ const LIBRARY = librarySymbols(
   "Device:D_TVS",
   "Device:R",
   "Device:R_Potentiometer",
+  "Diode:BAV99",
   "Amplifier_Operational:LM358",
   "power:GND",
   "power:+3V3",
@@ -395,6 +396,17 @@ test("the texts of parts that are turned to their side lie flat, and on nothing"
     return [...(box.y2 - box.y1 > 2 ? [`${name} stands`] : []), ...(over ? [`${name} lies on something`] : [])];
   });
   expect(faults).toEqual([]);
+});
+
+test("no pin is found by a name that the symbol's own drawing denies", () => {
+  const design = open("ecc83/ecc83-pp.kicad_sch");
+  const connect = (pin: string) => () => {
+    const place: SheetOp = { op: "place", lib: "Diode:BAV99", at: [635, 90], as: "d" };
+    const ops: SheetOp[] = [place, { op: "connect", net: "GND", pins: [`d.${pin}`] }];
+    return editSheet(design.project, design.root, ops, { library: LIBRARY, pinNets: netlistOf(design).pins });
+  };
+  expect(connect("A")).toThrow("“d.A” may be another pin than its name says; give its number.");
+  expect(connect("2")).not.toThrow();
 });
 
 test.each([

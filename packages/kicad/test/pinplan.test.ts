@@ -96,6 +96,17 @@ test("names move, and groups of one name stay together", () => {
   });
 });
 
+test("a pair of diodes in series is replaced by its numbers, as KiCad names the pins of one wrongly", () => {
+  const bav99 = pins("1 K passive left", "2 A passive right", "3 K passive bottom");
+  const bat54s = pins("1 A passive left", "2 K passive right", "3 COM passive bottom");
+  const on = { 1: "gnd", 2: "vcc", 3: "in" };
+  const carry = ["1→1 number", "2→2 number", "3→3 number"];
+  const notes = ["Matched by number alone (the names say nothing): 1, 2, 3. Check them against both datasheets."];
+  expect(plan(bav99, bat54s, {}, on)).toEqual({ ...none, carry, notes });
+  expect(plan(bat54s, bav99, {}, on)).toEqual({ ...none, carry, notes });
+  expect(plan(bav99, bav99, {}, on).notes).toEqual([]);
+});
+
 test("what the caller maps comes first", () => {
   const olds = pins("1 VDD", "2 EN", "8 VDD", "9 A");
   const news = pins("1 VDD", "4 B", "5 C", "6 EN");

@@ -1,5 +1,6 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
+import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isOutputPin, takesSupply } from "./classify/names.js";
@@ -113,7 +114,7 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
   if (prefixOf(ref) === "Q") return entered.every(isControl) ? [] : netsAt((pin) => !isControl(pin));
   if (prefixOf(ref) === "D") {
     const isCathode = ({ fn }: NetPin) => /^(?:K|C|\+)\d*$/i.test(fn);
-    if (entered.some(isCathode)) return [];
+    if (entered.some(isCathode) || isUnsurePair(pins.map(({ fn }) => fn))) return [];
     return netsAt((pin) => isCathode(pin) || !pins.some(isCathode));
   }
   const isContact = isSwitch(part) || isJumper(part);

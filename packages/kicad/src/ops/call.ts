@@ -1,7 +1,7 @@
 // The state of one `editSheet` call, and how its operations find parts and pins, commit their steps and make promises.
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
-import { pinNumbers, refAndPin } from "@gavrovesk/protocol/kicad/pins";
+import { isUnsurePair, pinNumbers, refAndPin, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
@@ -239,6 +239,11 @@ export function findPin(call: Call, text: string): FoundPin {
   if (units.length === 0) throw new EditError(noPart(call, target));
   const found = pinOf(call, units, target, wanted);
   if (!found) throw new EditError(`${target} has no pin “${wanted}”.`);
+  if (
+    !hasNumber(found.pin, wanted) &&
+    isUnsurePair(symbolPins(found.sym, call.sheet.placedLib(found.sym)!).map(({ name }) => name))
+  )
+    throw new EditError(`“${text}” may be another pin than its name says; give its number. ${UNSURE_PAIR}`);
   return found;
 }
 

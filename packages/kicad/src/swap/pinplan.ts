@@ -1,7 +1,7 @@
 // Which pin of a new symbol takes which connection of the old one, decided from the two pin lists alone. Problems
 // become errors, which refuse the swap, and notes, which a person should read.
 
-import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { isUnsurePair, pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 
@@ -100,6 +100,9 @@ function sameSymbol(olds: LibraryPin[], news: LibraryPin[]): boolean {
   });
 }
 
+const areNamedAlike = (olds: LibraryPin[], news: LibraryPin[]): boolean =>
+  olds.every(({ number, name }) => news.some((pin) => pin.number === number && pinName(pin.name) === pinName(name)));
+
 /**
  * Plans the pins of a swap. `sameNet` tells whether two old pins, by number, share a net; asked of a pin and itself,
  * whether it is connected at all.
@@ -112,6 +115,10 @@ export function planPins(
 ): PinPlan {
   const olds = uniqueByNumber(oldPins);
   const news = uniqueByNumber(newPins);
+  // "K" may stand at an anode there, and the pins of such pairs are numbered alike.
+  const isUnsure =
+    [olds, news].some((pins) => isUnsurePair(pins.map(({ name }) => name))) && !areNamedAlike(olds, news);
+  const isBlank = (pin: LibraryPin) => isUnsure || blank(pin);
   const errors: string[] = [];
   const notes: string[] = [];
   const carries: { to: LibraryPin; from: LibraryPin; by: CarriedPin["by"] }[] = [];
@@ -162,14 +169,14 @@ export function planPins(
   }
 
   for (const from of free()) {
-    if (blank(from)) continue;
+    if (isBlank(from)) continue;
     const name = pinName(from.name);
     const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && pinName(pin.name) === name);
     if (to) carry(from, to, "number and name");
   }
 
   for (const from of free()) {
-    if (blank(from)) continue;
+    if (isBlank(from)) continue;
     const name = pinName(from.name);
     const matches = named(news, name);
     if (matches.length !== 1 || named(olds, name).length !== 1 || taken.has(matches[0]!)) continue;
@@ -177,7 +184,7 @@ export function planPins(
   }
 
   for (const from of free()) {
-    if (blank(from)) continue;
+    if (isBlank(from)) continue;
     const isTwin = (pin: LibraryPin) => pin.number === from.number && plainName(pin.name) === plainName(from.name);
     const to = news.find((pin) => !taken.has(pin) && isTwin(pin));
     if (to) carry(from, to, "number and name");
@@ -186,12 +193,12 @@ export function planPins(
   // Several old pins of one name, such as GND, are one connection when they are on one net.
   const unnamed = new Set(
     free()
-      .filter(blank)
+      .filter(isBlank)
       .map((pin) => pinName(pin.name)),
   );
   const groups = new Map<string, LibraryPin[]>();
   for (const pin of free()) {
-    if (blank(pin)) continue;
+    if (isBlank(pin)) continue;
     const name = pinName(pin.name);
     const group = groups.get(name);
     if (group) group.push(pin);
@@ -210,8 +217,8 @@ export function planPins(
 
   // New pins that are named like old ones join them: a second GND pin, an exposed pad. Contacts only have a number.
   for (const to of news) {
-    if (taken.has(to) || blank(to) || isContact(to) || to.type === "no_connect") continue;
-    const namesakes = named(olds, pinName(to.name)).filter((pin) => !blank(pin));
+    if (taken.has(to) || isBlank(to) || isContact(to) || to.type === "no_connect") continue;
+    const namesakes = named(olds, pinName(to.name)).filter((pin) => !isBlank(pin));
     if (!namesakes.some((pin) => sameNet(pin.number, pin.number))) continue;
     if (namesakes.some((pin) => unwanted.has(pin))) continue;
     if (onOneNet(namesakes)) carry(namesakes[0]!, to, "name group");
@@ -235,12 +242,12 @@ export function planPins(
 
   // a resistor may lie in one library and stand in another
   const isTwoLeaded = [olds, news].every(
-    (pins) => pins.length === 2 && pins.every((pin) => blank(pin) && pin.type === "passive"),
+    (pins) => pins.length === 2 && pins.every((pin) => isBlank(pin) && pin.type === "passive"),
   );
   const byNumberAlone: LibraryPin[] = [];
   for (const from of free()) {
-    if (!blank(from)) continue;
-    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && blank(pin));
+    if (!isBlank(from)) continue;
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && isBlank(pin));
     if (!to) continue;
     if (!isTwoLeaded && from.side && to.side && from.side !== to.side) {
       const sides = `is on the ${from.side} of the old symbol and the ${to.side} of the new`;

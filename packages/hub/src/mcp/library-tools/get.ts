@@ -1,6 +1,7 @@
 // `library_get`: a symbol or footprint as KiCad finds it for the chat's design now, else an earlier board's copy.
 
 import { toAgent } from "@gavrovesk/protocol/advice";
+import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -82,7 +83,8 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
     at.join(", "),
   ]);
   const columns = ["Pin", "Name", "Type", ...(hasUnits ? ["Unit"] : []), "At"];
-  return [...head, `${pins.length} pins`, "", table(columns, rows), "", AT].join("\n");
+  const unsure = isUnsurePair(pins.map(({ name }) => name)) ? [UNSURE_PAIR] : [];
+  return [...head, `${pins.length} pins`, "", table(columns, rows), "", ...unsure, AT].join("\n");
 }
 
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {

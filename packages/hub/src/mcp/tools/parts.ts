@@ -1,6 +1,7 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
 import { classWords, isSinglePinNet, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
+import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -66,6 +67,7 @@ export const partGet = tool(
             isUnconnected(net) ? "(not connected)" : net.name,
           ]),
         ),
+        isUnsurePair(pins.map(({ fn }) => fn)) ? UNSURE_PAIR : "",
       ]),
     );
   },
