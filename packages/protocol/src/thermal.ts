@@ -2,7 +2,7 @@
 
 import { greatest } from "./lists.js";
 import { round1 } from "./rounding.js";
-import { firstFew } from "./text.js";
+import { firstFew, joined } from "./text.js";
 import type { ThermalResult } from "./wire/thermal.js";
 
 /** With one decimal. Halves go up: `toFixed` alone makes the 45.65 of a result "45.6". */
@@ -77,11 +77,16 @@ export function sensorsText({ sensors = [], ambient }: Pick<ThermalResult, "sens
 interface Temperatures<Part> {
   max: { t: number };
   parts: readonly Part[];
+  left?: readonly string[];
 }
 
-/** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
-export function thermalTone({ max, parts }: Temperatures<{ tj?: number | null | undefined }>): ThermalTone {
-  return toneOf(parts.reduce((t, part) => Math.max(t, part.tj ?? t), max.t));
+/**
+ * Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). None is good that
+ * lacks a part's heat.
+ */
+export function thermalTone({ max, parts, left }: Temperatures<{ tj?: number | null | undefined }>): ThermalTone {
+  const tone = toneOf(parts.reduce((t, part) => Math.max(t, part.tj ?? t), max.t));
+  return tone === "ok" && unheatedText(left) ? "warn" : tone;
 }
 
 export const toneOf = (t: number): ThermalTone =>
@@ -105,7 +110,8 @@ export function thermalVerdict(
   write: (t: number) => string = celsius,
 ): string {
   const junction = markedJunction(result);
-  return junction ? `${junction.ref} Tj ${write(junction.tj)}` : `Max ${write(result.max.t)}`;
+  const hottest = junction ? `${junction.ref} Tj ${write(junction.tj)}` : `Max ${write(result.max.t)}`;
+  return joined([hottest, unheatedText(result.left)], " · ");
 }
 
 /** Square cells over the board, in mm. Cell (ix, iy) has the index iy·nx + ix; row 0 is at `y0`, the board's top. */
@@ -144,6 +150,8 @@ export interface ThermalStats {
 // What a model leaves out or takes for granted (`ThermalResult.left`). The event log keeps these lines, so whoever
 // rewords one keeps its old wording readable.
 
+const NAMED = 20;
+
 export const COPPER_DRAWINGS = "Copper drawings (logos, antenna shapes)";
 
 export const asFr4 = (materials: readonly string[]): string => `${materials.join(", ")} as FR-4`;
@@ -161,7 +169,19 @@ export const unsteady = (bench: string): string =>
 export const unswept = (bench: string, target: string): string =>
   `${bench}’s sweep of ${target} is left out, and the power is that at ${target}’s own value: take a bench that runs at the hottest`;
 
-export const notInBench = (bench: string, refs: string): string => `Not in ${bench}: ${refs}`;
+export function notInBench(bench: string, refs: readonly string[]): string {
+  const more = refs.length > NAMED ? ` and ${refs.length - NAMED} more` : "";
+  return `Not in ${bench}: ${refs.slice(0, NAMED).join(", ")}${more}`;
+}
+
+/** "no power: U3, U5": parts that heat nothing in the result, since its bench had no model of them. */
+function unheatedText(left: readonly string[] = []): string {
+  const [, refs, more = 0] =
+    left.map((text) => /^Not in [^:]+: (.+?)(?: and (\d+) more)?$/.exec(text)).find(Boolean) ?? [];
+  if (refs === undefined) return "";
+  const count = refs.split(", ").length + Number(more);
+  return count > 3 ? `no power for ${count} parts` : `no power: ${refs}`;
+}
 
 export const deliveringPower = (refs: string): string => `Delivering power: ${refs}`;
 

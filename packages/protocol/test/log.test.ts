@@ -76,7 +76,7 @@ test("the sentences that screens decide by are read back, in today's wording and
     ...[true, false].map((transient) => thermal.benchPowerNote("SB-2", transient)),
     thermal.asFr4(["Rogers"]),
     thermal.offBoard(["U1"]),
-    thermal.notInBench("SB-2", "U2"),
+    thermal.notInBench("SB-2", ["U2"]),
     thermal.deliveringPower("U3"),
     thermal.unsteady("SB-2"),
   ];

@@ -2,7 +2,7 @@ import { pairingLink } from "@gavrovesk/protocol/devices";
 import { setupCount } from "@gavrovesk/protocol/setup";
 import { antennaStatus, feedStatus, inBenchScope } from "@gavrovesk/protocol/sim";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
-import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
+import { notInBench, thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import { expect, test } from "vitest";
 
 test("a bench covers the parts that its scope names, by sheet or by reference", () => {
@@ -25,6 +25,12 @@ test("RF and thermal results are graded, bounds included", () => {
   const verdict = (t: number, tj: number | null) => thermalVerdict({ max: { t }, parts: [{ ref: "U1", tj }] });
   expect([verdict(70, null), verdict(70, 84), verdict(86, 90)]).toEqual(["Max 70.0 °C", "Max 70.0 °C", "Max 86.0 °C"]);
   expect([verdict(70, 90.3), verdict(86, 140.3)]).toEqual(["U1 Tj 90.3 °C", "U1 Tj 140.3 °C"]);
+  const lacking = (refs: string[]) => ({ max: { t: 45 }, parts: [], left: ["Power: SB-2", notInBench("SB-2", refs)] });
+  const some = [["U3"], Array.from({ length: 22 }, (_, i) => `R${i}`)].map(lacking);
+  expect(some.map((one) => `${thermalTone(one)} ${thermalVerdict(one)}`)).toEqual([
+    "warn Max 45.0 °C · no power: U3",
+    "warn Max 45.0 °C · no power for 22 parts",
+  ]);
 });
 
 test("the Setup button counts what is missing", () => {

@@ -38,6 +38,7 @@ export interface ThermalServiceHost {
   ): Promise<{
     parts: { ref: string; watts: number }[];
     left: string[];
+    absent?: string[];
     benchRev: number;
     benchSha?: string;
     schematicSha: string | null;

@@ -1,6 +1,6 @@
 // Which parts a thermal case heats, and with how much: what is typed goes before what its bench says.
 
-import { offBoard } from "@gavrovesk/protocol/thermal";
+import { notInBench, offBoard } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import type { ThermalCase, ThermalServiceHost } from "./host.js";
 import type { HeatedPart } from "./model.js";
@@ -29,7 +29,9 @@ export async function casePower(
   }
   if (!host.benchPower) throw new Error(`Power from ${bench} is not available: type each part’s power.`);
 
-  const { parts, left, ...sources } = await host.benchPower(projectId, bench, { signal });
+  const { parts, left, absent = [], ...sources } = await host.benchPower(projectId, bench, { signal });
+  // 0 W may be typed, too.
+  const unknown = absent.filter((ref) => onBoard.has(ref) && !power.some((entry) => entry.ref === ref));
   const others = parts.filter(({ ref }) => !typed.some((part) => part.ref === ref));
   const missing = others.map(({ ref }) => ref).filter((ref) => !onBoard.has(ref));
   if (typed.length === 0 && missing.length === others.length) {
@@ -41,7 +43,11 @@ export async function casePower(
   }
   return {
     parts: [...typed, ...others.filter(({ ref }) => onBoard.has(ref)).map((part) => heated(part, "bench"))],
-    left: missing.length > 0 ? [...left, offBoard(missing)] : left,
+    left: [
+      ...left,
+      ...(unknown.length > 0 ? [notInBench(bench, unknown)] : []),
+      ...(missing.length > 0 ? [offBoard(missing)] : []),
+    ],
     ...sources,
   };
 }

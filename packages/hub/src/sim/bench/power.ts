@@ -5,7 +5,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { sum } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { benchPowerNote, deliveringPower, notInBench, unsteady, unswept } from "@gavrovesk/protocol/thermal";
+import { benchPowerNote, deliveringPower, unsteady, unswept } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
@@ -23,10 +23,11 @@ export interface BenchPower {
   models: ReturnType<typeof modelsOf>;
   /** Notes for the thermal result. */
   left: string[];
+  /** Parts of the bench's scope that it left out, so that nothing tells their power. */
+  absent: string[];
 }
 
 const MIN_POWER = 0.001;
-const NAMED = 20;
 /** By how much of a run's power that of its second half may differ before its mean is called unsteady. */
 const UNSTEADY = 0.1;
 /** Sources deliver power; ideal capacitors and coils give back what they take. */
@@ -63,7 +64,6 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
     await nextTurn(); // a transient may have millions of points
   }
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
-  const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
   const heating = powers.filter(({ watts }) => watts >= MIN_POWER);
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const supplies = suppliesOf(prepared.circuit);
@@ -73,13 +73,12 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
     ...(bench.sweep && !bench.sweep.trial ? [unswept(id, bench.sweep.target)] : []),
     ...(sum(changes) > Math.max(MIN_POWER, UNSTEADY * sum(heating.map(({ watts }) => watts))) ? [unsteady(id)] : []),
     ...doubts.map((doubt) => `${id}: ${doubt}`),
-    ...(absent.length > 0 ? [notInBench(id, refsOf(absent.slice(0, NAMED)).join(", ") + more)] : []),
     ...(sources.length > 0 ? [deliveringPower(refsOf(sources).join(", "))] : []),
   ];
   const models = modelsOf(prepared.models, rig.places);
   const reads = await benchReads(rig, bench);
   const of = { benchRev: bench.rev, benchSha: setupSha(bench), schematicSha: rig.schematicSha };
-  return { parts: heating, ...of, reads, models, left };
+  return { parts: heating, ...of, reads, models, left, absent: refsOf(absent) };
 }
 
 type Series = (name: string) => Float64Array | undefined;
