@@ -15,8 +15,10 @@ import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import type { BoardImpedance, ControlledLine } from "@gavrovesk/protocol/wire/impedance";
+import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { ChoiceFault } from "../brief/status.js";
+import { planStatus, readPlan } from "../design/plan.js";
 import type { Hub } from "../hub.js";
 import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
@@ -49,6 +51,8 @@ export interface DesignFindings {
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
   unchecked: readonly UncheckedNeed[];
+  /** The planned connections that the schematic has otherwise. */
+  unmade: readonly PlannedNetStatus[];
   /** The setups that are being analyzed now. */
   running: ReadonlySet<string>;
   /** EMerge is installed, without which no RF check can run. */
@@ -61,13 +65,14 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named }, drc, choices, analyses, unrun, unchecked, em] = await Promise.all([
+  const [{ errors, named }, drc, choices, analyses, unrun, unchecked, unmade, em] = await Promise.all([
     checkErrors(hub, projectId),
     lastDrc(hub, projectId),
     hub.brief().then((brief) => brief.choiceFaults(projectId)),
     sim.judged(projectId),
     sim.unrun(projectId),
     sim.unchecked(projectId),
+    unmadeNets(hub, projectId),
     hub.em().then((em) => em.installStatus()),
   ]);
   const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
@@ -79,7 +84,29 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const atEdge = edgePadErrors(drc);
   const noPads = { count: unpadded.length, refs };
   const emerge = em.state === "ready";
-  return { errors, named, conflicts, noPads, choices, open, atEdge, analyses, unrun, unchecked, running, emerge };
+  return {
+    errors,
+    named,
+    conflicts,
+    noPads,
+    choices,
+    open,
+    atEdge,
+    analyses,
+    unrun,
+    unchecked,
+    unmade,
+    running,
+    emerge,
+  };
+}
+
+async function unmadeNets(hub: Hub, projectId: string): Promise<PlannedNetStatus[]> {
+  const { root, design } = await hub.design(projectId);
+  const plan = await readPlan(root);
+  if (plan.nets.length === 0 || design.sch === null) return [];
+  const { nets } = planStatus(plan, await hub.netlists().get(root, design.sch));
+  return nets.filter(({ state, pins }) => pins.length > 0 && (state === "partial" || state === "todo"));
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {

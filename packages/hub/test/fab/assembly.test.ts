@@ -419,6 +419,7 @@ describe("the order notes", () => {
       analyses: [],
       unrun: [],
       unchecked: [],
+      unmade: [],
       running: new Set(),
       emerge: true,
     },
@@ -508,6 +509,7 @@ Before ordering
       named: [],
       noPads: { count: 0, refs: [] },
       unchecked: [],
+      unmade: [],
       choices: [],
       open: true,
       atEdge,
@@ -598,6 +600,14 @@ Before ordering
       "TH-1 Busy (Simulate): U3 was A when its power was typed, and is B now.",
       "Needs that no bench has a check for: REQ-2 “Fits 50 × 30 mm” and REQ-3 “No lithium cell” (Brief). Compare the design with them yourself.",
     ]);
+    const pin = { spec: "U1.3", ref: "U1", pin: "3", state: "elsewhere" as const, net: "/SCL" };
+    const unmade = [
+      { name: "SDA", note: null, state: "partial" as const, pins: [{ ...pin, state: "ok" as const }, pin] },
+    ];
+    expect(orderNotes({ ...input, design: { ...input.design!, unmade } }).missing[0]).toEqual({
+      text: "Planned, and otherwise in the schematic: SDA (U1.3 is on /SCL instead) (Nets). Mend the schematic or the plan.",
+      short: "SDA not as planned · Nets",
+    });
     // No update of the board gives a footprint a pad.
     const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };
     expect(orderNotes({ ...told, design: unpadded }).missing[1]).toEqual({

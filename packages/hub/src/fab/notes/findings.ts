@@ -1,10 +1,12 @@
 // What the design's checks and analyses found, as things to see to before ordering. They keep nobody from it: whoever
 // orders may know better.
 
+import { plannedPinTitle } from "@gavrovesk/protocol/kicad/plannedpin";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { allOf, clipLine, joined, labelled, plural } from "@gavrovesk/protocol/text";
+import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
@@ -89,6 +91,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     const where = place(input, "Brief", "brief_get");
     todo(form, `${name}, not as the Brief has it: ${text} (${where}).`, `${name} not as chosen · Brief`);
   }
+  unmadeNets(form, input, input.design.unmade);
   for (const analysis of analyses) {
     const { setupId, name, failed, failedWith, doubted, unmeasured, uncounted, last } = analysis;
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
@@ -139,6 +142,19 @@ export function designFaults(form: Form, input: NotesInput): void {
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
   uncheckedNeeds(form, input, input.design.unchecked);
+}
+
+const PLANNED_SHOWN = 8;
+
+function unmadeNets(form: Form, input: NotesInput, nets: readonly PlannedNetStatus[]): void {
+  if (nets.length === 0) return;
+  const told = nets.slice(0, PLANNED_SHOWN).map(({ name, pins }) => {
+    const off = pins.filter(({ state }) => state !== "ok");
+    return `${name} (${plannedPinTitle(off[0]!)}${off.length > 1 ? `, +${off.length - 1}` : ""})`;
+  });
+  const text = `Planned, and otherwise in the schematic: ${allOf([...told, ...nets.slice(PLANNED_SHOWN).map(({ name }) => name)])}`;
+  const short = `${fewOf(nets.map(({ name }) => name))} not as planned · Nets`;
+  todo(form, `${text} (${place(input, "Nets", "connections_get")}). Mend the schematic or the plan.`, short);
 }
 
 /** Of the others the Brief has the texts. */

@@ -1,6 +1,7 @@
 // The planned connections and the parts still to place, held against the schematic.
 
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { plannedPinTitle } from "@gavrovesk/protocol/kicad/plannedpin";
 import type {
   PlannedNet,
   PlannedNetStatus,
@@ -25,7 +26,7 @@ import {
 } from "../../kit.js";
 import { netByAlias } from "../../lib/design-index.js";
 import { libName, splitLinks } from "../../lib/text.js";
-import { indexOfNet, PLAN_STATE_LABELS, plannedPinTitle, planPrompt, withNet } from "./plan.js";
+import { indexOfNet, PLAN_STATE_LABELS, planPrompt, withNet } from "./plan.js";
 
 const keyOf = (net: PlannedNet | null): string => JSON.stringify(net);
 

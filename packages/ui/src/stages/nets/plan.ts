@@ -1,8 +1,7 @@
 // Changing one net of the connection plan, which agents write too, and the plan's words.
 
-import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { changedList } from "@gavrovesk/protocol/lists";
-import type { ConnectionPlan, PlannedNet, PlannedPinStatus, PlanStatus } from "@gavrovesk/protocol/wire/library";
+import type { ConnectionPlan, PlannedNet, PlanStatus } from "@gavrovesk/protocol/wire/library";
 
 /**
  * The plan with one net added (`was` is null), replaced, or removed (`now` is null). `was` is the net as it was loaded:
@@ -30,16 +29,6 @@ export function indexOfNet(nets: readonly PlannedNet[], net: PlannedNet): number
 }
 
 export const PLAN_STATE_LABELS = { done: "Done", joined: "Name differs", partial: "Partial", todo: "To do" };
-
-export function plannedPinTitle({ spec, ref, state, net }: PlannedPinStatus): string {
-  return {
-    ok: `${spec} is on this net`,
-    elsewhere: `${spec} is on ${unescapeNet(net ?? "")} instead`,
-    unconnected: `${spec} is not connected`,
-    "missing-part": `${ref} is not in the schematic`,
-    "unknown-pin": `${ref} has no pin “${spec.slice(ref.length + 1)}”`,
-  }[state];
-}
 
 /** What to ask the agent for; null when all is done. */
 export function planPrompt({ nets, parts }: PlanStatus): string | null {
