@@ -6,6 +6,7 @@ export { copyFile, openFile, readFile, readFileSync } from "./files/plain.js";
 export {
   codeOf,
   exists,
+  formerFolder,
   type HashedText,
   isFile,
   isMissing,

@@ -62,9 +62,17 @@ export function isFile(path: string): boolean {
 /** As `isFile`, for anything at all. */
 export const isReachable = async (path: string): Promise<boolean> => (await stat(path).catch(() => null)) !== null;
 
+/** What a folder is called in whose place another one lies now. No such folder has ever been there. */
+export const formerFolder = (root: string, at = 1): string => `${root} (former${at > 1 ? ` ${at}` : ""})`;
+
 /** Fails for a project's folder that is away: nothing in it could be told from what is missing. */
 export async function requireFolder(root: string): Promise<void> {
   if (await isReachable(root)) return;
+  const [, place] = /^(.+) \(former(?: \d+)?\)$/s.exec(root) ?? [];
+  if (place && (await isReachable(place)))
+    throw new Error(
+      `Another folder lies at ${place} now, and this project’s own is gone. If you moved it, open it where it is now.`,
+    );
   throw new Error(
     `The folder ${root} is gone, or its disk is not connected. If you moved it, open it where it is now.`,
   );

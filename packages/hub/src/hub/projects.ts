@@ -8,7 +8,7 @@ import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/repo
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { inheritNumbers } from "../fab/numbers.js";
-import { isReachable, namesIn, readFile as read } from "../files.js";
+import { formerFolder, isReachable, namesIn, readFile as read } from "../files.js";
 import { GitError } from "../history/git.js";
 import { formerPlace, isPrivate, listHistory } from "../history/repository.js";
 import { DesignHistory, isCommitId } from "../history.js";
@@ -184,9 +184,9 @@ async function hasOther(root: string, project: ProjectState, designs: readonly D
 function formerName(hub: Hub, root: string): string {
   const taken = (name: string) =>
     existsSync(name) || Object.values(hub.state.projects).some((project) => samePath(project.root, name));
-  let name = `${root} (former)`;
-  for (let at = 2; taken(name); at++) name = `${root} (former ${at})`;
-  return name;
+  let at = 1;
+  while (taken(formerFolder(root, at))) at++;
+  return formerFolder(root, at);
 }
 
 function moveProject(hub: Hub, projectId: string, place: { root: string; folder?: string; from?: string }): void {

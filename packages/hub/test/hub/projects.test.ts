@@ -13,6 +13,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import { givenNumbers, noteNumbers } from "@gavrovesk/hub/fab/numbers";
+import { requireFolder } from "@gavrovesk/hub/files";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { renamedBetween } from "@gavrovesk/hub/hub/namethen";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
@@ -269,6 +270,9 @@ describe("a project", () => {
     put();
     await eventually(() => expect(scene.hub.state.projects[projectId]!.root).toBe(`${place} (former)`));
     expect(existsSync(join(root, ".gavrovesk/history.git")), "nothing of it is recorded there").toBe(false);
+    await expect(requireFolder(`${place} (former)`)).rejects.toThrow(
+      `Another folder lies at ${place} now, and this project’s`,
+    );
     const next = await scene.hub.addProject(root);
     await recorded(next);
     expect(await scene.hub.addProject(moved)).toBe(projectId);

@@ -252,6 +252,10 @@ test("a sheet is described with the room that its drawing leaves", () => {
   expect(told(ruled(25))[2]).toMatch(/^Free areas for new parts /);
 
   const labels = Array.from({ length: 82 }, (_, i) => `(global_label "N${i}" (at ${i} 5 0))`).join("");
+  const fields = `(property "Sheetname" "Power") (property "Sheetfile" "sub/b.kicad_sch")`;
+  expect(told(`(sheet (at 50 60) (size 20 10) ${fields})`).at(-1)).toBe(
+    "Sheets on it: Power (sub/b.kicad_sch) at 50, 60",
+  );
   const [, , , , , named, , flags] = told(`${labels}(label "a" (at 1 2 0))(no_connect (at 3 4))`);
   expect(named).toMatch(/^Labels: a at 1, 2; N0 \(global\) at 0, 5; .*; N78 \(global\) at 78, 5 …\+3$/);
   expect(flags).toBe("No-connect flags at: 3, 4");

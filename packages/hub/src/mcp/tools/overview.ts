@@ -6,6 +6,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
+import { projectSheets } from "../../kicad/project.js";
 import { lines, text } from "../answers.js";
 import { briefLine } from "../brief-tools/overview.js";
 import { designOf, netlistOf, projectOf } from "../design.js";
@@ -38,8 +39,10 @@ export const designOverview = tool(
     const kinds = new Map<string, number>();
     for (const net of nets) kinds.set(netKind(net), (kinds.get(netKind(net)) ?? 0) + 1);
     // Some hold only further units of their parts.
-    const drawn = [...parts, ...nets.flatMap(({ nodes }) => nodes)].flatMap(({ sheet }) => sheet ?? []);
-    const sheets = sheetLabels(unique(drawn));
+    const used = [...parts, ...nets.flatMap(({ nodes }) => nodes)].flatMap(({ sheet }) => sheet ?? []);
+    // A root sheet may hold nothing but other sheets.
+    const others = used.length > 0 && sch !== null ? await projectSheets(found.root, pro, sch) : [];
+    const sheets = sheetLabels(unique([...used, ...others]));
     return answer([
       ...head,
       modeLine(mode),

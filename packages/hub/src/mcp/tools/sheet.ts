@@ -122,6 +122,9 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   for (const text of childrenOf(root, "text")) drawn.push(textBox(text));
   for (const frame of childrenOf(root, "rectangle")) for (const side of frameSides(frame)) cover(...side);
   for (const image of childrenOf(root, "image")) cover(...imageCorners(image));
+  const sheets = sheet
+    .sheets()
+    .flatMap(({ name, file, node }) => (file ? `${name} (${file}) at ${spot(pointAt(node))}` : []));
   const flags = childrenOf(root, "no_connect").map((flag) => spot(pointAt(flag)));
 
   const { x1, y1, x2, y2 } = around(drawn);
@@ -132,6 +135,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
     x1 > x2 ? "Empty sheet." : `Drawing spans x ${round2(x1)}–${round2(x2)}, y ${round2(y1)}–${round2(y2)}.`,
     freeAreas([...drawn, ...beside], width, height),
     parts.length > 0 ? table(["Ref", "Value", "Symbol", "At (x, y)", "Rotation"], parts) : "No parts yet.",
+    sheets.length > 0 ? `\nSheets on it: ${first80(sheets)}` : "",
     labels.length > 0 ? `\nLabels: ${first80(labels)}` : "",
     flags.length > 0 ? `\nNo-connect flags at: ${first80(flags)}` : "",
   ]);
