@@ -39,7 +39,6 @@ export {
 } from "./swap/pinplan.js";
 export {
   type FieldChange,
-  fieldChanges,
   isConnected,
   libraryPins,
   type NewSymbol,

@@ -507,6 +507,16 @@ test.each<[string, Record<string, string>, Record<string, string | null>, string
   expect(plan.warnings.flatMap((text) => /^(.+) kept (?:as|\()/.exec(text)?.[1] ?? [])).toEqual(kept);
 });
 
+test("a simulation model that is kept goes by the new symbol's pin numbers", () => {
+  const fields = { "Sim.Library": "bat46.lib", "Sim.Name": "BAT46", "Sim.Pins": "1=A 2=K" };
+  const { project } = drawn([{ ...place("Made:OLD", "D1", 101.6, 101.6), fields } as SheetOp]);
+  const crossed = made("CROSSED", ["1", "B", "left"], ["2", "A", "right"]);
+  const context = { library: new Map([[crossed.libId, crossed]]), pinNets: new Map() };
+  const plan = planSwap(project, { ref: "D1", lib: crossed.libId }, context);
+  const models = plan.fields.filter(({ name }) => name.startsWith("Sim."));
+  expect(models).toEqual([{ name: "Sim.Pins", from: "1=A 2=K", to: "2=A 1=K" }]);
+});
+
 /** KiCad's electrical errors, by kind. */
 function electricalErrors({ dir, root }: Design): Map<string, number> {
   const report = join(scratch("erc"), "erc.json");

@@ -256,7 +256,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   if (others.length && lib !== from) errors.push("Several parts at once keep their symbols; replace these one by one.");
   const fields = others.length
     ? changesForAll([...units, ...others], request)
-    : fieldChanges(first.symbol, oldLib, newLib, request);
+    : fieldChanges(first.symbol, oldLib, newLib, request, pins.carry);
   const repeating = repeatingFields([...units, ...others], fields, request);
   fields.push(...repeating.filter(({ to }) => to !== null));
   const stillShown = repeating.filter(({ to }) => to === null);
@@ -405,7 +405,13 @@ const isOnePart = (fields: ReadonlyMap<string, string>): boolean =>
 
 const isModelField = (name: string): boolean => /^(?:Sim\.|Spice_)/.test(name);
 
-export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, request: SwapRequest): FieldChange[] {
+function fieldChanges(
+  symbol: CstList,
+  oldLib: CstList,
+  newLib: CstList,
+  request: SwapRequest,
+  carry: PinPlan["carry"],
+): FieldChange[] {
   const [own, old] = [properties(symbol), properties(oldLib)];
   // A private field is a note of the library's makers; as a plain field it would reach the board and the BOM.
   const notes = childrenOf(newLib, "property").filter(isPrivate).map(fieldName);
@@ -441,6 +447,8 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   const modelGoes = changing && (isNewPart || model.every((name) => own.get(name) === old.get(name)));
   if (modelGoes) for (const name of model) wanted.set(name, offered.get(name) ?? null);
   const keepsModel = model.length > 0 && !modelGoes;
+  const nodes = own.get("Sim.Pins");
+  if (nodes && keepsModel && changing) wanted.set("Sim.Pins", renumbered(nodes, carry));
   for (const [name, value] of offered) {
     if (name.startsWith("ki_") || own.has(name) || wanted.has(name) || (keepsModel && isModelField(name))) continue;
     wanted.set(name, value);
@@ -450,6 +458,16 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   return [...wanted]
     .map(([name, to]) => ({ name, from: own.get(name) ?? null, to }))
     .filter(({ from, to }) => from !== to);
+}
+
+/** A kept model's "1=A 2=K", by the new symbol's pins. */
+function renumbered(nodes: string, carry: PinPlan["carry"]): string {
+  const pairs = nodes.split(/\s+/).flatMap((pair) => {
+    const [pin = "", ...node] = pair.split("=");
+    const to = carry.find(({ from }) => from === pin)?.to;
+    return to === undefined ? [] : [[to, ...node].join("=")];
+  });
+  return pairs.length > 0 ? pairs.join(" ") : nodes;
 }
 
 function askedFields({ value, footprint, fields = {} }: SwapRequest): Map<string, string | null> {
