@@ -4,7 +4,8 @@
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { sum } from "@gavrovesk/protocol/lists";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { calcLayers } from "@gavrovesk/protocol/stackup";
+import { calcLayers, ER_FALLBACK } from "@gavrovesk/protocol/stackup";
+import { allOf } from "@gavrovesk/protocol/text";
 import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
@@ -55,6 +56,11 @@ export async function impedanceCheck(
     ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
   ];
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
+  const guessed = (layers ?? []).flatMap((layer) => ("erAssumed" in layer ? layer.name || "a dielectric" : []));
+  if (guessed.length > 0 && traced.lines.some(({ report }) => report.line.target)) {
+    const text = `The stackup has no εr for ${allOf(guessed)}: ${ER_FALLBACK} is taken, and every impedance depends on it.`;
+    findings.push({ severity: "warning", line: "board", text, at: null });
+  }
   const lines: LineReport[] = [];
   const unsolved: ImpedanceFinding[] = [];
   for (const line of traced.lines) {

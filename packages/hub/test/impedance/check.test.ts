@@ -471,6 +471,10 @@ describe("the check of routed lines", () => {
     expect(await texts(STACKUP, track("A", "0 0", "5 0"))).toEqual([
       "A: its copper does not join two pads yet; nothing to measure.",
     ]);
+    const vague = STACKUP.replace(/\s*\(epsilon_r [^)]*\)/, "");
+    expect((await measure([vague, LINE, plane("In1.Cu")])).findings).toMatchObject([
+      { severity: "warning", text: expect.stringMatching(/^The stackup has no εr for dielectric 1: 4.5 is taken/) },
+    ]);
     const renamed = await measure([STACKUP, LINE], { row: { ...RF, nets: ["A", "OLD"] } });
     expect(renamed.lines.map(({ gone }) => gone)).toEqual([undefined, ["OLD"]]);
     const bare = await measure([LINE, plane("In1.Cu")]);
