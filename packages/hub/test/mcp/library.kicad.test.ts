@@ -131,9 +131,7 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
   expect(await call("library_get", { kind: "symbol", id: "74xx:74HC00" })).toMatch(
     /^# 74xx:74HC00 \(derived from .*14 pins.*\n\| 4 \|[^\n]*\| input \| 2 \|/s,
   );
-  expect(await call("library_get", { kind: "symbol", id: "Diode:BAV99" })).toContain(
-    "where one of the two is an anode",
-  );
+  expect(await call("library_get", { kind: "symbol", id: "Diode:BAV99" })).toContain("whose pin 1 is an anode");
   const antennas = ["Texas_SWRA117D_2.4GHz_Left", "Texas_SWRA416_868MHz_915MHz"];
   const told = await Promise.all(antennas.map((name) => call("library_get", { id: `RF_Antenna:${name}` })));
   expect(told.map((text) => [/drawn in copper/.test(text), /names no net tie/.test(text)])).toEqual([

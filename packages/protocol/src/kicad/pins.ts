@@ -37,7 +37,7 @@ export function isUnsurePair(names: readonly (string | null)[]): boolean {
 
 /** What people and agents need to know of it. */
 export const UNSURE_PAIR =
-  "Two pins are called K: a pair with a common anode has them, and KiCad also calls pairs in series so (BAV99), where one of the two is an anode. The datasheet tells which.";
+  "Two pins are called K: a pair with a common anode has them, and KiCad also calls the pair in series of a BAV99 so, whose pin 1 is an anode. The datasheet tells.";
 
 /**
  * Takes "REF.PIN" apart. A pin's name may hold a dot itself ("U1.P0.13"), so it is the last dot with a part before it,
