@@ -398,6 +398,17 @@ test("the texts of parts that are turned to their side lie flat, and on nothing"
   expect(faults).toEqual([]);
 });
 
+test("a supply pin that each unit of its part draws is taken off at all of them", () => {
+  const design = open("pic_programmer/pic_programmer.kicad_sch");
+  const before = netlistOf(design).pins;
+  const ops: SheetOp[] = [{ op: "disconnect", pin: "U2.14" }];
+  const after = netlistOf(
+    writeSheets(design, editSheet(design.project, design.root, ops, { library: LIBRARY, pinNets: before }).files),
+  ).pins;
+  const changed = [...before].filter(([pin, net]) => after.get(pin) !== net).map(([pin]) => pin);
+  expect([changed, after.get("U2.14")]).toEqual([["U2.14"], expect.stringMatching(/^unconnected-/)]);
+});
+
 test("no pin is found by a name that the symbol's own drawing denies", () => {
   const design = open("ecc83/ecc83-pp.kicad_sch");
   const connect = (pin: string) => () => {

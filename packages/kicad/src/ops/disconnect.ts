@@ -18,6 +18,7 @@ import {
   noteMoved,
   ownEntries,
   promiseOpen,
+  redrawn,
   referenceField,
   sheetNow,
   spot,
@@ -27,11 +28,17 @@ import {
 import type { DisconnectOp } from "./types.js";
 import { draw, onSegment, type StraightWire, textOfLabel, wireDrawing, wiresOf } from "./wiring.js";
 
-/** Takes a pin off its net, with what hangs on it alone. */
+/** Takes a pin off its net, wherever its part's units draw it, with what hangs on it alone. */
 export function disconnect(call: Call, op: DisconnectOp): void {
-  let found = findPin(call, op.pin);
-  if ("holders" in standingOn(call.sheet, found.pin.at, found.sym) && stepAside(call, found))
-    found = findPin(call, op.pin);
+  takeOff(call, () => findPin(call, op.pin));
+  const copies = () => redrawn(call, findPin(call, op.pin));
+  for (const i of copies().keys()) if (isHeld(call, copies()[i]!)) takeOff(call, () => copies()[i]!);
+}
+
+/** `find` is asked again once the drawing has changed. */
+function takeOff(call: Call, find: () => FoundPin): void {
+  let found = find();
+  if ("holders" in standingOn(call.sheet, found.pin.at, found.sym) && stepAside(call, found)) found = find();
   const { pin, ref } = found;
   const spare = onlyForPin(call, found);
   const taken = takeWire(call, call.sheet.file, pin, {
@@ -263,6 +270,10 @@ export function takeWire(
 /** How long the wire that stays at a bus entry is, in mm, the longest that fits. */
 const BUS_STUBS = [2.54, 1.27];
 
+/** Whether a pin is joined to anything but its own symbol's pins at its point. */
+const isHeld = (call: Call, found: FoundPin): boolean =>
+  indexOf(call.sheet).entriesAt.get(key(found.pin.at))!.length > ownEntries(call, found).length;
+
 /** Whether anything but the pins drawn at a pin's point is on the global net of a name. */
 function joinsOthers(call: Call, { sym, pin }: FoundPin, name: string): boolean {
   // each use of the sheet has a part of its own, all on that net
@@ -295,6 +306,7 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
     throw new EditError(`${ref}.${hidden.number} is a hidden power pin: its name ${hidden.name} holds it on that net.`);
   // a pin that all units of a part share can be wired at any of them
   for (const { sheet, symbols } of unitsEverywhere(call, sym)) {
+    if (sheet.file === call.sheet.file) continue;
     const { pins, entriesAt } = indexOf(sheet);
     const twins = pins.filter(
       (its) => its.symbol !== sym && symbols.includes(its.symbol) && its.pin.number === pin.number,
