@@ -19,6 +19,7 @@ import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { ChoiceFault } from "../brief/status.js";
 import { planStatus, readPlan } from "../design/plan.js";
+import { ifKnown } from "../docstore/service.js";
 import type { Hub } from "../hub.js";
 import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
@@ -105,8 +106,12 @@ async function unmadeNets(hub: Hub, projectId: string): Promise<PlannedNetStatus
   const { root, design } = await hub.design(projectId);
   const plan = await readPlan(root);
   if (plan.nets.length === 0 || design.sch === null) return [];
-  const { nets } = planStatus(plan, await hub.netlists().get(root, design.sch));
-  return nets.filter(({ state, pins }) => pins.length > 0 && (state === "partial" || state === "todo"));
+  // One that KiCad can't read is told by its checks.
+  const netlist = await ifKnown(() => hub.netlists().get(root, design.sch!));
+  if (!netlist) return [];
+  return planStatus(plan, netlist).nets.filter(
+    ({ state, pins }) => pins.length > 0 && (state === "partial" || state === "todo"),
+  );
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {
