@@ -84,9 +84,9 @@ interface Temperatures<Part> {
  * Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). None is good that
  * lacks a part's heat.
  */
-export function thermalTone({ max, parts, left }: Temperatures<{ tj?: number | null | undefined }>): ThermalTone {
-  const tone = toneOf(parts.reduce((t, part) => Math.max(t, part.tj ?? t), max.t));
-  return tone === "ok" && unheatedText(left) ? "warn" : tone;
+export function thermalTone(result: Temperatures<{ ref?: string; tj?: number | null | undefined }>): ThermalTone {
+  const tone = toneOf(result.parts.reduce((t, part) => Math.max(t, part.tj ?? t), result.max.t));
+  return tone === "ok" && unheatedText(result) ? "warn" : tone;
 }
 
 export const toneOf = (t: number): ThermalTone =>
@@ -111,7 +111,7 @@ export function thermalVerdict(
 ): string {
   const junction = markedJunction(result);
   const hottest = junction ? `${junction.ref} Tj ${write(junction.tj)}` : `Max ${write(result.max.t)}`;
-  return joined([hottest, unheatedText(result.left)], " · ");
+  return joined([hottest, unheatedText(result)], " · ");
 }
 
 /** Square cells over the board, in mm. Cell (ix, iy) has the index iy·nx + ix; row 0 is at `y0`, the board's top. */
@@ -175,12 +175,14 @@ export function notInBench(bench: string, refs: readonly string[]): string {
 }
 
 /** "no power: U3, U5": parts that heat nothing in the result, since its bench had no model of them. */
-function unheatedText(left: readonly string[] = []): string {
-  const [, refs, more = 0] =
+function unheatedText({ left = [], parts }: Temperatures<{ ref?: string }>): string {
+  const [, named = "", more = 0] =
     left.map((text) => /^Not in [^:]+: (.+?)(?: and (\d+) more)?$/.exec(text)).find(Boolean) ?? [];
-  if (refs === undefined) return "";
-  const count = refs.split(", ").length + Number(more);
-  return count > 3 ? `no power for ${count} parts` : `no power: ${refs}`;
+  // Older results also name the parts whose power was typed.
+  const refs = named.split(", ").filter((ref) => ref !== "" && !parts.some((part) => part.ref === ref));
+  const count = refs.length + Number(more);
+  if (count === 0) return "";
+  return count > 3 ? `no power for ${count} parts` : `no power: ${refs.join(", ")}`;
 }
 
 export const deliveringPower = (refs: string): string => `Delivering power: ${refs}`;

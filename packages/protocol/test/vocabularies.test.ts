@@ -31,6 +31,8 @@ test("RF and thermal results are graded, bounds included", () => {
     "warn Max 45.0 °C · no power: U3",
     "warn Max 45.0 °C · no power for 22 parts",
   ]);
+  const typed = { ...lacking(["U3"]), parts: [{ ref: "U3", tj: null }] };
+  expect(`${thermalTone(typed)} ${thermalVerdict(typed)}`).toBe("ok Max 45.0 °C");
 });
 
 test("the Setup button counts what is missing", () => {
