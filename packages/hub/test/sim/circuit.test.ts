@@ -159,7 +159,14 @@ it("takes no figure for a proof that depends on a part without a model, and doub
   ];
   const read = readCircuit(lines.join("\n"), powered);
   const probes = ["V(/VCC)", "I(V1)", "I(R1)", "V(/LED)", "V(/EN)", "V(/OUT)"];
-  const measures = probes.map((of) => ({ id: of, of, fn: "max" as const, value: 0, unit: "A", text: "0 A" }));
+  const measures = probes.map((id) => ({
+    id,
+    of: `${id} `.replace("(", "( "),
+    fn: "max" as const,
+    value: 0,
+    unit: "A",
+    text: "0 A",
+  }));
   const { of } = render({ probes }, null, { ...design, netlist: powered, circuit: read });
   const checks = probes.map((measure, i) => ({ id: `c${i}`, measure, pass: true, text: "0 A (≤ 1 A)" }));
   const judged = proven(of, powered, ["D1"], { measures, checks });

@@ -14,8 +14,11 @@ export interface BenchProbe {
 /** The ground's vector, which no deck saves: it reads as zeros. */
 export const GROUND_VECTOR = "v(0)";
 
+/** Probes are the same that differ in their blanks alone. */
+export const bareProbe = (probe: string): string => probe.replace(/\s/g, "");
+
 /** By which a probe's trace is found. */
-export const probeKey = (probe: string): string => probe.replace(/\s/g, "").toUpperCase();
+export const probeKey = (probe: string): string => bareProbe(probe).toUpperCase();
 
 /** What a noise analysis keeps, whatever its probes are. Its measures name these. */
 export const isNoiseProbe = (probe: string): boolean => /^[OI]NOISE$/.test(probeKey(probe));
@@ -24,7 +27,7 @@ export const isNoiseProbe = (probe: string): boolean => /^[OI]NOISE$/.test(probe
 export function uniqueProbes({ probes, measures }: Pick<Bench, "probes" | "measures">): string[] {
   const unique = new Map<string, string>();
   for (const probe of [...probes, ...measures.map(({ of }) => of)]) {
-    const bare = probe.replace(/\s/g, "");
+    const bare = bareProbe(probe);
     if (!unique.has(bare)) unique.set(bare, probe.trim());
   }
   return [...unique.values()];

@@ -7,7 +7,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { CheckResult, Judged } from "@gavrovesk/protocol/wire/sim";
-import { readProbe } from "./probes.js";
+import { bareProbe, readProbe } from "./probes.js";
 import { type BenchCircuit, inBench, inductorsOf } from "./resolve.js";
 import { isReason } from "./values.js";
 
@@ -80,7 +80,7 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
     const held = new Set(
       all.flatMap((one) => (one.letter === "V" && one !== probed && one.nodes!.includes("0") ? one.nodes! : [])),
     ).add("0");
-    const read = circuit.probes.find(({ probe }) => probe === of.trim())?.read;
+    const read = circuit.probes.find(({ probe }) => bareProbe(probe) === bareProbe(of))?.read;
     const vectors = read && !isReason(read) ? read.vectors : [];
     const nodesOf = vectors.flatMap((vector) => /^v\((.+)\)$/.exec(vector)?.[1] ?? []);
     // A noise analysis has its own results, to which all parts add.
