@@ -4,6 +4,7 @@
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
@@ -113,7 +114,7 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
   const places = new Map<string, ModelFile | null>();
   for (const file of files.toReversed()) for (const name of file.defines) places.set(modelKey(name), file);
   for (const name of typed) places.set(modelKey(name), null);
-  return (ref) => {
+  const find: ModelFinder = (ref) => {
     const [part, element] = [parts.get(ref), elements.get(ref)];
     const named = part?.fields["Sim.Name"] ?? "";
     if (!element) return part && circuit.missing.includes(ref) ? libraryModel(design, part, named, false) : null;
@@ -134,6 +135,24 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
     const nowhere = { name, file: null, fault: { file: "", says: `no model file has ${name}`, mend } };
     return (part && libraryModel(design, part, named, false)) ?? nowhere;
   };
+  return (ref) => {
+    const [model, part] = [find(ref), parts.get(ref)];
+    const name = part?.fields["Sim.Name"];
+    if (!model || model.fault || model.doubt || !name || !isForAnother(name, part.value)) return model;
+    return { ...model, doubt: `is a ${part.value}, and runs with the model ${name}: give it its own` };
+  };
+}
+
+/**
+ * Whether a model's name is another part's: "BAT46" for a 1N4007, but not "Q2N3904" for an MMBT3904. A part of the same
+ * family has the same model: a TL072 that of the TL071.
+ */
+function isForAnother(name: string, value: string): boolean {
+  if (quantity(value) !== null || !/[a-z]\d{2}/i.test(value)) return false;
+  const [own, drawn] = [name, value].map((text) => text.match(/\d{2,}/g) ?? []);
+  const isAlike = (one: string, other: string) =>
+    one.startsWith(other) || other.startsWith(one) || one.slice(0, -1) === other.slice(0, -1);
+  return own!.length > 0 && !own!.some((one) => drawn!.some((other) => isAlike(one, other)));
 }
 
 /**

@@ -473,6 +473,39 @@ it("tells of a part that runs with another maker's model of the same name", () =
 });
 
 it.each([
+  ["1N4007", "BAT46", true],
+  ["MMBT3904", "Q2N3904", false],
+  ["TL072", "TL071", false],
+  ["LED red", "LTST190", false],
+  ["12V", "BZX84C12", false],
+])(
+  "doubts a result where another part has taken the place of the one that its model is of: %s, %s",
+  (value, name, told) => {
+    const fields = { "Sim.Library": "a.lib", "Sim.Name": name };
+    const one: Netlist = { nets: [], parts: [{ ref: "D1", value, footprint: "", sheet: "a.kicad_sch", fields }] };
+    const files = [{ card: "", path: "/p/a.lib", defines: [name], fault: null, sha: "a" }];
+    const of = { ...design, circuit: readCircuit(`D1 /A GND ${name}`, one), netlist: one, files };
+    const doubt = `is a ${value}, and runs with the model ${name}: give it its own`;
+    expect(modelFinder(of)("D1")).toMatchObject({ fault: null, ...(told && { doubt }) });
+    expect(modelHealth(of).rows[0]!.problem).toBe(told);
+  },
+);
+
+it.each([
+  ["R1", "10k", "100", "R1 is 100 by its Sim fields, and drawn as 10k: correct one of them"],
+  ["R1", "1M", "1Meg", undefined],
+  ["C1", "10u 16V", "6u", undefined],
+])("doubts a result where %s was drawn anew as %s, and its Sim fields say %s", (ref, value, written, doubt) => {
+  const parts = [{ ref, value, footprint: "", sheet: "a.kicad_sch", fields: { "Sim.Params": written } }];
+  const of = { ...design, netlist: { ...netlist, parts } };
+  const { doubts } = render({ elements: [VIN] }, null, {
+    ...of,
+    circuit: readCircuit(`${ref} /A /a ${written}`, of.netlist),
+  });
+  expect(doubts).toEqual(doubt ? [doubt] : []);
+});
+
+it.each([
   ["DC {vcc} AC 1", "dc 3 AC 1"],
   ["{2 * vcc} ac 1", "dc 3 ac 1"],
   ["dc=5 sin(0 1 1k)", "dc 3 sin(0 1 1k)"],

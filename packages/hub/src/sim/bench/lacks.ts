@@ -70,7 +70,12 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...readOtherwise(circuit),
       ...elements.flatMap((one) => (isInDeck(one) && one.misread ? [`${one.ref}: ${one.misread}`] : [])),
       ...unread(circuit),
-      ...overridden(circuit, (element) => !isWithinPart(element)),
+      ...overridden(circuit, (element) => !isWithinPart(element.letter, element.drawn!)),
+      ...elements.flatMap((one) =>
+        isInDeck(one) && one.shown && !isWithinPart(one.letter, one.shown)
+          ? [`${one.ref} is ${one.typed} by its Sim fields, and drawn as ${one.shown.text}: correct one of them`]
+          : [],
+      ),
       ...elements.flatMap(({ ref, out, wants }) => (out === NO_MODEL && wants ? [`${ref} is left out: ${wants}`] : [])),
       ...leftOutOfScope(circuit),
       ...circuit.elements.flatMap((one) =>
@@ -84,7 +89,11 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
-    notes: [...overridden(circuit, isWithinPart), ...leftOut(circuit), ...isolated(circuit)],
+    notes: [
+      ...overridden(circuit, (one) => isWithinPart(one.letter, one.drawn!)),
+      ...leftOut(circuit),
+      ...isolated(circuit),
+    ],
   };
 }
 
@@ -325,8 +334,8 @@ const overridden = ({ elements }: BenchCircuit, isMeant: (element: DeckElement) 
  * Whether a part as drawn may have the bench's value: by its tolerance, and a capacitor or coil has less under voltage or
  * current, down to a tenth.
  */
-const isWithinPart = ({ letter, drawn }: DeckElement): boolean =>
-  letter === "R" ? Math.abs(drawn!.ratio - 1) < 0.011 : drawn!.ratio > 0.099 && drawn!.ratio < 1.21;
+const isWithinPart = (letter: string, { ratio }: { ratio: number }): boolean =>
+  letter === "R" ? Math.abs(ratio - 1) < 0.011 : ratio > 0.099 && ratio < 1.21;
 
 /** Whoever names a part for a bench expects it there. */
 const leftOutOfScope = ({ bench, elements }: BenchCircuit): string[] =>

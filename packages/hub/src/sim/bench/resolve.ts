@@ -3,6 +3,7 @@
 // this what is wrong, and `writeDeck` writes it down.
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { inBenchScope, NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
@@ -117,6 +118,8 @@ export interface DeckElement {
   given: string | null;
   /** The schematic's own value, where the bench's override is another. */
   drawn?: { text: string; ratio: number } | undefined;
+  /** The same, where the part's own Sim fields have another. */
+  shown?: { text: string; ratio: number } | undefined;
   /** The deck has less than the value says: "10k NTC" as "10k". Ratings and tolerances are none of a deck's. */
   readAs?: { from: string; to: string } | undefined;
   /** Its value is read as another than was meant: "“1F” is 1 fF here; write 1". */
@@ -144,7 +147,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const given = valuesOf(bench, vary);
   const wanted = uniqueProbes(bench).filter((probe) => !(bench.analysis.kind === "noise" && isNoiseProbe(probe)));
   const wire = wiring(namer, bench, wanted);
-  const shown = new Map(netlist.parts.map(({ ref, value }) => [ref, value]));
+  const drawn = new Map(netlist.parts.map((part) => [part.ref, part]));
   const takenBy = pinReader(netlist);
 
   const missing = [...circuit.missing, ...notSimulated(design)].map((ref): DeckElement => {
@@ -155,11 +158,13 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   });
   const parts = circuit.parts.map((part): DeckElement => {
     const { ref, name, letter, nodes: nets } = part;
-    const value = partValue(part, given.get(ref), shown.get(ref));
+    const own = drawn.get(ref);
+    const value = partValue(part, given.get(ref), own?.value);
+    const shown = given.has(ref) || !own?.fields["Sim.Params"] ? undefined : shownValue(letter, value, own.value);
     // The symbols of sources may have pins of any type.
     const takes = ACTIVE.includes(letter) ? nets.map((net) => takenBy(ref, net)) : [];
     const about = { ref, name, letter, nets, takes, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
-    return wire({ ...BLANK, ...about, ...value, given: given.get(ref)?.by ?? null }, sense?.(part));
+    return wire({ ...BLANK, ...about, ...value, shown, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
   // SPICE text on the schematic is in every bench that does not leave it out by its name.
   const outOf = ({ ref, name }: LooseCard) =>
@@ -424,6 +429,13 @@ function drawnValue(
   if (!isOverride || isReason(tail) || readAs || misread || unread) return undefined;
   const ratio = numberOf(value) / numberOf(tail[0] ?? "");
   return Math.abs(ratio - 1) > 1e-9 ? { text: shown, ratio } : undefined;
+}
+
+function shownValue(letter: string, { tail, bead }: Value, text: string): DeckElement["shown"] {
+  const value = quantity(text);
+  if (!"RCL".includes(letter) || isReason(tail) || bead || !value) return undefined;
+  const ratio = parseSpiceNumber(tail[0] ?? "")! / value;
+  return Math.abs(ratio - 1) > 1e-9 ? { text, ratio } : undefined;
 }
 
 /** "tc1 = 0.1" as one token. */
