@@ -356,6 +356,10 @@ describe("The rules on routed copper", () => {
     ),
     ...[track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")],
   ];
+  const LOGIC = (ref: string, at: string) => [
+    part(ref, at, ["A", "0 0", 1, typed("power_in")]).replace(`"${ref}")`, `"${ref}") (property "Value" "74HC00")`),
+    track("A", "0 0", at),
+  ];
   /** A supply's terminal, and a part by which it goes on. */
   const SERIES = (ref: string) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -396,6 +400,7 @@ describe("The rules on routed copper", () => {
     [601, "one to the ground of a chip that measures a battery through resistors", [power(2)], METER("1k")],
     [601, "the same of one that has its supply past a small one", [power(2)], METER("10"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to a logic chip's supply", [power(2)], BESIDE("SN74HC595PW")],
+    [601, "thin tracks that part at the source for two chips, which take less than is recorded", [power(4)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9")], "warning A: A: through which of U1, U2 3.6 of its 4 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 1.15 mm for a rise of 20 °C. If the parts take less, correct the current."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

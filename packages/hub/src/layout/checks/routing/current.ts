@@ -4,7 +4,7 @@ import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, viaCurrent } from "../../ipc.js";
@@ -41,6 +41,10 @@ export function widths(out: Verdicts, routed: Routed) {
       .map((seg) => ({ ...seg, need: needed(seg.layer, seg.flow, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
       .sort((one, other) => other.need / other.width - one.need / one.width);
     const warm = carrying.find((seg) => isBelow(seg, seg.flow, COOL));
+    // It may divide right at the part that it comes from.
+    const untold = sharedOn(routed, net).find(
+      ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ flow }) => flow < amps),
+    );
     const text = ({ a, width, layer, flow }: (typeof carrying)[number], reason: string) =>
       `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(flow, 3)} A; ${reason}.`;
     if (narrow.length > 0) {
@@ -53,6 +57,20 @@ export function widths(out: Verdicts, routed: Routed) {
         ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} for a rise of ${deltaT} °C${remark}`),
         ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
       );
+    } else if (untold) {
+      const { pads: ends, amps } = untold;
+      const parts = sortedNames(ends.map(refOf));
+      const { a, width, layer } = carrying.find((seg) => isBelow(seg, amps, deltaT))!;
+      // Through one of them flows as much as through the others, or more.
+      const isSure = segs.every((seg) => isBelow(seg, amps / parts.length, deltaT));
+      const flow = `through which of ${some(parts, SHOWN)} ${figure(amps, 3)} of its ${figure(all)} A flow is not known`;
+      const reason = `IPC-2221 needs ${mm(needed(layer, amps, deltaT))} for a rise of ${deltaT} °C`;
+      out.hit(
+        "LW-601",
+        name,
+        `${name}: ${flow}; ${mm(width, 3)} on ${layer} at ${spot(a)} may carry them, and ${reason}. If the parts take less, correct the current.`,
+        { names: ["untold"], at: a, severity: isSure ? "warning" : "info" },
+      );
     } else if (warm) {
       const reason = `the width for a rise of ${COOL} °C is ${mm(needed(warm.layer, warm.flow, COOL))}`;
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
@@ -61,6 +79,14 @@ export function widths(out: Verdicts, routed: Routed) {
 }
 
 const SHOWN = 6;
+
+/** What of a net's current flows through some of its parts, and nobody knows through which. */
+const sharedOn = (routed: Routed, { name, row }: RoutedNet): readonly Unaccounted[] =>
+  isGround(name)
+    ? []
+    : terminalsOf(routed, name, row!.current!).shared.filter(
+        ({ pads, amps }) => amps >= STRONG && unique(pads.map(refOf)).length > 1,
+      );
 
 /** Says of which grounds nobody knows where most of their current comes in. */
 export function unknownReturns(out: Verdicts, routed: Routed) {
