@@ -276,10 +276,16 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
     const nets = [...byNet.keys()];
     return [...byNet].flatMap(([net, own]) => {
       const all = isIc(ref) ? throughIc(carrying, net, rowOf) : throughPart(toldOf(part), net, nets, rowOf);
-      const amps = all / own.length;
-      return amps > 0 ? own.map(({ number }) => ({ pad: `${ref}.${number}`, net, amps })) : [];
+      if (all <= 0) return [];
+      const through = own.filter((pad) => isIc(ref) && WAY_IN.test(pinFn(nodeOf(pad))));
+      const carriers = through.length > 0 ? through : own;
+      const ampsOf = (pad: PadInfo) => (carriers.includes(pad) ? all / carriers.length : Math.min(all, FRUGAL_AMPS));
+      return own.map((pad) => ({ pad: `${ref}.${pad.number}`, net, amps: ampsOf(pad) }));
     });
   });
+
+/** By such a pin comes what a chip passes on: its own supply beside that (VDD, AVIN, BIAS) takes little. */
+const WAY_IN = /^(?:P?VIN|IN|D|DRAIN)\d*$/i;
 
 /** A pad as one refers to its pin. */
 export const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({

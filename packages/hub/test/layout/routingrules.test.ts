@@ -360,6 +360,20 @@ describe("The rules on routed copper", () => {
     part(ref, at, ["A", "0 0", 1, typed("power_in")]).replace(`"${ref}")`, `"${ref}") (property "Value" "74HC00")`),
     track("A", "0 0", at),
   ];
+  const SWITCHED = [power(2), row("b", "power", ["B"], { current: 2 })];
+  const SWITCH = (toSupply: number, toDrain: number) => [
+    part("J1", "0 0", ["A", "0 0"]),
+    part(
+      "U1",
+      "9 0",
+      ["A", "0 0", 1, `${typed("power_in")} (pinfunction "VDD")`],
+      ["A", "0 5", 1, `${typed("power_in")} (pinfunction "D")`],
+      ["B", "5 5", 1, `${typed("power_out")} (pinfunction "S")`],
+      ["GND", "5 0", 1, typed("power_in")],
+    ),
+    track("A", "0 0", "9 0", { width: toSupply }),
+    track("A", "0 0", "9 5", { width: toDrain }),
+  ];
   /** A supply's terminal, and a part by which it goes on. */
   const SERIES = (ref: string) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -402,6 +416,8 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to a logic chip's supply", [power(2)], BESIDE("SN74HC595PW")],
     [601, "thin tracks that part at the source for two chips, which take less than is recorded", [power(4)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9")], "warning A: A: through which of U1, U2 3.6 of its 4 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 1.15 mm for a rise of 20 °C. If the parts take less, correct the current."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
