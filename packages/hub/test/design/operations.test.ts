@@ -27,13 +27,20 @@ const track = (net: string, y: number): PcbOp => ({
   ],
 });
 
-function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout(), on = board, antennas: string[] = []) {
+function run(
+  ops: PcbOp[],
+  layout: LayoutRecord = emptyLayout(),
+  on = board,
+  antennas: string[] = [],
+  more: Partial<EditJob> = {},
+) {
   const job = {
     design: { pcb: board.file, pro: "amp.kicad_pro" },
     layout,
     ops,
     antennas,
     root: "/nowhere",
+    ...more,
   } as unknown as EditJob;
   const project = JSON.stringify({ net_settings: { classes: [{ name: "Default", track_width: 0.25 }] } });
   const start = {
@@ -90,6 +97,29 @@ it("tells whose references made room for a part that was placed beside theirs, a
 
 it("follows no schematic where there is none", async () => {
   await expect(run([{ op: "sync" }])).rejects.toThrow("Not done: this design has no schematic");
+});
+
+it("tells of tracks that lead to a pad which the schematic has on another net now", async () => {
+  const refs = ["U1", "C1", "R1"];
+  const parts = refs.map((ref, i) => part(ref, `${10 * i} 0`, ["A", "0 0"]));
+  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), drawn("A", "10 0", "20 0"));
+  const node = (ref: string) => ({ ref, pin: "1", fn: null, type: "passive" });
+  const netlist = {
+    parts: on
+      .footprints()
+      .map(({ reference: ref, libId: footprint, value }) => ({ ref, footprint, value, fields: {} })),
+    nets: [
+      { name: "B", netClass: null, nodes: [node("U1")] },
+      { name: "A", netClass: null, nodes: [node("C1"), node("R1")] },
+    ],
+  };
+  const design = { pcb: on.file, pro: "amp.kicad_pro", sch: "amp.kicad_sch" };
+  const warned = async (...ops: PcbOp[]) =>
+    (await run([{ op: "sync" }, ...ops], emptyLayout(), on, [], { design, netlist } as unknown as EditJob)).warnings;
+  expect(await warned()).toEqual([
+    'Shorts, as tracks still lead to pads that are on other nets now: U1 pad 1 (B) at 0, 0 on a track (A) on F.Cu: remove_copper {net: "A", near: "U1"}.',
+  ]);
+  expect(await warned({ op: "remove_copper", net: "A", near: "U1" })).toEqual([]);
 });
 
 it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {

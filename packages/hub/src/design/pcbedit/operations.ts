@@ -219,6 +219,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   refuseDrilled(edited);
   edited.warnings.push(
     ...run.unclassed(),
+    ...run.leftUnderPads(),
     ...strayHoles(edited),
     ...outsideOutline(edited),
     ...shorts(edited),
@@ -481,6 +482,8 @@ class Operations {
   readonly #moving: { refs: readonly string[]; before: BoardFile; last: PcbOp }[] = [];
   /** Nets that got a new name, which KiCad has in none of its classes, with their rows of the class table. */
   readonly #unclassed = new Map<string, ClassRow>();
+  /** Parts of which the schematic has put pads onto other nets. */
+  readonly #rewired = new Set<string>();
 
   constructor(
     readonly job: EditJob,
@@ -747,6 +750,7 @@ class Operations {
     // The person may have moved parts in KiCad without filling the zones anew.
     edited.needsFill = true;
     if (changesPads(board, edited.board, ops)) edited.vacated = true;
+    for (const op of ops) if (op.op === "set_pad_nets") this.#rewired.add(op.ref);
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
     edited.warnings.push(
@@ -776,6 +780,20 @@ class Operations {
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
       return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;
     });
+  }
+
+  /**
+   * Asked at the end of a call, which may have cleared it, too. KiCad gives such tracks the pad's net as it opens the
+   * board, so that its findings name another net than the file has.
+   */
+  leftUnderPads(): string[] {
+    const { start, board } = this.edited;
+    const left = [...this.#rewired].flatMap((ref) => {
+      const short = freshShort(shortsAt, start!, board!, ref);
+      return short ? `${short.text}: remove_copper {net: "${short.net}", near: "${ref}"}` : [];
+    });
+    if (left.length === 0) return [];
+    return [`Shorts, as tracks still lead to pads that are on other nets now: ${firstFew(left, 6, "; ")}.`];
   }
 
   /** Asked at the end of a call, which may have written the class table, too. */

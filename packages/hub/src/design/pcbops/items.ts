@@ -404,6 +404,8 @@ export interface Short {
   /** Tells the two, wherever on the other the pad is. */
   id: string;
   text: string;
+  /** The copper's net; empty when it has none. */
+  net: string;
 }
 
 /**
@@ -421,6 +423,7 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
           return {
             id: `${pad.number} ${label}`,
             text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
+            net: net ?? "",
           };
         }),
     ),
@@ -441,6 +444,7 @@ export const padsOnPads = (board: BoardFile, ref: string): (Short & { other: str
       .map(({ ref: other, number, net }) => ({
         id: `${pad.number} ${other}.${number}`,
         text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on ${other} pad ${number} (${netText(net)})`,
+        net: net ?? "",
         other,
       })),
   );
