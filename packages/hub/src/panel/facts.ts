@@ -8,7 +8,7 @@ import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { arcPoints } from "@gavrovesk/kicad/route";
-import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { boxHolds, EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boardNames } from "@gavrovesk/kicad/stackup";
 import { numberOf } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
@@ -127,7 +127,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
   const { chords, box } = boardOutline(board);
   if (!box) throw new Error("The board has no outline on Edge.Cuts.");
   const middle: Point = [(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2];
-  const things = thingsOn(board, footprints);
+  const things = thingsOn(board, footprints, box);
   const items = nearEdges(things, box, middle);
   const absent = footprints.flatMap((footprint) => (fabAttributes(footprint).dnp ? footprint.reference : []));
   const general = child(board.root, "general") ?? board.root;
@@ -271,7 +271,7 @@ interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
   shape(): CopperShape;
 }
 
-function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
+function thingsOn(board: BoardFile, footprints: FootprintInfo[], outline: Box): Thing[] {
   const names = boardNames(board);
   const things: Thing[] = tracks(board).map(({ kind, points, width, layers }) => ({
     kind: "copper",
@@ -298,15 +298,19 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   const bodies = new Map<string, Box>();
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
-    const layers = pads.length > 0 && !footprint.libId.startsWith(CARD_SOCKETS) ? ROOM : COURTYARD;
-    const drawn = footprintChords(footprint, layers, (name) => board.layer(name));
-    const points = drawn.flatMap(({ a, b }) => [a, b]);
+    const drawnOn = (layers: ReadonlySet<string>) =>
+      footprintChords(footprint, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+    const [courtyard, body] = [drawnOn(COURTYARD), drawnOn(BODY)];
+    // Imported footprints often have no courtyard, and of the body only a dot at pin 1.
+    const onPads =
+      courtyard.length > 0 ? [] : padBoxes(footprint).flatMap(({ box, copper }) => (copper ? boxCorners(box) : []));
+    const hasBody = pads.length > 0 && !footprint.libId.startsWith(CARD_SOCKETS);
+    const points = [...courtyard, ...(hasBody ? body : []), ...onPads.filter((corner) => boxHolds(outline, corner))];
     if (points.length === 0) continue;
     const drawnBox = boxOf(points);
     const room = pads.length > 0 ? withoutFreeSpace(board, footprint, drawnBox) : drawnBox;
     if (room !== drawnBox) spaces.set(ref, drawnBox);
     rooms.set(ref, boxOf(boxCorners(room), rooms.get(ref)));
-    const body = footprintChords(footprint, BODY, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
     if (body.length > 0 && pads.length > 0) bodies.set(ref, boxOf(body, bodies.get(ref)));
   }
   for (const footprint of footprints) {
@@ -352,7 +356,6 @@ const lineShape = ([first, ...rest]: readonly Point[], radius: number): CopperSh
 const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 /** With the body, which reaches past the courtyard where a part lies down over the board's edge. */
 const BODY: ReadonlySet<string> = new Set(["F.Fab", "B.Fab"]);
-const ROOM: ReadonlySet<string> = new Set([...COURTYARD, ...BODY]);
 
 function nearEdges(
   things: readonly Thing[],

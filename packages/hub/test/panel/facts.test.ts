@@ -106,3 +106,13 @@ test("takes neither the free space round a module's antenna nor a card in its so
   expect([past("Connector_Card:microSD"), past("Package_TO:Horizontal")]).toEqual([0, 4]);
   expect(items.map(({ ref, depth }) => [ref, depth])).toContainEqual(["U1", 1]);
 });
+
+test("takes a part for as large as its pads where its footprint draws a dot at pin 1 alone", () => {
+  const dot =
+    '(fp_circle (center -4 0) (end -3.97 0) (layer "F.Fab")) (pad "2" smd rect (at 8 0) (size 1 0.5) (layers "F.Cu"))';
+  const drawn = part("U1", "112 52").replace("F.CrtYd", "F.SilkS").replace("(pad", `${dot} (pad`);
+  const { items } = panelFacts(boardOf(...OUTLINE, drawn), "b");
+  expect(items.filter(({ kind }) => kind === "part")).toMatchObject([
+    { edge: "top", from: -12.03, to: 0.5, depth: 1.75 },
+  ]);
+});
