@@ -12,7 +12,7 @@ import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst
 import { TextEdit } from "./edit.js";
 import { isFList, type KicadExpr, kw, L, toForm } from "./format.js";
 import { atomText, mapItems, mapLists, pointForm, toPoint } from "./formvalues.js";
-import { boardOutline, boxOf, type Chord, isEmptyBox, isWithin, rectGap, xy } from "./geometry.js";
+import { boardOutline, boxOf, type Chord, isWithin, rectGap, xy } from "./geometry.js";
 import { joinLooseEnds } from "./outline.js";
 import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
 import { type Drawing, drawingsOn } from "./route/drawings.js";
@@ -212,12 +212,17 @@ function sceneOf(board: BoardFile): Scene {
     const drawn = drawingsOn(board, { node, at, angle, reference: ref, properties }, DRAWN).filter(
       (each) => each.node.start !== label?.field.start,
     );
-    const body = bodyOf(part, drawn);
+    const pads = childrenOf(node, "pad").map((pad) => ({ pad, shape: padShape(part, pad) }));
+    const body = bodyOf(
+      part,
+      drawn,
+      pads.map(({ shape }) => shape),
+    );
     const boxes = [put(obstacles, "body", ref, body, side === "front" ? ["F"] : ["B"])];
-    for (const pad of childrenOf(node, "pad")) {
+    for (const { pad, shape } of pads) {
       const layers = expandLayers(atomsOf(child(pad, "layers")).map((name) => board.layer(name)));
       const open = layers.filter((layer) => layer.endsWith(".Mask")).flatMap(sideOf);
-      if (open.length > 0) boxes.push(put(obstacles, "print", ref, padShape(part, pad), open));
+      if (open.length > 0) boxes.push(put(obstacles, "print", ref, shape, open));
     }
     for (const { kind, layer, shape } of drawn) {
       if (!PRINTED.includes(layer)) continue;
@@ -258,17 +263,22 @@ const both = (...kinds: string[]) => kinds.flatMap((kind) => SIDES.map((side) =>
 const PRINTED = both("SilkS", "Mask");
 const DRAWN = [...PRINTED, ...both("Fab", "CrtYd")];
 
-/** The part itself, as a turned box: what is drawn of it for the assembly, else its courtyard. */
-function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[]): CopperShape {
-  const boxOn = (end: string) =>
+/** Less than this, in mm, is a mark at pin 1, which imported footprints have in place of the body. */
+const BODY = 0.5;
+
+/** The part itself, as a turned box: what is drawn of it for the assembly, else its courtyard, else its pads. */
+function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[], pads: readonly CopperShape[]): CopperShape {
+  const boxRound = (shapes: readonly CopperShape[]) =>
     boxOf(
-      drawn.flatMap(({ kind, layer, shape }) =>
-        kind === "shape" && layer.endsWith(end)
-          ? shape.parts.flatMap(({ pts }) => pts.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]])))
-          : [],
+      shapes.flatMap(({ parts }) =>
+        parts.flatMap(({ pts }) => pts.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]]))),
       ),
     );
-  const box = [boxOn(".Fab"), boxOn(".CrtYd")].find((each) => !isEmptyBox(each));
+  const boxOn = (end: string) =>
+    boxRound(drawn.flatMap(({ kind, layer, shape }) => (kind === "shape" && layer.endsWith(end) ? shape : [])));
+  const box = [boxOn(".Fab"), boxOn(".CrtYd"), boxRound(pads)].find(
+    ({ x1, y1, x2, y2 }) => Math.max(x2 - x1, y2 - y1) >= BODY,
+  );
   return { parts: box ? [{ pts: boxCorners(box).map((point) => onBoard(at, angle, point)), radius: 0 }] : [] };
 }
 

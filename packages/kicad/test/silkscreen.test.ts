@@ -53,6 +53,14 @@ it("puts what a placed part covers to the nearest free place, read from below or
   expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: [], hidden: [] });
 });
 
+it("keeps names from under a part of which the footprint draws only a dot at pin 1", () => {
+  const dotted = part("U1", "10 8.7")
+    .replace("(start -1 -0.5) (end 1 0.5)", "(start -4 0) (end -3.97 0.03)")
+    .replace("(at -0.8 0)", "(at -4 0)")
+    .replace("(at 0.8 0)", "(at 4 0)");
+  expect(settle(boardOf(EDGE, part("R1", "10 10"), dotted), "U1").moved).toContain("R1");
+});
+
 it("has one read from below that its library turns with the part", () => {
   const turned = part("F1", "10 10 180", "0 1.3 180", { more: "(unlocked yes)" });
   const board = boardOf(EDGE, turned, part("F2", "20 10 180", "0 1.3 180"));
