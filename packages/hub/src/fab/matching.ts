@@ -51,17 +51,24 @@ export function matchTemplate(
   const standard = defaultTemplate(templates, layers, thickness);
   if (!standard) return null;
   if (!summary) return assumed(standard, "The board has no physical stackup");
-  const { gaps, impedance } = summary;
+  const { gaps } = summary;
   if (gaps.length !== layers - 1)
     return assumed(standard, `The board's stackup has ${gaps.length + 1} copper layers listed`);
-  // No fab builds so; but where impedance was asked for, it was figured on them.
-  if (gaps.length > 1 && !impedance && gaps.every(({ thickness }) => within(thickness, gaps[0]!.thickness, SAME)))
-    return assumed(standard, `all dielectrics ${round4(gaps[0]!.thickness)} mm, as KiCad fills them in`);
+  const filled = filledIn(summary);
+  if (filled) return assumed(standard, filled);
   const found = closest(summary, ofLayers(templates, layers));
   if (!found) return null;
   const { name } = found.template;
   const coppers = summary.copper.flatMap((own, i) => difference(`L${i + 1} copper`, own, found.copper[i] ?? own, name));
   return { template: name, exact: found.differences.length === 0, differences: [...found.differences, ...coppers] };
+}
+
+/** Tells dielectrics that nobody has chosen. No fab builds so; but where impedance was asked for, it was figured on them. */
+export function filledIn({ gaps, impedance }: StackupSummary): string | null {
+  const [first, ...others] = gaps;
+  if (!first || others.length === 0 || impedance) return null;
+  if (!others.every(({ thickness }) => within(thickness, first.thickness, SAME))) return null;
+  return `all dielectrics ${round4(first.thickness)} mm, as KiCad fills them in`;
 }
 
 const assumed = ({ name }: StackupTemplate, why: string): TemplateMatch => {

@@ -4,10 +4,10 @@
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { sum } from "@gavrovesk/protocol/lists";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { calcLayers, ER_FALLBACK } from "@gavrovesk/protocol/stackup";
+import { type CalcLayer, calcLayers, ER_FALLBACK } from "@gavrovesk/protocol/stackup";
 import { allOf } from "@gavrovesk/protocol/text";
 import type { ImpedanceFinding, ImpedanceReport, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
-import { presetOf } from "../fab/matching.js";
+import { fabStackup, filledIn, presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
@@ -56,17 +56,22 @@ export async function impedanceCheck(
     ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
   ];
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
-  const guessed = (layers ?? []).flatMap((layer) => ("erAssumed" in layer ? layer.name || "a dielectric" : []));
-  if (guessed.length > 0 && traced.lines.some(({ report }) => report.line.target)) {
-    const text = `The stackup has no εr for ${allOf(guessed)}: ${ER_FALLBACK} is taken, and every impedance depends on it.`;
-    findings.push({ severity: "warning", line: "board", text, at: null });
+  const guess = layers && guessIn(traced.stackup, layers);
+  if (guess && traced.lines.some(({ report }) => report.line.target)) {
+    const text = `No line can pass on this stackup: ${guess}. Give the board that of its fab.`;
+    findings.push({ severity: "warning", line: "board", text, at: null, call: "pcb_edit stackup" });
   }
   const lines: LineReport[] = [];
   const unsolved: ImpedanceFinding[] = [];
   for (const line of traced.lines) {
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
-    lines.push({ ...report, status: statusOf(report, own) });
+    const status = statusOf(report, own);
+    // What was figured on a guess is no proof.
+    const unproved = guess && status === "ok" && report.z !== null;
+    lines.push(
+      unproved ? { ...report, status: "measured", verdict: { holds: null, why: guess } } : { ...report, status },
+    );
     for (const { isUnsolved, ...one } of own) (!layers && isUnsolved ? unsolved : findings).push(one);
     lineDone();
   }
@@ -76,6 +81,14 @@ export async function impedanceCheck(
   const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";
   const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
   return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
+}
+
+/** What of the stackup nobody has chosen. */
+function guessIn(stackup: TracedBoard["stackup"], layers: readonly CalcLayer[]): string | null {
+  const lacking = layers.flatMap((layer) => ("erAssumed" in layer ? layer.name || "a dielectric" : []));
+  if (lacking.length > 0) return `it has no εr for ${allOf(lacking)}, and ${ER_FALLBACK} is taken`;
+  const summary = fabStackup(stackup);
+  return summary && filledIn(summary);
 }
 
 const NONE_NEEDED: ImpedanceFinding = {

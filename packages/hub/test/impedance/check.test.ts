@@ -471,10 +471,20 @@ describe("the check of routed lines", () => {
     expect(await texts(STACKUP, track("A", "0 0", "5 0"))).toEqual([
       "A: its copper does not join two pads yet; nothing to measure.",
     ]);
-    const vague = STACKUP.replace(/\s*\(epsilon_r [^)]*\)/, "");
-    expect((await measure([vague, LINE, plane("In1.Cu")])).findings).toMatchObject([
-      { severity: "warning", text: expect.stringMatching(/^The stackup has no εr for dielectric 1: 4.5 is taken/) },
-    ]);
+    const guesses = [
+      [STACKUP.replace(/\s*\(epsilon_r [^)]*\)/, ""), "it has no εr for dielectric 1, and 4.5 is taken"],
+      [
+        STACKUP.replaceAll(/\(thickness (?:0\.21|1\.065)\)/g, "(thickness 0.48)"),
+        "all dielectrics 0.48 mm, as KiCad fills them in",
+      ],
+    ] as const;
+    for (const [stackup, why] of guesses)
+      expect(await measure([stackup, LINE, plane("In1.Cu")])).toMatchObject({
+        findings: [
+          { severity: "warning", text: `No line can pass on this stackup: ${why}. Give the board that of its fab.` },
+        ],
+        lines: [{ status: "measured", verdict: { holds: null, why } }],
+      });
     const renamed = await measure([STACKUP, LINE], { row: { ...RF, nets: ["A", "OLD"] } });
     expect(renamed.lines.map(({ gone }) => gone)).toEqual([undefined, ["OLD"]]);
     const bare = await measure([LINE, plane("In1.Cu")]);
