@@ -265,6 +265,16 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
   const beside = block({ op: "place", ref: "C1", at: [at[0] + 0.001, at[1]], rotation });
   expect(await tracksAfter(...beside)).toEqual([["A", "B"], []]);
   expect(await tracksAfter(...block(ops[0]!, { op: "place", ref: "C2", at: [50, 30] }))).toEqual([["A"], []]);
+  // Of those of what stays, only what others come to lie on goes, from pad to pad.
+  const [x, y] = c1!.pads[1]!.at;
+  const far = [
+    part("J1", `${x} 38`, ["G", "0 0"]),
+    drawn("G", `${x} ${y}`, `${x} 30`),
+    drawn("G", `${x} 30`, `${x} 38`),
+  ];
+  const led = new BoardFile(routed.file, routed.text.replace(/\)\s*$/, `${far.join("\n")}\n)`));
+  const over = await run(block(ops[0]!, { op: "place", ref: "C2", at: [x, 34] }), emptyLayout(), led);
+  expect(copperItems(over.board!).map(({ net }) => net)).toEqual(["A"]);
 });
 
 it("tells of a track that was left on another pad, of which KiCad says nothing", async () => {

@@ -13,7 +13,7 @@ import {
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
 import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
-import { type ConnectResult, copperItems, copperServing, padsOf } from "@gavrovesk/kicad/route";
+import { type ConnectResult, copperItems, copperServing, padsOf, withHanging } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -663,8 +663,8 @@ class Operations {
   }
 
   /**
-   * Parts that found their place where they stood already keep their tracks, unless others
-   * were put in the way of these.
+   * Parts that found their place where they stood already keep their tracks, but for those that others were put in the
+   * way of.
    */
   #giveBack({ refs, before, last }: Cleared): void {
     const { edited } = this;
@@ -681,9 +681,25 @@ class Operations {
     Object.assign(edited, before);
     this.#clear(moved.map(({ ref }) => ref));
     this.#change(edited.board!, moved);
-    if (moved.some(({ ref }) => shortsAt(edited.board!, ref, this.#gapOf(ref)).length > 0))
-      Object.assign(edited, outcome);
+    const areOnCopper = () => moved.some(({ ref }) => shortsAt(edited.board!, ref, this.#gapOf(ref)).length > 0);
+    if (areOnCopper())
+      this.#makeWay(
+        was,
+        refs,
+        moved.map(({ ref }) => ref),
+      );
+    if (areOnCopper()) Object.assign(edited, outcome);
     else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs));
+  }
+
+  /** Takes off the tracks of some parts that others were put on, as far as the next pads. */
+  #makeWay(before: BoardFile, refs: readonly string[], moved: readonly string[]): void {
+    const board = this.edited.board!;
+    const ending = new Set([...copperServing(before, new Set(refs), false)].filter((uuid) => !isOffset(uuid)));
+    const under = new Set(moved.flatMap((ref) => itemsUnder(board, ref, ending, rulesOf(this.settings))));
+    const items = copperItems(board).filter(({ uuid }) => under.has(uuid));
+    const gone = withHanging(board, items, false).map(({ uuid }) => uuid);
+    this.#takeOff(before, refs, gone);
   }
 
   /** What the pads of a part keep from copper of other nets, in mm. */
