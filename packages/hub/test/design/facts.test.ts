@@ -213,6 +213,16 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("tells of every kind of error before it tells of a second of any", () => {
+    const many = (type: string) => Array.from({ length: 20 }, (_, i) => finding(type, [`Track ${i}`]));
+    const lines = read({ fresh: [...many("hole_clearance"), ...many("shorting_items")] });
+    expect(lines.slice(1, 4)).toEqual(
+      ["hole_clearance Track 0", "shorting_items Track 0", "hole_clearance Track 1"].map((text) =>
+        expect.stringContaining(text),
+      ),
+    );
+  });
+
   it("stays short", () => {
     const long = (n: number) => finding("clearance", [`Track ${n} ${"x".repeat(200)}`]);
     const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);

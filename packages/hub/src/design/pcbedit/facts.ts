@@ -94,9 +94,15 @@ function finePadsLine(findings: readonly Finding[]): string {
 }
 
 function kindLines(fresh: readonly Finding[], board: BoardFile): string[] {
-  const told = findingKinds(fresh).flatMap((kind) =>
+  const kinds = findingKinds(fresh).map((kind) =>
     kind.length > ALIKE && kind[0]!.severity !== "error" ? [kind] : kind.map((finding) => [finding]),
   );
+  const told = kinds.flat();
+  // One change may bring dozens of a kind, before which a short of another kind would go unread.
+  if (told.length > SHOWN) {
+    const turns = new Map(kinds.flatMap((kind) => kind.map((alike, turn) => [alike, turn])));
+    told.sort((a, b) => turns.get(a)! - turns.get(b)!);
+  }
   const left = told.slice(SHOWN).flat().length;
   return [...told.slice(0, SHOWN).map((alike) => freshLine(alike, board)), ...(left > 0 ? [`and ${left} more`] : [])];
 }
