@@ -101,25 +101,27 @@ it("follows no schematic where there is none", async () => {
 
 it("tells of tracks that lead to a pad which the schematic has on another net now", async () => {
   const refs = ["U1", "C1", "R1"];
-  const parts = refs.map((ref, i) => part(ref, `${10 * i} 0`, ["A", "0 0"]));
-  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), drawn("A", "10 0", "20 0"));
-  const node = (ref: string) => ({ ref, pin: "1", fn: null, type: "passive" });
+  const parts = refs.map((ref, i) => part(ref, `${10 * i} 0`, ["A", "0 0"], ["D", "0 3"]));
+  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), drawn("A", "10 0", "20 0"), drawn("D", "0 3", "10 3"));
+  const node = (ref: string, pin = "1") => ({ ref, pin, fn: null, type: "passive" });
   const netlist = {
     parts: on
       .footprints()
       .map(({ reference: ref, libId: footprint, value }) => ({ ref, footprint, value, fields: {} })),
     nets: [
-      { name: "B", netClass: null, nodes: [node("U1")] },
+      { name: "B", netClass: null, nodes: [node("U1"), node("U1", "2")] },
       { name: "A", netClass: null, nodes: [node("C1"), node("R1")] },
+      { name: "D", netClass: null, nodes: [node("C1", "2"), node("R1", "2")] },
     ],
   };
   const design = { pcb: on.file, pro: "amp.kicad_pro", sch: "amp.kicad_sch" };
   const warned = async (...ops: PcbOp[]) =>
     (await run([{ op: "sync" }, ...ops], emptyLayout(), on, [], { design, netlist } as unknown as EditJob)).warnings;
   expect(await warned()).toEqual([
-    'Shorts, as tracks still lead to pads that are on other nets now: U1 pad 1 (B) at 0, 0 on a track (A) on F.Cu: remove_copper {net: "A", near: "U1"}.',
+    'Shorts, as tracks still lead to pads that are on other nets now: U1 pad 1 (B) at 0, 0 on a track (A) on F.Cu: remove_copper {net: "A", near: "U1"}; U1 pad 2 (B) at 0, 3 on a track (D) on F.Cu: remove_copper {net: "D", near: "U1"}.',
   ]);
-  expect(await warned({ op: "remove_copper", net: "A", near: "U1" })).toEqual([]);
+  const clearing = ["A", "D"].map((net) => ({ op: "remove_copper", net, near: "U1" }) as const);
+  expect(await warned(...clearing)).toEqual([]);
 });
 
 it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {

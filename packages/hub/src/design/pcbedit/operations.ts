@@ -241,14 +241,14 @@ function shorts({ start, board, ops }: Edited): string[] {
       : [],
   );
   return moved.flatMap(({ ref, left, arranged }) => {
-    const onPad = freshShort(padsOnPads, start!, board!, ref);
+    const [onPad] = freshShorts(padsOnPads, start!, board!, ref);
     if (onPad) {
       const { text, other } = onPad;
       if (!arranged)
         refuse(`Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away in the same edit.`);
       return `A short: ${text}. Place ${ref} or ${other} elsewhere.`;
     }
-    const short = freshShort(shortsAt, start!, board!, ref);
+    const [short] = freshShorts(shortsAt, start!, board!, ref);
     if (!short) return [];
     // KiCad gives a track that leads to no other pad the net of this one, without a word.
     if (left)
@@ -261,16 +261,16 @@ function shorts({ start, board, ops }: Edited): string[] {
   });
 }
 
-/** The first of a part's shorts that it did not have before. */
-function freshShort<T extends { id: string }>(
+/** The part's shorts that it did not have before. */
+function freshShorts<T extends { id: string }>(
   shortsOn: (board: BoardFile, ref: string) => readonly T[],
   start: BoardFile,
   board: BoardFile,
   ref: string,
-): T | undefined {
+): T[] {
   const now = shortsOn(board, ref);
   const had = now.length > 0 ? shortsOn(start, ref).map(({ id }) => id) : [];
-  return now.find(({ id }) => !had.includes(id));
+  return now.filter(({ id }) => !had.includes(id));
 }
 
 /** The parts that were put beside a pin, but on the other side of the board. */
@@ -805,8 +805,8 @@ class Operations {
   leftUnderPads(): string[] {
     const { start, board } = this.edited;
     const left = [...this.#rewired].flatMap((ref) => {
-      const short = freshShort(shortsAt, start!, board!, ref);
-      return short ? `${short.text}: remove_copper {net: "${short.net}", near: "${ref}"}` : [];
+      const byNet = groupBy(freshShorts(shortsAt, start!, board!, ref), ({ net }) => net);
+      return [...byNet].map(([net, [short]]) => `${short!.text}: remove_copper {net: "${net}", near: "${ref}"}`);
     });
     if (left.length === 0) return [];
     return [`Shorts, as tracks still lead to pads that are on other nets now: ${firstFew(left, 6, "; ")}.`];
