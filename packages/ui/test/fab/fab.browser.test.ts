@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { drawOn, rounds } from "../../../../testing/kicad.js";
+import { copyOf, drawOn, rounds } from "../../../../testing/kicad.js";
 import { kikitPath } from "../../../../testing/kikit.mjs";
 import { enter, holdBack, release } from "../analysis/page.js";
 
@@ -265,4 +265,17 @@ test("an agent's panel is saved from its card, and rebuilt from there when the b
     .or(rebuilt)
     .first()
     .waitFor();
+});
+
+test("beside a chat, what was written is read to its end", async () => {
+  const root = copyOf("ecc83");
+  const board = join(root, "ecc83-pp.kicad_pcb");
+  writeFileSync(board, readFileSync(board, "utf8").replaceAll('(property "Datasheet" ""', '(property "MPN" "X"'));
+  const { page } = await openWorkbench({ root, stage: "fab", script: { turns: [] } });
+  await page.setViewportSize({ width: 1300, height: 900 });
+  await tab(page, "Order files").click();
+  await button(page, "Write").click();
+  await group(page, "Written").getByText("Placed at the middle of the pads and holes").waitFor();
+  const subject = page.getByRole("main").locator(".subject");
+  expect(await subject.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0);
 });

@@ -238,7 +238,7 @@ function Written({ result, outdated, rules }: WrittenProps) {
           <table className="table dense rotated">
             <thead>
               <tr>
-                <th>Rotation correction</th>
+                <th className="text">Rotation correction</th>
                 <th className="num">Degrees</th>
                 <th className="num">Placements</th>
                 <th>From</th>
@@ -262,7 +262,7 @@ function Written({ result, outdated, rules }: WrittenProps) {
           <table className="table dense rotated" title="KiCad’s own placement file has the footprints’ origins">
             <thead>
               <tr>
-                <th>Placed at the middle of the pads and holes</th>
+                <th className="text">Placed at the middle of the pads and holes</th>
                 <th className="num">From origin</th>
                 <th>Parts</th>
               </tr>
