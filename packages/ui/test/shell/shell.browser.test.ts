@@ -1,4 +1,4 @@
-import { existsSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
@@ -170,6 +170,20 @@ test("a project whose folder is away says so, and is found again", async () => {
   renameSync(`${root}-away`, root);
   await page.getByRole("button", { name: "Check again" }).click();
   await page.getByRole("button", { name: "Open Brief" }).waitFor();
+});
+
+test("of the designs that aren't open, only those that share a folder are to be copied", async () => {
+  const root = scratch();
+  for (const pro of ["a/one", "b/two", "c/four", "c/three"]) {
+    mkdirSync(join(root, pro, ".."), { recursive: true });
+    writeFileSync(join(root, `${pro}.kicad_pro`), "{}");
+  }
+  const { page } = await openWorkbench({ root });
+  await page.getByRole("button", { name: "Project info" }).click();
+  await page
+    .getByText(/^Also in this folder, not open: c.four.kicad_pro, c.three.kicad_pro\. .* copy its files/)
+    .waitFor();
+  await page.getByText(/^Each in a folder of its own, not open: b.two.kicad_pro\. .* open its folder\.$/).waitFor();
 });
 
 test("Back and Forward lead through the stages and projects that were opened, and leave the chat open", async () => {

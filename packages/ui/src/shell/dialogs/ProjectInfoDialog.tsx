@@ -23,7 +23,7 @@ export function ProjectInfoDialog({
 }) {
   const { place, kicad, design, toasts } = shell;
   const client = useClient();
-  const others = design.info?.designs.slice(1) ?? [];
+  const { beside, elsewhere } = otherDesigns(design.info?.designs.map(({ pro }) => pro) ?? []);
   const can = useCan();
   const { answer: info, error } = useAsk("project.info", { projectId: project.id }, { version: project.tree });
   const isBusy = place.threads.some((thread) => thread.runningTurn || thread.draft);
@@ -96,10 +96,15 @@ export function ProjectInfoDialog({
             ))}
           </div>
         )}
-        {others.length > 0 && (
+        {beside.length > 0 && (
           <p className="small muted">
-            Also in this folder, not open: {others.map(({ pro }) => pro).join(", ")}. To work on another one, copy its
-            files to a folder of its own, and open that.
+            Also in this folder, not open: {beside.join(", ")}. To work on another one, copy its files to a folder of
+            its own, and open that.
+          </p>
+        )}
+        {elsewhere.length > 0 && (
+          <p className="small muted">
+            Each in a folder of its own, not open: {elsewhere.join(", ")}. To work on one, open its folder.
           </p>
         )}
         {info && info.outputs.length > 0 && (
@@ -140,4 +145,12 @@ function removalText({ comments, checkpoints, restores }: ProjectState, chats: n
   const hasRecords = chats + comments.length + checkpoints.length + restores.length > 0;
   const loses = " Its chats, comments and History are gone from Vesk, also when it is opened again.";
   return `The folder and its files stay.${hasRecords ? loses : ""}`;
+}
+
+/** The project files that are not the open design's: those that share a folder, and those that have one to themselves. */
+function otherDesigns([open, ...others]: readonly string[]) {
+  const folderOf = (pro = "") => pro.slice(0, pro.lastIndexOf("/") + 1);
+  const isAlone = (pro: string) =>
+    folderOf(pro) !== "" && [open, ...others].filter((other) => folderOf(other) === folderOf(pro)).length === 1;
+  return { beside: others.filter((pro) => !isAlone(pro)), elsewhere: others.filter(isAlone) };
 }
