@@ -213,9 +213,10 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
-  it("tells of every kind of error before it tells of a second of any", () => {
+  it("tells of every kind of error before it tells of a second of any, and of all errors before warnings", () => {
     const many = (type: string) => Array.from({ length: 20 }, (_, i) => finding(type, [`Track ${i}`]));
-    const lines = read({ fresh: [...many("hole_clearance"), ...many("shorting_items")] });
+    const warning = finding("silk_overlap", ["Text"], { severity: "warning" });
+    const lines = read({ fresh: [...many("hole_clearance"), ...many("shorting_items"), warning] });
     expect(lines.slice(1, 4)).toEqual(
       ["hole_clearance Track 0", "shorting_items Track 0", "hole_clearance Track 1"].map((text) =>
         expect.stringContaining(text),

@@ -101,7 +101,8 @@ function kindLines(fresh: readonly Finding[], board: BoardFile): string[] {
   // One change may bring dozens of a kind, before which a short of another kind would go unread.
   if (told.length > SHOWN) {
     const turns = new Map(kinds.flatMap((kind) => kind.map((alike, turn) => [alike, turn])));
-    told.sort((a, b) => turns.get(a)! - turns.get(b)!);
+    const isError = ([first]: readonly Finding[]) => Number(first!.severity === "error");
+    told.sort((a, b) => isError(b) - isError(a) || turns.get(a)! - turns.get(b)!);
   }
   const left = told.slice(SHOWN).flat().length;
   return [...told.slice(0, SHOWN).map((alike) => freshLine(alike, board)), ...(left > 0 ? [`and ${left} more`] : [])];
