@@ -30,10 +30,15 @@ export function widths(out: Verdicts, routed: Routed) {
     const all = row?.current;
     if (!all) continue;
     const needed = widthsFor(routed, row);
-    const isNeck = neckTest(board, net);
-    const segs = net.segs.filter((seg) => !isNeck(seg));
     const isBelow = ({ width, layer }: Seg, amps: number, rise: number) => isNarrow(width, needed(layer, amps, rise));
-    if (!segs.some((seg) => isBelow(seg, all, COOL) || isBelow(seg, all, deltaT))) continue;
+    const isAnyBelow = (some: readonly Seg[]) =>
+      some.some((seg) => isBelow(seg, all, COOL) || isBelow(seg, all, deltaT));
+    if (!isAnyBelow(net.segs)) continue;
+    // What runs on past a capacitor or a clamp has no neck there.
+    const idle = [...limitsOn(routed, name)].flatMap(([pad, amps]) => (amps === 0 ? pad : []));
+    const isNeck = neckTest(board, net, new Set(idle));
+    const segs = net.segs.filter((seg) => !isNeck(seg));
+    if (!isAnyBelow(segs)) continue;
     const flowOf = flowsIn(routed, net, coolWidths(routed, net));
     const carrying = segs.map((seg) => ({ ...seg, flow: flowOf(seg) }));
     const narrow = carrying

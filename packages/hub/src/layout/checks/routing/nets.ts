@@ -86,10 +86,14 @@ function segOf({ kind, points, width, layers }: CopperItem): Seg {
   return { a, b, length: distance(a, b), width, layer: layers[0]!, isArc: kind === "arc" };
 }
 
-/** Tells the pieces that are narrower than their net's others only in front of a pad. */
-export function neckTest(board: BoardFile, { name, segs }: NetCopper): (seg: Seg) => boolean {
+/** Tells the pieces that are narrower than their net's others only in front of a pad, which may be none of `past`. */
+export function neckTest(
+  board: BoardFile,
+  { name, segs }: NetCopper,
+  past: ReadonlySet<string> = new Set(),
+): (seg: Seg) => boolean {
   const widest = Math.max(...segs.map(({ width }) => width));
-  const pads = padCopper(board).get(name) ?? [];
+  const pads = (padCopper(board).get(name) ?? []).filter(({ ref, number }) => !past.has(`${ref}.${number}`));
   return ({ a, b, width }) => isInNeck([a, b], width, widest, pads);
 }
 
