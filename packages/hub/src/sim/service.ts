@@ -429,14 +429,16 @@ export class SimService {
   }
 
   /**
-   * Has KiCad export the circuit, once for each state of the schematic. Null where that fails, which is tried again
-   * later.
+   * Has KiCad export the circuit, once for each state of the schematic and of the last run's models. Null where that
+   * fails, which is tried again later.
    */
   async #readsNow(projectId: string, benchId: string, where: SimDesign, schematic: string): Promise<string | null> {
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === benchId);
     if (!bench) return null;
     const key = [projectId, where.root, benchId].join("\n");
-    const of = `${schematic} ${bench.rev}`;
+    // The models may be put back as they were, too.
+    const { models } = this.lastRun(projectId, benchId) ?? {};
+    const of = [schematic, bench.rev, models && (await modelsNow(models, where.places))].join(" ");
     const known = this.#reads.get(key);
     if (known?.of === of && Date.now() < known.until) return known.reads;
     const reads = this.#rig(where)

@@ -350,7 +350,7 @@ it("names the part whose model is in no file", async () => {
 });
 
 it("a run stays current when a part that isn't in it gets a model", async () => {
-  const { call, sim, projectId, run } = await benches("direct");
+  const { call, sim, projectId, run, stage } = await benches("direct");
   for (const scope of [LOW_PASS, ONE_K])
     await run({ scope, elements: [source("VIN", "/in", "1"), source("V2", "/out2", "1")], analysis: { kind: "op" } });
   const text = ".model SLOW R(tc1=1m)\n.subckt RES a b\nR1 a b SLOW 1k\n.ends\n";
@@ -358,6 +358,17 @@ it("a run stays current when a part that isn't in it gets a model", async () => 
   await expect
     .poll(async () => (await sim.list(projectId)).map(({ last }) => last!.changed))
     .toEqual([null, "schematic"]);
+
+  // One that changes as a sheet is saved, and is put back after that, is the run's again.
+  await run({ scope: ONE_K, elements: [source("V2", "/out2", "1")], analysis: { kind: "op" } });
+  const changed = () => expect.poll(async () => (await sim.list(projectId)).at(-1)!.last!.changed);
+  const [file, sheet] = ["spice/RES.lib", "mainsheet.kicad_sch"].map((name) => join(stage.root, name));
+  const model = readFileSync(file!, "utf8");
+  writeFileSync(file!, model.replace("1k", "2k"));
+  writeFileSync(sheet!, `${readFileSync(sheet!, "utf8")}\n`);
+  await changed().not.toBeNull();
+  writeFileSync(file!, model);
+  await changed().toBeNull();
 });
 
 it.each(["direct", "review"] as const)(
