@@ -49,6 +49,8 @@ export interface PartModel {
   fault: ModelFault | null;
   /** What is odd about it, behind the part's reference: "runs with …". */
   doubt?: string;
+  /** The part's value, where its model is another part's. Somebody may have chosen it as the nearest to be had. */
+  standsFor?: string;
 }
 
 export interface ModelFault {
@@ -138,8 +140,7 @@ export function modelFinder(design: ModelledDesign): ModelFinder {
   return (ref) => {
     const [model, part] = [find(ref), parts.get(ref)];
     const name = part?.fields["Sim.Name"];
-    if (!model || model.fault || model.doubt || !name || !isForAnother(name, part.value)) return model;
-    return { ...model, doubt: `is a ${part.value}, and runs with the model ${name}: give it its own` };
+    return model && name && isForAnother(name, part.value) ? { ...model, standsFor: part.value } : model;
   };
 }
 

@@ -482,12 +482,16 @@ it.each([
   "doubts a result where another part has taken the place of the one that its model is of: %s, %s",
   (value, name, told) => {
     const fields = { "Sim.Library": "a.lib", "Sim.Name": name };
-    const one: Netlist = { nets: [], parts: [{ ref: "D1", value, footprint: "", sheet: "a.kicad_sch", fields }] };
+    const one: Netlist = { ...netlist, parts: [{ ref: "D1", value, footprint: "", sheet: "a.kicad_sch", fields }] };
     const files = [{ card: "", path: "/p/a.lib", defines: [name], fault: null, sha: "a" }];
     const of = { ...design, circuit: readCircuit(`D1 /A GND ${name}`, one), netlist: one, files };
-    const doubt = `is a ${value}, and runs with the model ${name}: give it its own`;
-    expect(modelFinder(of)("D1")).toMatchObject({ fault: null, ...(told && { doubt }) });
-    expect(modelHealth(of).rows[0]!.problem).toBe(told);
+    const measures = [{ id: "v", of: "V(/A)", value: 1, unit: "V", text: "1 V", fn: "final" as const }];
+    const checks = [{ id: "c", measure: "v", pass: true, text: "1 V" }];
+    const source = { ...VIN, id: "IIN", kind: "I" } as const;
+    const { of: circuit } = render({ elements: [source], probes: ["V(/A)"] }, null, of);
+    expect(proven(circuit, one, [], { measures, checks }).doubts).toEqual(
+      told ? [`Passed with the model ${name.toLowerCase()} for D1, which is ${value}: c`] : [],
+    );
   },
 );
 

@@ -8,7 +8,7 @@ import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { CheckResult, Judged } from "@gavrovesk/protocol/wire/sim";
 import { bareProbe, readProbe } from "./probes.js";
-import { type BenchCircuit, inBench, inductorsOf } from "./resolve.js";
+import { type BenchCircuit, inBench, inductorsOf, isInDeck } from "./resolve.js";
 import { isReason } from "./values.js";
 
 const PARTS_SHOWN = 3;
@@ -29,6 +29,8 @@ export function proven(
 ): { checks: CheckResult[]; doubts: string[] } {
   const restsOn = dependence(circuit, netlist);
   const guessed = new Map<string, string[]>();
+  const others = otherParts(circuit);
+  const lent = new Map<string, string[]>();
   const judged = checks.map((check): CheckResult => {
     const of = check.pass && measures.find(({ id }) => id === check.measure)?.of;
     if (!of) return check;
@@ -38,15 +40,25 @@ export function proven(
       return { ...check, pass: null, text: `${check.text}, not judged: ${few} ${are} left out` };
     }
     for (const ref of generic) if (elements.has(ref)) guessed.set(ref, [...(guessed.get(ref) ?? []), check.id]);
+    for (const { ref, text } of others) if (elements.has(ref)) lent.set(text, [...(lent.get(text) ?? []), check.id]);
     return check;
   });
-  if (guessed.size === 0) return { checks: judged, doubts: [] };
+  const doubts = [...lent].map(([text, ids]) => `Passed with ${text}: ${ids.join(", ")}`);
+  if (guessed.size === 0) return { checks: judged, doubts };
   const refs = [...guessed.keys()].sort(naturalOrder);
   const passed = unique([...guessed.values()].flat()).join(", ");
   const own = refs.length > 1 ? "models of their own" : "a model of its own";
   const doubt = `Passed with ngspice’s default model for ${firstFew(refs, PARTS_SHOWN, ", ")}, not with ${own}: ${passed}`;
-  return { checks: judged, doubts: [doubt] };
+  return { checks: judged, doubts: [doubt, ...doubts] };
 }
+
+/** The parts in the deck that run with another part's model: "the model BAT46 for D2, which is 1N4007". */
+export const otherParts = ({ elements }: BenchCircuit): { ref: string; text: string }[] =>
+  elements.flatMap((one) =>
+    isInDeck(one) && one.model?.standsFor
+      ? { ref: one.ref, text: `the model ${one.model.name} for ${one.ref}, which is ${one.model.standsFor}` }
+      : [],
+  );
 
 /** Finds the parts in the deck that a probe's figure depends on, and those that would be if they had a model. */
 function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {

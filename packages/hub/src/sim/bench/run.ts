@@ -13,7 +13,7 @@ import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { coarseSteps, explained, unsolved } from "./lacks.js";
-import { proven } from "./proof.js";
+import { otherParts, proven } from "./proof.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf, resolve } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
@@ -105,7 +105,8 @@ function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench[
 export async function benchReads(rig: Rig, bench: Bench): Promise<string> {
   const { circuit, doubts, notes, ...made } = await prepare(rig, bench, {});
   const run = made.job ? runId(made.job, wantedOf(rig, circuit)) : made.error;
-  return shortHash(JSON.stringify([run, doubts, notes, leftOutOf(circuit), suppliesOf(circuit)]));
+  const others = otherParts(circuit).map(({ text }) => text);
+  return shortHash(JSON.stringify([run, doubts, notes, leftOutOf(circuit), suppliesOf(circuit), ...others]));
 }
 
 /** The parts that would be in the bench's scope. */
