@@ -527,14 +527,16 @@ describe("what parts are for", () => {
     expect(t.supplyPins.map(({ ref }) => ref)).toEqual(["U2"]);
   });
 
-  it("knows by its name where a chip is supplied whose symbol gives no pin a type", () => {
+  it("knows by its name where a chip is supplied whose symbol doesn't say it", () => {
     const nets = {
       "+3V3": "U1.2:3V3:unspecified U2.8:VDDIO:unspecified C1.1",
+      VF: "U3.1:VAA:input C2.1 L1.2",
       EN: "U1.3:EN:unspecified U2.1:RST:unspecified",
       GND: "U1.1:GND:unspecified U2.4:GND:unspecified C1.2",
     };
     const { t } = modelsOf(netlistOf(nets));
-    expect(t.supplyPins.map(({ ref, fn }) => `${ref} ${fn}`)).toEqual(["U1 3V3", "U2 VDDIO"]);
+    expect(t.supplyPins.map(({ ref, fn }) => `${ref} ${fn}`)).toEqual(["U1 3V3", "U2 VDDIO", "U3 VAA"]);
+    expect([...t.power]).toEqual(["+3V3", "VF"]);
   });
 
   it("gives a pin that has a capacitor of its own no other", () => {

@@ -75,7 +75,7 @@ export interface Claim {
 type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
-const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|V?BAT|V?SYS|V\+)\d*$/i;
+const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|VAA|V?BAT|V?SYS|V\+)\d*$/i;
 const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
 /** What power symbols draw that feeds no part: a chassis or a protective earth. */
 const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;

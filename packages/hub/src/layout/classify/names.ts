@@ -34,7 +34,7 @@ export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
 /** A chip's supplies as their own names tell: 3V3, +5V, VDD33, AVCC, VDDIO, VIN. */
-const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
+const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
 
 /** Whether a part is supplied at a pin, its ground included. Symbols made from EasyEDA's give no pin a type. */
 export const takesSupply = (pin: PinKind): boolean =>

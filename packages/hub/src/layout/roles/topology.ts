@@ -54,7 +54,7 @@ export type PinGap = (one: Pin, other: Pin) => number;
 export const nowhere: PinGap = () => Number.POSITIVE_INFINITY;
 
 const SUPPLY =
-  /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
+  /^(?:[AD]?VDD|IOVDD|P?VIN|V_?REF|V(?:AA|CC|IO|BAT|REG|BUS|PP|\+))|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
 /** What older converters call it, such as the LM2596, and every linear regulator its output. */
 const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 /** What the TPS61200 and the TPS63000 call the ends of their coil. */
