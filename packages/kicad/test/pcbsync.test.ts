@@ -87,6 +87,21 @@ test.each([
   expect(unconnected.map(({ at }) => at)).toEqual(open);
 });
 
+test.each([
+  ["stays where it was by a part as large", 20, "", "15 -2"],
+  ["goes where the library has it when it would lie off the part", 1, "", "0 1.5"],
+  ["stays when it is hidden", 1, "(hide yes)", "15 -2"],
+])("the value of an exchanged footprint %s", (_what, reach, hide, place) => {
+  const pads = (x: number) =>
+    [-x, x].map((at) => `(pad "1" smd circle (at ${at} 0) (size 1 1) (layers "F.Cu"))`).join(" ");
+  const value = (at: string, layer: string, more = "") =>
+    `(property "Value" "X" (at ${at} 0) (layer "${layer}") ${more} (uuid "v") (effects (font (size 1 1))))`;
+  const module = `(footprint "R:R1" (layer "F.Cu") (uuid "f1") (at 10 10) (property "Reference" "R1") ${value("15 -2", "F.SilkS", hide)} ${pads(20)})`;
+  const libText = `(footprint "R2" (version 20241229) (layer "F.Cu") ${value("0 1.5", "F.Fab")} ${pads(reach)})`;
+  const swap = { op: "swap_footprint", ref: "R1", footprint: "R:R2", libText, padNets: new Map() } as const;
+  expect(editBoard(board(module), [swap]).text).toMatch(new RegExp(`"Value" "X"\\s+\\(at ${place} 0\\)`));
+});
+
 test("nets that nothing uses go, and no item changes its net for it", () => {
   const used = board(PART, via(0, 1));
   const { text, dropped } = unusedNets(used)!;

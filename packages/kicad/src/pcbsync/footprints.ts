@@ -17,11 +17,13 @@ import {
   placeFootprint,
   withFlags,
 } from "../footprint.js";
-import { L, quote, str, toForm } from "../format.js";
+import { fchild, fchildren, type KicadExpr, L, quote, str, toForm } from "../format.js";
+import { atomText, pointOf } from "../formvalues.js";
+import { boxOf, rectGap } from "../geometry.js";
 import { drawAgain, fitOutline, pieceOf } from "../pcbops/edgepiece.js";
 import { footprintKey } from "../pcbops/order.js";
 import { add, boardNow, commit, takeOff } from "../pcbops/run.js";
-import { kicadOf } from "../versions.js";
+import { isOn, kicadOf } from "../versions.js";
 import { keepApart } from "./netops.js";
 import { padNumbers, stillUnconnected, touchingEnds, zoneOnPads } from "./nets.js";
 import { find, resolve, type Sync, trackEnds } from "./run.js";
@@ -37,6 +39,8 @@ import type {
 } from "./types.js";
 
 const LIBRARY_ID = /^[^:]+:[^:]+$/;
+/** How much farther off its part's pads a value may lie with another footprint, in nm. */
+const ADRIFT = 1e6;
 const FILTERS = "ki_fp_filters";
 
 const nameOf = (property: CstList): string => atomsOf(property)[0] ?? "";
@@ -136,7 +140,7 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
     },
   };
   const edit = new TextEdit(sync.board.text);
-  edit.replaceList(old.node, placeFootprint(input));
+  edit.replaceList(old.node, placeInstead(input, toForm(sync.board.text, old.node)));
   const piece = pieceOf(sync.board, old);
   commit(sync, edit);
   keepApart(sync, ref);
@@ -148,6 +152,23 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   expectAt(sync, { ...old, libId });
   for (const pad of numbers) sync.expect.push({ kind: "pad-net", ref, pad, net: nets.get(pad)?.net.name ?? null });
   sync.summary.push(`replaced ${ref}'s footprint ${old.libId} with ${libId}`);
+}
+
+/**
+ * The new footprint with the value where it was. One that stood by a larger part would be taken for that of a part
+ * beside this one: it goes where the library has it.
+ */
+function placeInstead(input: PlaceFootprintInput, old: KicadExpr): KicadExpr {
+  const now = placeFootprint(input);
+  const value = fchildren(old, "property").find((field) => atomText(field.items[0]) === "Value");
+  const isAdrift = value && !isOn(fchild(value, "hide")) && offPads(now, value) > offPads(old, value) + ADRIFT;
+  return isAdrift ? placeFootprint({ ...input, keep: { ...input.keep!, value: undefined } }) : now;
+}
+
+/** How far one of a footprint's texts is from the box round its pads, in nm. */
+function offPads(footprint: KicadExpr, text: KicadExpr): number {
+  const pads = boxOf(fchildren(footprint, "pad").map((pad) => pointOf(fchild(pad, "at"))));
+  return rectGap(pads, boxOf([pointOf(fchild(text, "at"))]));
 }
 
 /** What each pad of the new footprint goes on; warns of connections that find no pad. */
