@@ -47,7 +47,9 @@ const SUPPLIED = made("SUPPLIED", ["1", "A", "right"], ["2", "GND", "left", "pow
 const legacy = made("LEGACY", ["1", "A", "left"], ["2", "GND", "right", "power_in"]);
 const LEGACY = { ...legacy, text: legacy.text.replace(/(power_in line\s+\(at .*\)\s+\(length .*\))/, "$1 (hide yes)") };
 const ONE = made("ONE", ["1", "A", "left"]);
-const SYMBOLS = [ONE, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
+const BOTH = made("BOTH", ["1", "A", "left"], ["2", "B", "left"]);
+const OTHER = made("OTHER", ["7", "A", "right"]);
+const SYMBOLS = [ONE, BOTH, OTHER, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
 const library = () =>
   new Map([
     ...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const),
@@ -206,6 +208,41 @@ describe("a sheet is rewired as a person would", () => {
       ],
       "U11.1→1, U11.2→2 with labels",
     ],
+    [
+      "a label on the wire of a pin that is given up goes with it",
+      "Made:ONE",
+      (y) => [
+        ...wired("U12", "R12", y),
+        {
+          op: "wire",
+          points: [
+            [109.22, y],
+            [119.38, y],
+          ],
+        },
+        { op: "label", name: "GONE", at: [111.76, y] },
+      ],
+      ["93.98: pin U12.1 wire", "76.2: pin R12.1 wire"],
+    ],
+    [
+      "a sheet port of two joined pins goes along with the one that is taken over",
+      "Made:OTHER",
+      (y) => [
+        place("Made:BOTH", "U13", 101.6, y),
+        {
+          op: "wire",
+          points: [
+            [91.44, y],
+            [93.98, y],
+            [93.98, round4(y - 2.54)],
+          ],
+        },
+        { op: "junction", at: [93.98, y] },
+        { op: "label", name: "PORT2", at: [91.44, y] },
+      ],
+      ["109.22: pin U13.7 wire", "111.76: hierarchical_label PORT2 wire"],
+      "U13.2→7 with labels",
+    ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
     const y = 50.8 * (i + 1);
@@ -216,11 +253,11 @@ describe("a sheet is rewired as a person would", () => {
   let design = drawn(rows.flatMap(({ draw }) => draw));
   const port = design.project
     .sheet(design.root)
-    .text.replace('(label "PORT"', '(hierarchical_label "PORT"\n\t\t(shape input)');
+    .text.replace(/\(label ("PORT\d?")/g, "(hierarchical_label $1\n\t\t(shape input)");
   design = writeSheets(design, new Map([[design.root, port]]));
   const pinNets = netlistOf(design).pins;
   const swaps = rows.map(({ ref, lib }, i) => {
-    const pins = lib === "Made:ONE" ? { 2: null } : undefined;
+    const pins = { "Made:ONE": { 2: null }, "Made:OTHER": { 1: null, 2: "7" } }[lib];
     const swap = swapSymbol(
       design.project,
       { ref, lib, ...(pins && { pins }) },

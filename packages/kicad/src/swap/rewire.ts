@@ -307,6 +307,8 @@ function onePerSpot(pins: SymbolPin[]): SymbolPin[] {
 const isLabelStub = ({ wires, strand, pins, sheetPins, powers }: Attachment) =>
   wires.length > 0 && strand.bare && strand.labels.length > 0 && pins.length + sheetPins.length + powers.length === 0;
 
+const isPort = ({ kind }: Pick<NetLabel, "kind">) => kind === "hierarchical_label";
+
 /** Its power symbol would stand in the way of the new pin that is drawn on the spot. */
 const isPowerStub = ({ strand, powers }: Attachment) => strand.power !== undefined && powers.length === 0;
 
@@ -369,6 +371,7 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     // Whatever becomes of the connection: another part's pin would join a foreign new pin.
     if (blocked && here.length) refuseTouching(unit, old, att, here[0]);
     if (!isConnected(net) || !taken.has(net)) {
+      if (isConnected(net) && isLabelStub(att) && !att.strand.labels.some(isPort)) removeStrand(job, att);
       strays.push({ old, att, blocked, ends: isConnected(net) ? [old.at] : [] });
       continue;
     }
@@ -394,7 +397,11 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
       if (to.length) moves.push({ ...move, way: "labels" });
       continue;
     }
-    if (!to.length && !onStrand)
+    const goesAlong = unit.olds.some(
+      ({ pin, att: other }) =>
+        carriersOf(pin).length > 0 && other.strand.wires.some((wire) => att.strand.wires.includes(wire)),
+    );
+    if (!to.length && !onStrand && !goesAlong)
       joinPort(
         move,
         unit.news.filter((pin) => takes.get(pin.number) === net && !here.includes(pin)),
@@ -454,7 +461,7 @@ function joinReached(
 /** A sheet port whose connection no new pin takes here would end up in the air: it joins the net's nearest new pin. */
 function joinPort(move: PinMove, pins: SymbolPin[]): void {
   const { labels, strand } = move.att;
-  const port = [...labels, ...(strand.bare ? strand.labels : [])].find(({ kind }) => kind === "hierarchical_label");
+  const port = [...labels, ...(strand.bare ? strand.labels : [])].find(isPort);
   if (!port) return;
   const byDistance = (a: SymbolPin, b: SymbolPin) => manhattan(a.at, move.old.at) - manhattan(b.at, move.old.at);
   move.to = onePerSpot(pins).sort(byDistance).slice(0, 1);
@@ -679,18 +686,22 @@ function stubEnd(job: Job, pin: SymbolPin): SheetPoint | undefined {
   return free.find((end) => !others.some((line) => touches([pin.at, end], line))) ?? free[0];
 }
 
+function removeStrand(job: Job, { strand }: Attachment): void {
+  removeWires(job, strand.wires);
+  removeLabels(
+    job,
+    strand.labels.map(({ id }) => id),
+  );
+}
+
 /** Takes the old connection off its spot; what remains of it is noted as anchors. */
 function cut(job: Job, move: PinMove): void {
   if (move.cut || move.stays) return;
   move.cut = true;
   const { att, old, blocked } = move;
   if (isLabelStub(att) || (blocked && isPowerStub(att))) {
-    removeWires(job, att.strand.wires);
+    removeStrand(job, att);
     if (att.strand.power) removeItems(job, ["symbol"], [att.strand.power]);
-    removeLabels(
-      job,
-      att.strand.labels.map(({ id }) => id),
-    );
     return;
   }
   for (const uuid of att.wires) {
@@ -749,10 +760,14 @@ function tidy(job: Job, spot: SheetPoint): void {
   for (let step = 0; step < 64; step++) {
     if (job.powers.some(({ pinAt }) => same(pinAt, at))) return;
     const att = attachedAt(job.sheet, at, new Set());
-    if (touching(att).length + att.junctions.length + att.noConnects.length) return;
+    if (touching(att).length + att.noConnects.length) return;
+    const here = at;
+    const meets = indexOf(job.sheet).wires.some(({ a, b }) => within([a, b], here));
+    if (att.junctions.length > 0 && (att.wires.length > 0 || meets)) return;
+    removeItems(job, ["junction"], att.junctions);
     if (indexOf(job.sheet).busEntriesAt.has(key(at))) return;
     if (!att.wires.length) {
-      if (att.labels.some(({ kind }) => kind === "hierarchical_label")) return;
+      if (att.labels.some(isPort)) return;
       // What marks the whole net as driven may be its only one.
       const flags = att.powers.filter((uuid) => isFlag(job.sheet, uuid));
       if (flags.length > 0 && flags.length < att.powers.length) return;
@@ -763,8 +778,6 @@ function tidy(job: Job, spot: SheetPoint): void {
       removeItems(job, ["symbol"], att.powers);
       return;
     }
-    const here = at;
-    const meets = indexOf(job.sheet).wires.some(({ a, b }) => within([a, b], here));
     if (att.wires.length > 1 || att.labels.length + att.powers.length || meets) return;
     const wire = looseEnd(job, att.wires[0]!, at)!;
     at = same(wire.a, at) ? wire.b : wire.a;
