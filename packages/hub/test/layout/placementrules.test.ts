@@ -254,6 +254,19 @@ describe("Placement", () => {
     expect(told(49, [older])).toEqual([]);
   });
 
+  it("names each supply pin that has no capacitor near it, the farthest with their distances", () => {
+    const chips = ["U1", "U2", "U3", "U4", "U5"];
+    const pins = chips.map((ref) => `${ref}.1:VCC:power_in`).join(" ");
+    const netlist = netlistOf({ "+5V": `${pins} C1.1`, GND: "C1.2" });
+    const placed = chips.map((ref, i) => part(ref, `${2 + 3 * i} 10`, ["+5V", "0 0"]));
+    const board = boardOf(OUTLINE, part("C1", "38 10", ["+5V", "0 0"]), ...placed);
+    expect(check("placement", { netlist, board }, { classes: [row("rails", "power", ["+5V"])] }).said(503)).toEqual([
+      expect.stringMatching(
+        /: 5 supply pins .* U1 VCC: .*; U2 VCC: .*; U3 VCC: .*; and U4\.1, U5\.1 \(6 mm at most\)\.$/,
+      ),
+    ]);
+  });
+
   it("gives a rail's large capacitor to what drives a motor, unless that draws little, and tells where it is far off", () => {
     const netlist = netlistOf(
       {

@@ -26,6 +26,9 @@ import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
+/** How many more pins are named where a rail's are far from its capacitors. */
+const MOST_PINS = 60;
+
 interface Scene extends PlacementFacts {
   board: BoardFile;
   layout: LayoutRecord;
@@ -226,7 +229,9 @@ function decoupling(out: Verdicts, scene: Scene) {
           `${lead}: ${cap} is ${tenths(d)} from the pin${planned ? `, and ${planned.cap}, which is meant for it, ${tenths(planned.d)}` : ""}`,
       );
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
-      return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
+      const others = left.slice(3).map(({ name }) => name);
+      const more = others.length > 0 ? `; and ${firstFew(others, MOST_PINS, ", ")}` : "";
+      return `${count}${list.slice(0, 3).join("; ")}${more} (${warn} mm at most).`;
     });
   roundabout(out, scene, pins.filter(isServed));
 }
