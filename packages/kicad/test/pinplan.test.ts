@@ -94,6 +94,9 @@ test("names move, and groups of one name stay together", () => {
     carry: ["1→1 number and name", "1→EP name group"],
     added: ["8"],
   });
+  // Nor has anybody to map what is on nothing.
+  const open = pins("1 NC no_connect", "2 NC no_connect");
+  expect(plan(open, pins("3 NC no_connect", "4 NC no_connect"), {}, { 1: "a", 2: "b" }).notes).toEqual([]);
 });
 
 test("a pair of diodes in series is replaced by its numbers, as KiCad names the pins of one wrongly", () => {

@@ -256,8 +256,12 @@ describe("a sheet is rewired as a person would", () => {
     .text.replace(/\(label ("PORT\d?")/g, "(hierarchical_label $1\n\t\t(shape input)");
   design = writeSheets(design, new Map([[design.root, port]]));
   const pinNets = netlistOf(design).pins;
+  const given: Record<string, SwapRequest["pins"]> = {
+    "Made:ONE": { 2: null },
+    "Made:OTHER": { 1: null, 2: "7" },
+  };
   const swaps = rows.map(({ ref, lib }, i) => {
-    const pins = { "Made:ONE": { 2: null }, "Made:OTHER": { 1: null, 2: "7" } }[lib];
+    const pins = given[lib];
     const swap = swapSymbol(
       design.project,
       { ref, lib, ...(pins && { pins }) },

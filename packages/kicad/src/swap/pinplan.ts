@@ -205,7 +205,7 @@ export function planPins(
     else groups.set(name, [pin]);
   }
   for (const [name, group] of groups) {
-    const targets = named(news, name).filter((pin) => !taken.has(pin));
+    const targets = named(news, name).filter((pin) => !taken.has(pin) && pin.type !== "no_connect");
     if (!targets.length || unnamed.has(name)) continue;
     if (!onOneNet(group)) {
       notes.push(`Old pins ${numbers(group)} (${group[0]!.name}) are on different nets; map them explicitly.`);
