@@ -458,6 +458,15 @@ test("keeping the symbol changes fields alone", () => {
   const other = { ref: "R1", lib: "Device:R", fields: { MPN: "B", Mouser: "2" } };
   const { warnings } = planSwap(bought.project, other, { library: new Map(), pinNets: new Map() });
   expect(warnings).toEqual([expect.stringMatching(/^LCSC kept as C1/)]);
+
+  const page = "https://shop/5K1_C105872.html";
+  const paged = drawn([
+    { ...place("Device:R", "R1", 101.6, 101.6), fields: { LCSC: "C105872", Datasheet: page } } as SheetOp,
+  ]);
+  const renumbered = { ref: "R1", lib: "Device:R", fields: { LCSC: "C23186" } };
+  expect(planSwap(paged.project, renumbered, { library: new Map(), pinNets: new Map() }).warnings).toEqual([
+    `Datasheet kept as ${page}; update it for the new part.`,
+  ]);
 });
 
 test("the fields that repeat a value follow it on the parts that have them", () => {

@@ -346,8 +346,14 @@ function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: rea
   // With another maker's number it is another part, whatever its value.
   const isRenumbered = mpnOf(own) !== "" && mpnOf(fields) !== "" && mpnOf(own) !== mpnOf(fields);
   const isOther = was !== "" && quantity(now) === null && !namesPart(now, was);
+  const bought = new Map(partNumbers(fields));
+  const replaced = partNumbers(own).filter(([name, number]) => bought.get(name) !== number);
   for (const [name, value] of own) {
-    const isStale = name === "Datasheet" ? isOther : isRenumbered && outgrown.length === 0 && distributorOf(name);
+    // A distributor's page has its number in the link.
+    const isStale =
+      name === "Datasheet"
+        ? isOther || replaced.some(([, number]) => value.includes(number))
+        : isRenumbered && outgrown.length === 0 && distributorOf(name);
     if (isStale && !isBlank(value) && fields.get(name) === value) warnings.push(keptAs(name, value));
   }
   return warnings;
