@@ -54,6 +54,19 @@ it("a chip's pitch is fine up to 0.65 mm wherever it stands, and the vias in its
   expect(places.map((y) => isFineAt(0.8, y))).toEqual(places.map(() => false));
 });
 
+it("a battery's holder covers what its silkscreen outlines where only a dot is drawn of its body", () => {
+  const line = (from: string, to: string) => `(fp_line (start ${from}) (end ${to}) (layer "F.SilkS"))`;
+  // Open at the pads, with a sign beside them.
+  const silk = [line("-20 -8", "20 -8"), line("-20 8", "20 8"), line("-26 0", "-25 0")].join("");
+  const holder = part("BT1", "30 20", ["A", "-22 0"], ["B", "22 0"]).replace(
+    /\)$/,
+    `(fp_circle (center -22 3) (end -21.97 3) (layer "F.Fab"))${silk})`,
+  );
+  const on = boardOf(edge, holder);
+  const [body] = extents(on, [on.footprint("BT1")!]);
+  expect(body!.box).toMatchObject({ x1: expect.closeTo(7.72), y1: 11.75, x2: 50.25, y2: 28.25 });
+});
+
 it("a line leads out of a resistor at its ends, however that lies", () => {
   const sidesAt = (...places: string[]) => {
     const resistor = boardOf(part("R1", "10 10", ...places.map((at): [string, string] => ["A", at]))).footprint("R1")!;

@@ -84,6 +84,8 @@ export interface Extent {
 
 const PAD_MARGIN = 0.5;
 const BODY_MARGIN = 0.25;
+/** Less than this, in mm, is a mark at pin 1, which imported footprints have in place of the body. */
+const BODY = 0.5;
 const PAD_GROUP = 10;
 
 /** A pad's extent on the board; that of a pad at an odd angle is large enough for any. */
@@ -162,14 +164,31 @@ export function extents(board: BoardFile, footprints = board.footprints()): Exte
         courtyardBoxes(board, footprint, side, box).map((part) => ({ ref, footprint, side, box: part, drawn: true })),
       );
     if (pads.length === 0) return [];
-    const drawnOn = (layer: string) => footprintChords(footprint, new Set([layer]), (name) => board.layer(name));
-    // Where a footprint brings the board's outline, as a shield's template does, its body is the board.
-    const body = drawnOn("Edge.Cuts").length > 0 ? [] : drawnOn(side === "front" ? "F.Fab" : "B.Fab");
     const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));
-    if (body.length > 0) boxes.unshift(grow(boxOf(body.flatMap(({ a, b }) => [a, b])), BODY_MARGIN));
+    const body = bodyBox(board, footprint);
+    if (body) boxes.unshift(grow(body, BODY_MARGIN));
     return boxes.map((box) => ({ ref, footprint, side, box, drawn: false }));
   });
 }
+
+/** What is drawn of a part for the assembly. Where that is only a mark, the silkscreen has its outline. */
+function bodyBox(board: BoardFile, footprint: FootprintInfo): Box | null {
+  const face = footprint.side === "front" ? "F" : "B";
+  const drawnOn = (layer: string) => footprintChords(footprint, new Set([layer]), (name) => board.layer(name));
+  // Where a footprint brings the board's outline, as a shield's template does, its body is the board.
+  if (drawnOn("Edge.Cuts").length > 0) return null;
+  const drawn = drawnOn(`${face}.Fab`);
+  if (drawn.length === 0) return null;
+  const box = boxOf(drawn.flatMap(({ a, b }) => [a, b]));
+  if (sizeOf(box) >= BODY) return box;
+  // It is open at the pads, and short lines are signs beside the part.
+  const lines = drawnOn(`${face}.SilkS`).flatMap(({ a, b, arc }) => (arc ? [] : { a, b, length: distance(a, b) }));
+  const longest = Math.max(0, ...lines.map(({ length }) => length));
+  const outline = lines.filter(({ length }) => length >= longest / 2);
+  return boxOf([...boxCorners(box), ...outline.flatMap(({ a, b }) => [a, b])]);
+}
+
+const sizeOf = ({ x1, y1, x2, y2 }: Box) => Math.max(x2 - x1, y2 - y1);
 
 /** The one box round all that a part takes up; null for a part with neither courtyard nor pads. */
 export function boxTaken(board: BoardFile, part: FootprintInfo): Box | null {
