@@ -27,6 +27,8 @@ import { nameNow } from "./namethen.js";
 interface Left {
   /** The chat that it was done for; null for the person. */
   by: string | null;
+  /** The root of the project in which it was done: the folder of another one may hold the file, too. */
+  project: string;
   /** The file as it was left, null for none. */
   as: Identity | null;
   /** Its place among the beginnings and ends of the agents' calls. */
@@ -95,7 +97,7 @@ export class Writers {
       if (root !== project) return;
       for (const write of writes) {
         const file = join(root, write.path);
-        this.#left.set(folded(file), { by, as: await found(file), place: ++this.#places });
+        this.#left.set(folded(file), { by, project, as: await found(file), place: ++this.#places });
         this.#fresh.set(whose, (this.#fresh.get(whose) ?? new Map()).set(folded(file), write));
       }
     }, change);
@@ -264,10 +266,13 @@ export class Writers {
     return hand && hand.by !== threadId && isAs(hand.as, await found(file)) ? hand.by : null;
   }
 
-  /** Of the files that the hub has just written, those that nobody has saved since: an Undo may take these back. */
+  /**
+   * Of the files that the hub has just written in a project, those that nobody has saved since: an Undo may take these
+   * back.
+   */
   async asWritten<File extends string | FileChange>(root: string, files: readonly File[]): Promise<File[]> {
     const left = await Promise.all(files.map((file) => this.#asLeft(join(root, pathOf(file)))));
-    return files.filter((_, i) => left[i]);
+    return files.filter((_, i) => left[i]?.project === root);
   }
 
   /**

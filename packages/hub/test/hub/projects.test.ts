@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import { givenNumbers, noteNumbers } from "@gavrovesk/hub/fab/numbers";
 import { requireFolder } from "@gavrovesk/hub/files";
@@ -410,6 +410,20 @@ describe("a project", () => {
     const first = (await hub.history(second).capture({ kind: "projects", id: second }, null))!;
     renameSync(boardAt("a"), boardAt("b"));
     expect(String(await hub.readFile(second, "b.kicad_pcb", first.commit))).toBe("(kicad_pcb)");
+  });
+
+  it("tells what Vesk changed there through the project of a folder around it", async () => {
+    const { hub, root, projectId } = await stage();
+    const around = await hub.addProject(dirname(root));
+    const { root: outer } = hub.state.projects[around]!;
+    const changes = (id: string) => hub.state.projects[id]!.outside?.map(({ files }) => files.join()) ?? [];
+    for (const id of [projectId, around]) await eventually(() => expect(hub.state.projects[id]!.tree).not.toBeNull());
+    const path = relative(outer, join(root, "amp.kicad_sch"));
+    const data = `${SHEET.slice(0, -2)} (paper "A4"))\n`;
+    await hub.exclusive(around, () => hub.writers.noting(null, outer, () => writeFiles(outer, [{ path, data }])));
+    await eventually(() => expect(changes(projectId)).toEqual(["amp.kicad_sch"]));
+    await hub.exclusive(around, () => tellFound(hub, around));
+    expect(changes(around)).toEqual([]);
   });
 
   it("tells what was saved outside as a change, also while no hub ran, but not what Vesk or KiCad wrote by itself", async () => {
