@@ -117,17 +117,18 @@ async function save(
 
   const made = typeof part.spec.footprint !== "string";
   const summary = [`saved ${symbol}${made ? ` and ${footprint}` : ""} to the project library`];
+  let version: string | undefined;
   if (draft) {
     await writeFiles(root, writes);
     await draftChanged(hub, threadId, draft, { kind: "part", partId, overwrite }, summary);
   } else {
     await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
-    await ownStep(hub, threadId);
+    version = await ownStep(hub, threadId);
     hub.services.library.made?.outdate();
   }
 
   const inDraft = draft !== null;
   hub.commit({ type: "PartSaved", projectId, threadId, partId, symbol, footprint, inDraft });
-  return { symbol, footprint, files, inDraft };
+  return { symbol, footprint, files, inDraft, version };
 }

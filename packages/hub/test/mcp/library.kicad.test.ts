@@ -34,8 +34,9 @@ test.each([
     );
     const svg = expect.stringContaining("<svg");
     expect(await hub.partPreview(part)).toEqual({ symbolSvg: svg, footprintSvg: svg });
-    expect(await call("part_save", { part })).toContain(
-      `Saved amp:TS100 (footprint amp:DFN-4_2x2mm_P1mm)${mode === "review" ? " into your draft" : ""}: ${join(folder, "amp.kicad_sym")}, `,
+    const saved = await call("part_save", { part });
+    expect(saved.replace(/v[0-9a-f]{7}(?=:)/, "VERSION")).toContain(
+      `Saved amp:TS100 (footprint amp:DFN-4_2x2mm_P1mm) ${mode === "review" ? "into your draft" : "as VERSION"}: ${join(folder, "amp.kicad_sym")}, `,
     );
     expect(await call("library_get", { kind: "symbol", id: "amp:TS100" })).toContain("4 pins\n\n| Pin |");
 

@@ -31,6 +31,8 @@ export interface SavedPart {
   footprint: string;
   files: readonly string[];
   inDraft: boolean;
+  /** The first digits of the design's version with the part, if one was recorded. */
+  version?: string | undefined;
 }
 
 export type SwapOutcome =

@@ -44,11 +44,11 @@ export const partSave = tool(
   },
   async (chat, { part, overwrite = false }) => {
     const { hub, threadId } = chat;
-    const { symbol, footprint, files, inDraft } = await hub.savePart(threadId, part, { overwrite });
+    const { symbol, footprint, files, inDraft, version } = await hub.savePart(threadId, part, { overwrite });
     const what = `${symbol}${footprint === symbol ? "" : ` (footprint ${footprint})`}${inDraft ? " into your draft" : ""}`;
     return text(
       lines([
-        `Saved ${what}: ${files.join(", ")}. Place it with sch_edit {op: "place", lib: "${symbol}", at: [x, y]}.`,
+        `Saved ${what}${version ? ` as v${version}` : ""}: ${files.join(", ")}. Place it with sch_edit {op: "place", lib: "${symbol}", at: [x, y]}.`,
         overwrite ? await placedBefore(chat, symbol) : "",
       ]),
     );
