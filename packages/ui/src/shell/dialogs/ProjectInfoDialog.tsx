@@ -147,7 +147,7 @@ function removalText({ comments, checkpoints, restores }: ProjectState, chats: n
   return `The folder and its files stay.${hasRecords ? loses : ""}`;
 }
 
-/** The project files that are not the open design's: those that share a folder, and those that have one to themselves. */
+/** The designs that aren't open: those that share a folder, and those that have one to themselves. */
 function otherDesigns([open, ...others]: readonly string[]) {
   const folderOf = (pro = "") => pro.slice(0, pro.lastIndexOf("/") + 1);
   const isAlone = (pro: string) =>
