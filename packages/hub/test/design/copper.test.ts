@@ -573,7 +573,8 @@ describe("Copper operations", () => {
   it("cut the router's tracks back to where other copper leaves them, as a part that moved away has left them", () => {
     const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "5 3"]));
     const last = (routed: boolean) => {
-      const drawn = [wire("C", [0, 0], [8, 0]), wire("C", [5, 0], [5, 3])].map((op) => ({ ...op, routed }));
+      const ways = [wire("C", [0, 0], [8, 0]), wire("C", [5, 0], [5, 3]), wire("C", [0, 0], [0, 2], [1, 3])];
+      const drawn = ways.map((op) => ({ ...op, routed }));
       const { board } = copperOps(pads, [...drawn, { op: "cleanup", net: "C", routed: "overlong" }], settings);
       return copperItems(board)
         .flatMap((item) => (isRouted(item) === routed ? item.points.join(" ") : []))
@@ -581,7 +582,7 @@ describe("Copper operations", () => {
     };
     expect([last(true), last(false)]).toEqual([
       ["0,0 5,0", "5,0 5,3"],
-      ["0,0 8,0", "5,0 5,3"],
+      ["0,0 0,2", "0,0 8,0", "0,2 1,3", "5,0 5,3"],
     ]);
   });
 

@@ -501,7 +501,8 @@ function holdsWithout(net: Net, way: readonly Copper[]): boolean {
 function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> {
   const done = new Set<string>();
   const kept: [track: Copper, end: number][] = [];
-  for (const track of left(net)) {
+  const tracks = new Set(left(net));
+  for (const track of tracks) {
     // Of the shortest, which may have no length at all, `removeShort` tells.
     if (track.item.kind === "via" || open.has(track.id) || distance(track.at[0]!, track.at[1]!) < SHORT) continue;
     for (const end of [0, 1]) {
@@ -517,6 +518,12 @@ function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> 
       // All that it touches is in one place: nothing would be left of it.
       else if (holdsWithout(net, [track])) {
         remove(net, track);
+        // Those before it may end loose now. A set that grows while it is walked gives what was added, too.
+        for (const near of neighbours(net, track)) {
+          if (near.kind === "pad" || done.has(near.id) || kept.some(([each]) => each === near)) continue;
+          tracks.delete(near);
+          tracks.add(near);
+        }
         break;
       } else kept.push([track, end]);
     }
