@@ -101,15 +101,17 @@ it("follows no schematic where there is none", async () => {
 
 it("tells of tracks that lead to a pad which the schematic has on another net now", async () => {
   const refs = ["U1", "C1", "R1"];
-  const parts = refs.map((ref, i) => part(ref, `${10 * i} 0`, ["A", "0 0"], ["D", "0 3"]));
-  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), drawn("A", "10 0", "20 0"), drawn("D", "0 3", "10 3"));
+  const parts = refs.map((ref, i) => part(ref, `${10 * i} 0`, ["A", "0 0"], ["D", "0 3"], ["", "0 6"]));
+  // KiCad gives a track without a net that of the pad that it leads to.
+  const tracks = [drawn("A", "10 0", "20 0"), drawn("D", "0 3", "10 3"), drawn("", "0 6", "0 9")];
+  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), ...tracks);
   const node = (ref: string, pin = "1") => ({ ref, pin, fn: null, type: "passive" });
   const netlist = {
     parts: on
       .footprints()
       .map(({ reference: ref, libId: footprint, value }) => ({ ref, footprint, value, fields: {} })),
     nets: [
-      { name: "B", netClass: null, nodes: [node("U1"), node("U1", "2")] },
+      { name: "B", netClass: null, nodes: ["1", "2", "3"].map((pin) => node("U1", pin)) },
       { name: "A", netClass: null, nodes: [node("C1"), node("R1")] },
       { name: "D", netClass: null, nodes: [node("C1", "2"), node("R1", "2")] },
     ],

@@ -806,6 +806,7 @@ class Operations {
     const { start, board } = this.edited;
     const left = [...this.#rewired].flatMap((ref) => {
       const byNet = groupBy(freshShorts(shortsAt, start!, board!, ref), ({ net }) => net);
+      byNet.delete("");
       return [...byNet].map(([net, [short]]) => `${short!.text}: remove_copper {net: "${net}", near: "${ref}"}`);
     });
     if (left.length === 0) return [];
