@@ -248,6 +248,7 @@ export function sideOf(box: Box, outline: Box, faces: readonly EdgeSide[] = EDGE
 export const standsAtEdge = ({ kind, nearest, padsInside }: EdgeCandidate): boolean =>
   kind !== "excluded" && padsInside && nearest < rule("LW-302").params.inset;
 
+const STANDING = /vertical|straight/i;
 /** In mm: what a courtyard keeps round its pads in any case is less. */
 const BODY = 1;
 /** Where the footprint's name doesn't say that the part lies flat. */
@@ -274,7 +275,7 @@ const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 
  */
 function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box): readonly EdgeSide[] {
   const { libId, angle } = footprint;
-  if (angle % 90 !== 0 || /vertical|straight/i.test(libId)) return EDGE_SIDES;
+  if (angle % 90 !== 0 || STANDING.test(libId)) return EDGE_SIDES;
   const fed = printedCopper(board, footprint)?.fed ?? [];
   if (fed.length === 1) return [opposite(fed[0]!)];
   const plugged = pluggedAt(board, footprint);
@@ -417,12 +418,21 @@ function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: Ed
 /** How far inside a side, in mm, a part may stand and still be used from there. */
 const AT_SIDE = 3;
 
-/** Where what is plugged into a part comes from. Of a jack whose ends look alike, the side at which it stands tells. */
+/**
+ * Where what is plugged into a part comes from. Of a jack whose ends look alike, the side at which it stands tells; of
+ * a footprint that tells nothing, the one side that its body hangs over.
+ */
 function faceOf(board: BoardFile, footprint: FootprintInfo, box: Box): EdgeSide | null {
   const faces = facesOf(board, footprint, box, padBox(footprint));
   if (faces.length < 2) return faces[0] ?? null;
   const outline = outlineFor(board, footprint.reference).box;
-  if (!outline || faces.length === EDGE_SIDES.length) return null;
+  if (!outline) return null;
+  if (faces.length === EDGE_SIDES.length) {
+    if (STANDING.test(footprint.libId)) return null;
+    const insets = insetsOf(box, outline);
+    const [over, ...others] = EDGE_SIDES.filter((side) => insets[side] < -BODY);
+    return others.length === 0 ? (over ?? null) : null;
+  }
   const { edge, inset } = sideOf(box, outline, faces);
   return Math.abs(inset) < AT_SIDE ? edge : null;
 }

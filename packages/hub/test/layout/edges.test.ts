@@ -254,6 +254,15 @@ describe("A part put at a side", () => {
     expect(hidesFace(capacitor, "C1"), "which has no plug").toBe(false);
   });
 
+  it.each([
+    ["own:SUBCLICK", "4 20", 270],
+    ["own:SUBCLICK", "30 20", 0],
+    ["own:Header_Vertical", "4 20", 0],
+  ])("takes %s at %s to be plugged in at the side that it hangs over, if any", (libId, at, rotation) => {
+    const board = boardOf(edge, sized(libId, "P8", at, "9 3"));
+    expect(edgePlacement(board, { ref: "P8", edge: "top", along: 20, inset: -5 }).rotation).toBe(rotation);
+  });
+
   it("takes a terminal block to face the side that it was turned to, however long its back is", () => {
     const block = (at: string) =>
       boardOf(edge, sized("TerminalBlock:T_Horizontal", "J5", at, "3 9").replace("(end 3 9)", "(end 3 2)"));
