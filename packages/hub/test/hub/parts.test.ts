@@ -85,6 +85,7 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
     footprint: "Lib:F",
     files: ["amp.kicad_sym"],
     inDraft: false,
+    version: expect.stringMatching(/^[0-9a-f]+$/),
   });
   expect(readFileSync(library, "utf8")).toBe("symbols");
   expect(scene.events("DesignEdited")).toMatchObject([{ summary: ["saved amp:X1 to the project library"] }]);
