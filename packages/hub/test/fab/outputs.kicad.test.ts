@@ -170,6 +170,8 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
     "*-cpl.csv",
   ].map((name) => join(made.root, "fab", name.replace("*", "ecc83-pp"))) as [string, string, string, string];
   expect([old, changed].map(existsSync)).toEqual([true, true]);
+  // KiCad's "None" would be bare copper to a fab.
+  expect(readFileSync(join(made.root, "fab/gerber/ecc83-pp-job.gbrjob"), "utf8")).not.toContain('"Finish"');
   mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
   for (const file of [changed, panels, cpl, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
   // Nobody's plots are replaced, nor mixed with others, before the person has said so of that folder.

@@ -1,12 +1,13 @@
 // Has KiCad plot a board's Gerbers and drill files. A set with a layer missing or cut short must never pass for whole:
 // kicad-cli that is killed, or finds the disk full, leaves the files that it had begun.
 
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 import { copperLayers } from "@gavrovesk/kicad/board";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { fillZones } from "../../design/refill.js";
 import { isWholeExport } from "../../files/whole.js";
+import { readFile } from "../../files.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { cliFailure, kicadEnv } from "../../kicad/settings.js";
 import { MB, type RunResult, run } from "../../run.js";
@@ -67,7 +68,16 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   const plots = names.filter((name) => !isDrill(name));
   await requireWhole(job, "Gerber export", gerbers, plots, /\.gtl$/i);
   await requireWhole(job, "Drill export", drill, names.filter(isDrill), /./);
+  await Promise.all(plots.filter((name) => /\.gbrjob$/i.test(name)).map((name) => withoutNoFinish(join(out, name))));
   return { names, findings };
+}
+
+/** To a fab "None" is bare copper; KiCad writes it for every board whose setup names no finish. */
+async function withoutNoFinish(path: string): Promise<void> {
+  const job = JSON.parse((await readFile(path)).toString());
+  if (job.GeneralSpecs?.Finish !== "None") return;
+  delete job.GeneralSpecs.Finish;
+  await writeFile(path, `${JSON.stringify(job, null, 2)}\n`);
 }
 
 /**
