@@ -99,6 +99,12 @@ export function isEmptyBox(box: Box): boolean {
   return !(box.x2 >= box.x1 && box.y2 >= box.y1);
 }
 
+/** In mm: what is smaller is a mark at pin 1, which imported footprints have in place of the part's body. */
+const BODY = 0.5;
+
+/** Whether what a footprint draws for the assembly may be the part itself. */
+export const isBody = ({ x1, y1, x2, y2 }: Box): boolean => Math.max(x2 - x1, y2 - y1) >= BODY;
+
 /** How far two boxes are apart: 0 when they touch or overlap. */
 export function rectGap(a: Box, b: Box): number {
   const dx = Math.max(0, a.x1 - b.x2, b.x1 - a.x2);

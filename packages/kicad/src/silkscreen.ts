@@ -12,7 +12,7 @@ import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst
 import { TextEdit } from "./edit.js";
 import { isFList, type KicadExpr, kw, L, toForm } from "./format.js";
 import { atomText, mapItems, mapLists, pointForm, toPoint } from "./formvalues.js";
-import { boardOutline, boxOf, type Chord, isWithin, rectGap, xy } from "./geometry.js";
+import { boardOutline, boxOf, type Chord, isBody, isWithin, rectGap, xy } from "./geometry.js";
 import { joinLooseEnds } from "./outline.js";
 import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
 import { type Drawing, drawingsOn } from "./route/drawings.js";
@@ -263,9 +263,6 @@ const both = (...kinds: string[]) => kinds.flatMap((kind) => SIDES.map((side) =>
 const PRINTED = both("SilkS", "Mask");
 const DRAWN = [...PRINTED, ...both("Fab", "CrtYd")];
 
-/** Less than this, in mm, is a mark at pin 1, which imported footprints have in place of the body. */
-const BODY = 0.5;
-
 /** The part itself, as a turned box: what is drawn of it for the assembly, else its courtyard, else its pads. */
 function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[], pads: readonly CopperShape[]): CopperShape {
   const boxRound = (shapes: readonly CopperShape[]) =>
@@ -276,9 +273,7 @@ function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[], pads: r
     );
   const boxOn = (end: string) =>
     boxRound(drawn.flatMap(({ kind, layer, shape }) => (kind === "shape" && layer.endsWith(end) ? shape : [])));
-  const box = [boxOn(".Fab"), boxOn(".CrtYd"), boxRound(pads)].find(
-    ({ x1, y1, x2, y2 }) => Math.max(x2 - x1, y2 - y1) >= BODY,
-  );
+  const box = [boxOn(".Fab"), boxOn(".CrtYd"), boxRound(pads)].find(isBody);
   return { parts: box ? [{ pts: boxCorners(box).map((point) => onBoard(at, angle, point)), radius: 0 }] : [] };
 }
 

@@ -2,7 +2,7 @@
 
 import { type BoardFile, type FootprintInfo, type PadInfo, padShape, writtenLayers } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, boxOf, courtyards, footprintChords } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, courtyards, footprintChords, isBody } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
@@ -84,8 +84,6 @@ export interface Extent {
 
 const PAD_MARGIN = 0.5;
 const BODY_MARGIN = 0.25;
-/** Less than this, in mm, is a mark at pin 1, which imported footprints have in place of the body. */
-const BODY = 0.5;
 const PAD_GROUP = 10;
 
 /** A pad's extent on the board; that of a pad at an odd angle is large enough for any. */
@@ -180,15 +178,13 @@ function bodyBox(board: BoardFile, footprint: FootprintInfo): Box | null {
   const drawn = drawnOn(`${face}.Fab`);
   if (drawn.length === 0) return null;
   const box = boxOf(drawn.flatMap(({ a, b }) => [a, b]));
-  if (sizeOf(box) >= BODY) return box;
+  if (isBody(box)) return box;
   // It is open at the pads, and short lines are signs beside the part.
   const lines = drawnOn(`${face}.SilkS`).flatMap(({ a, b, arc }) => (arc ? [] : { a, b, length: distance(a, b) }));
   const longest = Math.max(0, ...lines.map(({ length }) => length));
   const outline = lines.filter(({ length }) => length >= longest / 2);
   return boxOf([...boxCorners(box), ...outline.flatMap(({ a, b }) => [a, b])]);
 }
-
-const sizeOf = ({ x1, y1, x2, y2 }: Box) => Math.max(x2 - x1, y2 - y1);
 
 /** The one box round all that a part takes up; null for a part with neither courtyard nor pads. */
 export function boxTaken(board: BoardFile, part: FootprintInfo): Box | null {
