@@ -44,7 +44,13 @@ import { random } from "./random.mjs";
  * An edit or a reply.
  * @typedef {{ name: string, threadId: string | null, before: string, after: string, at: number }} Change
  */
-/** One value that a change wrote. @typedef {{ change: string, part: number, value: string }} Write */
+/**
+ * What a restore did with a value. The one that is `over` counts as never done, until this is taken back itself.
+ * @typedef {{ by: number, isIn?: boolean, over: number | undefined }} Did
+ */
+/** One value that a change wrote. @typedef {{ change: string, part: number, value: string, did: Did[] }} Write */
+/** @typedef {{ first: string | number, again: boolean, taken?: Restored }} About */
+/** @typedef {{ before: string | null, after: string, moved: Set<Write>, it: About | null }} Restored */
 /** @typedef {{ to: string, request: { after?: string | undefined, undo?: boolean }, label: string }} Offer */
 
 const SHEET = "amp.kicad_sch";
@@ -151,11 +157,8 @@ class Project {
   standing = new Set();
   /** The same in each version. @type {Map<string, Set<Write>>} */
   standingIn = new Map();
-  /**
-   * What each restore took out (false) or brought back (true), by the versions that it led from and to.
-   * @type {Map<string, Map<Write, boolean>>}
-   */
-  moved = new Map();
+  /** @type {Restored[]} */
+  restores = [];
   named = 0;
 
   /** @param {number} seed */
@@ -352,38 +355,54 @@ class Project {
    */
   #reckon(record, { to, after: asked, left }) {
     const old = new Set(this.standing);
-    // The Undo of a Redo takes out all of the change where an earlier Undo had left some.
-    const own = this.changes.find(
-      ({ before, after }) => (before === to && after === asked) || (before === record.to && after === record.undid),
-    );
-    if (asked === undefined) {
-      const standing = this.standingIn.get(to);
-      if (standing) this.standing = new Set(standing);
-      else this.fail("check", `Version ${to} is not known.`);
-    } else {
-      // Of several restores that an Undo or Redo could take back, the product may choose a later one.
-      const moved = this.moved.get(`${record.to} ${record.undid}`) ?? this.moved.get(`${to} ${asked}`);
-      for (const write of this.writes) {
-        if (left.includes(/** @type {string} */ (PARTS[write.part]))) continue;
-        const was = moved?.get(write);
-        if (own) {
-          if (write.change === own.name) this.#put(write, false);
-        } else if (was !== undefined && this.standing.has(write) === was) this.#put(write, !was);
+    const place = this.restores.length;
+    const version = this.standingIn.get(to);
+    if (asked === undefined && !version) this.fail("check", `Version ${to} is not known.`);
+    // Of several restores that an Undo or Redo could take back, the product may choose a later one.
+    const way = this.#about(to, asked);
+    const it = way?.taken ? (this.#about(record.to, record.undid) ?? way) : way;
+    for (const write of this.writes) {
+      const isIn = this.standing.has(write);
+      if (left.includes(/** @type {string} */ (PARTS[write.part]))) continue;
+      if (asked === undefined) {
+        if (version && version.has(write) !== isIn) write.did.push({ by: place, isIn: !isIn, over: undefined });
+      } else if (it && (typeof it.first === "number" || write.change === it.first)) {
+        const isAlone = typeof it.first !== "number";
+        if (isAlone && (isIn === it.again || it.taken?.moved.has(write) === false)) continue;
+        const last = lastOf(write);
+        /** @type {Did} */
+        const did = { by: place, over: it.taken && this.restores.indexOf(it.taken) };
+        write.did.push(did);
+        // An Undo takes a change out, and what brings it back does so, whatever had become of it before.
+        if (isAlone && !it.again) did.isIn = false;
+        else if ((isAlone || (!it.again && last?.by === did.over && !last?.isIn)) && lastOf(write)?.isIn === false)
+          did.isIn = true;
       }
+      this.#put(write, lastOf(write)?.isIn ?? true);
     }
-    const moved = this.writes.filter((write) => old.has(write) !== this.standing.has(write));
-    this.moved.set(
-      `${record.before} ${record.after ?? record.to}`,
-      new Map(moved.map((write) => [write, this.standing.has(write)])),
-    );
+    const moved = new Set(this.writes.filter((write) => old.has(write) !== this.standing.has(write)));
+    this.restores.push({ before: record.before, after: record.after ?? record.to, moved, it });
     if (record.after) this.standingIn.set(record.after, new Set(this.standing));
+  }
+
+  /**
+   * What an Undo or Redo is about: a change, by its name, or the restore of a version, by its place.
+   * @param {string} to @param {string | undefined} undid @returns {About | null}
+   */
+  #about(to, undid) {
+    const change = this.changes.find(({ before, after }) => before === to && after === undid);
+    if (change) return { first: change.name, again: false };
+    const taken = this.restores.findLast(({ before, after }) => before === to && after === undid);
+    if (!taken) return null;
+    const { first, again } = taken.it ?? { first: this.restores.indexOf(taken), again: true };
+    return { first, again: !again, taken };
   }
 
   /** @param {string} change @param {string} old @param {string} values */
   #note(change, old, values) {
     for (const [part, value] of [...values].entries()) {
       if (value === old.charAt(part)) continue;
-      const write = { change, part, value };
+      const write = { change, part, value, did: [] };
       this.writes.push(write);
       this.standing.add(write);
     }
@@ -584,6 +603,17 @@ class VersionsInMemory {
 function chainName(chain) {
   const { kind, id } = typeof chain === "string" ? threadChain(chain) : chain;
   return `${kind}/${id}`;
+}
+
+/** The last that counts. @param {Write} write */
+function lastOf({ did }) {
+  /** @type {Set<number | undefined>} */
+  const taken = new Set();
+  return did.findLast(({ by, isIn, over }) => {
+    if (taken.has(by)) return false;
+    taken.add(over);
+    return isIn !== undefined;
+  });
 }
 
 /** @param {string | Buffer} data */

@@ -473,10 +473,14 @@ export interface Course extends Pick<Change, "before" | "after" | "at"> {
    * @param isIt tells the file by its name in the log
    */
   held(count: number, version: string, isIt: (file: string) => boolean): HeldPart | null;
+  /** Whether the design held any of it after so many restores. */
+  isIn(count: number): boolean;
   /** Whether the design held another part of it after so many restores than after others. */
   hasMoved(one: number, other: number): boolean;
   /** Whether it lacked a part after the others that it held after the first. */
   hasLost(one: number, other: number): boolean;
+  /** The same with other names for the items that some restores left alone. */
+  named(items: ReadonlyMap<RestoreRecord, readonly string[]>): Course;
 }
 
 export interface HeldPart {
@@ -504,18 +508,29 @@ export function coursesOf(
     undo: true,
   };
   const restores = [...project.restores, { ...unmade, ...undoing, at: Number.POSITIVE_INFINITY }];
-  return changesOf(project, threads).map((change) => {
-    const { after, names, itemsOf } = taleOf({ ...project, restores }, change);
-    const held: Course["held"] = (count, version, isIt) => {
+  return changesOf(project, threads).map((change) => courseOf({ ...project, restores }, change));
+}
+
+function courseOf(project: ProjectState, change: Change): Course {
+  const { after, names, itemsOf } = taleOf(project, change);
+  return {
+    before: change.before,
+    after: change.after,
+    at: change.at,
+    held(count, version, isIt) {
       const [all, parts] = [after(count), change.inStep(version, isIt)];
       const isIn = (all & parts) !== 0n;
       if (isIn && (all & parts) !== parts) return null;
       return { isIn, but: names.filter((name) => ((all & itemsOf([name], parts)) !== 0n) !== isIn) };
-    };
-    const hasMoved: Course["hasMoved"] = (one, other) => after(one) !== after(other);
-    const hasLost: Course["hasLost"] = (one, other) => (after(one) & ~after(other)) !== 0n;
-    return { before: change.before, after: change.after, at: change.at, held, hasMoved, hasLost };
-  });
+    },
+    isIn: (count) => after(count) !== 0n,
+    hasMoved: (one, other) => after(one) !== after(other),
+    hasLost: (one, other) => (after(one) & ~after(other)) !== 0n,
+    named(items) {
+      const restores = project.restores.map((made) => (items.has(made) ? { ...made, items: items.get(made)! } : made));
+      return courseOf({ ...project, restores }, change);
+    },
+  };
 }
 
 /** Whether nothing is left in the design of what a restore did: what it took out is back, or the other way round. */

@@ -20,12 +20,16 @@ afterEach(() => {
 
 const REFS = ["R1", "R2", "R3"];
 
-const sheet = (values: readonly string[]) =>
-  `(kicad_sch\n\t(version 20250114)\n\t(lib_symbols\n\t\t(symbol "Device:R")\n\t)${REFS.map(
-    (ref, i) =>
-      `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(at 0 0 0)\n\t\t(uuid "a0000000-0000-0000-0000-00000000000${i}")` +
-      `\n\t\t(property "Reference" "${ref}")\n\t\t(property "Value" "${values[i]}")\n\t)`,
-  ).join("")}\n)\n`;
+/** @param values "-" for a part that isn't there */
+const sheet = (values: readonly string[], refs: readonly string[]) =>
+  `(kicad_sch\n\t(version 20250114)\n\t(lib_symbols\n\t\t(symbol "Device:R")\n\t)${refs
+    .map((ref, i) =>
+      values[i] === "-"
+        ? ""
+        : `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(at 0 0 0)\n\t\t(uuid "a0000000-0000-0000-0000-00000000000${i}")` +
+          `\n\t\t(property "Reference" "${ref}")\n\t\t(property "Value" "${values[i]}")\n\t)`,
+    )
+    .join("")}\n)\n`;
 
 interface Change {
   before: string | null;
@@ -36,7 +40,10 @@ interface Change {
 class Sheet {
   #second = Math.floor(Date.now() / 1000);
   readonly #file: string;
-  constructor(readonly scene: Stage) {
+  constructor(
+    readonly scene: Stage,
+    readonly refs: readonly string[] = REFS,
+  ) {
     this.#file = join(scene.root, "amp.kicad_sch");
     vi.useFakeTimers({ toFake: ["Date"] });
   }
@@ -54,7 +61,7 @@ class Sheet {
     const { hub, projectId } = this.scene;
     this.#later();
     const before = (await recordTold(hub, projectId))!;
-    writeFileSync(this.#file, sheet([...values]));
+    writeFileSync(this.#file, sheet([...values], this.refs));
     const { after } = await recordForPerson(hub, projectId, "apply");
     const change = { label: values, files: ["amp.kicad_sch"], summary: [], source: { kind: "tuning" } as never };
     hub.commit({ type: "DesignApplied", projectId, ...change, before, after: after! });
@@ -80,7 +87,10 @@ class Sheet {
       this.#later();
       const threadId = chats[chat];
       await beforeWrite(hub, threadId);
-      const data = sheet([...this.values].map((value, i) => (values[i] === "." ? value : values[i]!)));
+      const data = sheet(
+        [...this.values].map((value, i) => (values[i] === "." ? value : values[i]!)),
+        this.refs,
+      );
       await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_sch", data }]));
       await ownStep(hub, threadId);
     }
@@ -416,4 +426,122 @@ it("takes no part back from under a newer change, whatever else of it was undone
   await sheet.redo(away);
   expect(sheet.values).toBe("h0g");
   await expect(sheet.takeBack(again)).rejects.toMatchObject({ code: "partly" });
+});
+
+it("brings back no value that was undone while an older version stood, when that is taken back", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const change = await sheet.apply("b00");
+  const undo = await sheet.takeBack(change);
+  await sheet.takeBack(first);
+  await sheet.redo(undo);
+  const whole = await sheet.takeBack(await sheet.takeBack(await sheet.restore(first.after!)));
+  await sheet.redo(undo);
+  await sheet.takeBack(change);
+  expect(sheet.values).toBe("a00");
+  await sheet.takeBack(whole);
+  expect([sheet.values, sheet.placeOf(first), sheet.placeOf(change)]).toEqual(["000", "out", "out"]);
+});
+
+it.each([
+  ["000", "b0c", "b0c"],
+  ["000", "a0c", "00c"],
+  // Only KiCad could judge a sheet without the part.
+  ["-00", "a0c", "a0c"],
+])(
+  "leaves what stands since, though the file is as the undone step had left it (%s, %s)",
+  async (old, values, left) => {
+    const sheet = new Sheet(await stage({ watch: false }));
+    const { after: version } = await sheet.apply(old);
+    await sheet.apply("a00");
+    const change = await sheet.apply(values);
+    const back = await sheet.takeBack(await sheet.restore(version!));
+    await sheet.takeBack(change);
+    await sheet.restore(change.after!);
+    const undone = sheet.takeBack(back);
+    if (left === values) await expect(undone).rejects.toMatchObject({ code: "changed-since" });
+    else await undone;
+    expect(sheet.values).toBe(left);
+  },
+);
+
+it("leads back to what stood before a Redo, when that is taken back", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const change = await sheet.apply("a00");
+  const undo = await sheet.takeBack(change);
+  await sheet.redo(undo);
+  const later = await sheet.apply("ab0");
+  const whole = await sheet.restore(undo.after!);
+  await sheet.redo(undo);
+  const back = await sheet.takeBack(whole);
+  expect(sheet.values).toBe("ab0");
+  await sheet.redo(back);
+  expect([sheet.values, sheet.placeOf(change), sheet.placeOf(later)]).toEqual(["a00", "in", "out"]);
+});
+
+it("keeps out what was undone after an older version came and went, and offers that version no more", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const change = await sheet.apply("a00");
+  const undo = await sheet.takeBack(change);
+  const back = await sheet.takeBack(await sheet.restore(change.after!));
+  await sheet.redo(undo);
+  expect(sheet.values).toBe("a00");
+  await sheet.takeBack(change);
+  expect([sheet.values, sheet.placeOf(change), sheet.offers(back)]).toEqual(["000", "out", false]);
+});
+
+it("takes back the rest of a change of which a Redo had left another item of the same name", async () => {
+  const sheet = new Sheet(await stage({ watch: false }), ["R?", "R?", "R?"]);
+  await sheet.apply("000");
+  const change = await sheet.apply("aa0");
+  const undo = await sheet.takeBack(change);
+  await sheet.apply("b00");
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("ba0");
+  await sheet.takeBack(change);
+  expect(sheet.values).toBe("b00");
+});
+
+it("keeps out what several Undos have each taken out in part", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const change = await sheet.apply("abc");
+  const over = await sheet.apply("dbc");
+  await sheet.apply("dec");
+  await sheet.takeBack(change, true);
+  await sheet.takeBack(over);
+  expect(sheet.values).toBe("ae0");
+  const newest = await sheet.apply("afg");
+  await sheet.takeBack(change, true);
+  await sheet.takeBack(newest);
+  expect(sheet.values).toBe("0e0");
+});
+
+it("takes a reply back whole of which a Redo had brought back only a part", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const [reply] = await sheet.reply([0, "a.."], [0, ".b."]);
+  const turns = Object.values(sheet.scene.hub.state.threads).flatMap(({ turns }) => Object.values(turns));
+  const [middle] = turns.find(({ base }) => base === reply.before)!.steps;
+  const whole = await sheet.restore(middle!);
+  const undo = await sheet.takeBack(reply);
+  await sheet.takeBack(whole);
+  await sheet.redo(undo);
+  expect(sheet.values).toBe("ab0");
+  await sheet.takeBack(reply);
+  expect(sheet.values).toBe("000");
+});
+
+it("refuses to take back a reply's part that lies under a newer one, though the reply went on elsewhere", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const undo = await sheet.takeBack(await sheet.apply("a0b"));
+  const [reply] = await sheet.reply([0, "..c"], [1, "..d"], [0, ".e."]);
+  await sheet.takeBack(reply, true);
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("a0d");
+  await expect(sheet.takeBack(reply)).rejects.toMatchObject({ code: "changed-since" });
 });

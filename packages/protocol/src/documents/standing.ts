@@ -71,149 +71,142 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   /** Has a one where each repetition of the parts begins. */
   const repeated = ((1n << BigInt(size * (1 + left.length))) - 1n) / ((1n << BigInt(size)) - 1n);
   const withItems = (parts: Held): Held => parts * repeated;
-  const start: Standing = { held: withItems(files), out: [] };
+  const start = withItems(files);
   /** Before the first restore, and after each of them. */
-  const answers = [start];
-  const after = (place: number): Standing => answers[place + 1] ?? start;
+  const answers: Answer[] = [{ lots: [{ parts: start, moves: [] }], held: start }];
+  const after = (place: number) => answers[place + 1] ?? answers[0]!;
+  const movedBy = (place: number): Held => after(place).held ^ after(place - 1).held;
   const places = new Map<string, number>();
-  /** The last older version of the whole design: what had been undone before may have come back with it. */
-  let whole = -1;
+  const abouts: (About | null)[] = [];
 
-  const aboutOf = (by: RestoreRecord): About | null => {
-    const { to, undid } = by;
-    if (undid === change.after && to === change.before) return { taken: ITSELF, first: ITSELF, by, again: false };
+  const aboutOf = ({ to, undid }: RestoreRecord): About | null => {
+    if (undid === change.after && to === change.before) return { taken: ITSELF, first: ITSELF, again: false };
     const taken = places.get(`${to} ${undid}`);
     if (taken === undefined) return null;
-    const earlier = taken > whole ? aboutOf(restores[taken]!) : null;
-    return earlier ? { ...earlier, taken, again: !earlier.again } : { taken, first: taken, by, again: false };
+    const { first, again } = abouts[taken] ?? { first: taken, again: true };
+    return { taken, first, again: !again };
   };
-  const movedBy = (place: number): Held => (place === ITSELF ? start.held : after(place - 1).held ^ after(place).held);
 
   /** What an Undo or Redo leaves as it was. */
   const staysBy = (by: RestoreRecord, taken: number): Held => {
     const { kept = [], items: some = [], leftOf, unmoved, after: made } = by;
     if (leftOf && !leftOf.includes(change.after)) return 0n;
-    if (unmoved?.includes(change.after)) return start.held;
+    if (unmoved?.includes(change.after)) return withItems(files);
     const still = taken === ITSELF ? [...kept, ...lackingFiles(project, made)] : kept;
     return withItems(change.inFiles(still)) | itemsOf(some);
   };
 
-  const takenBy = ({ to, undid }: RestoreRecord): number | undefined => places.get(`${to} ${undid}`);
-  /** In which parts an older version is taken back at a place, and that has not been taken back in turn. */
-  const overIn = (taken: number, place: number): Held => {
-    if (taken < 0 || restores[taken]!.undid) return 0n;
-    const goneIn = (one: number): Held => {
-      let parts = 0n;
-      for (let i = one + 1; i < place; i++)
-        if (takenBy(restores[i]!) === one) parts |= ~(staysBy(restores[i]!, one) | goneIn(i));
-      return parts;
-    };
-    return goneIn(taken);
-  };
-  /** Whether an older version had been taken back before a place. */
-  const isWholeAgain = (taken: number, place: number): boolean =>
-    taken >= 0 && !restores[taken]!.undid && restores.slice(taken + 1, place).some((made) => takenBy(made) === taken);
-  /**
-   * In which parts the restores before a place have been taken back, and not been done again, once `now` is taken back.
-   * Where that had something to do, it is told from what the design has, unless `now` had been taken back before.
-   */
-  const takenBack = (place: number, now: number): ReadonlyMap<RestoreRecord, Held> => {
-    const over = new Map([[restores[now]!, -1n]]);
-    const isAgain = isWholeAgain(now, place);
-    for (let i = place - 1; i >= 0; i--) {
-      const taken = takenBy(restores[i]!);
-      if (taken === undefined) continue;
-      const parts = ~(staysBy(restores[i]!, taken) | (over.get(restores[i]!) ?? 0n) | (isAgain ? 0n : movedBy(i)));
-      over.set(restores[taken]!, (over.get(restores[taken]!) ?? 0n) | parts);
-    }
-    return over;
+  /** The parts for which an Undo or Redo of an older version is as one of a change alone. */
+  const aloneBy = ({ files }: RestoreRecord, { first, again }: About): Held => {
+    const paths = files.map(({ path }) => path);
+    const last = abouts.findLastIndex((about) => about?.first === first);
+    // Older logs have some that took one back twice.
+    const isTwice = !again && last >= 0 && !abouts[last]!.again && !restores[last]!.kept && !restores[last]!.items;
+    if (isTwice && paths.some((path) => TOLD_APART.test(path))) return start;
+    // Other files are put back as they were.
+    return change.inFiles === SOME ? 0n : withItems(change.inFiles(paths.filter((path) => !TOLD_APART.test(path))));
   };
 
-  /** @param isMade it is no mere question */
-  const takeBack = (
-    restore: RestoreRecord,
-    place: number,
-    isMade: boolean = restore.files.length > 0 || restore.covered === true,
-  ): Standing => {
+  /** What is taken back counts as never done, but an Undo takes a change out whatever had become of it before. */
+  const takeBack = (restore: RestoreRecord, place: number, it: About | null): readonly Lot[] => {
     const last = after(place - 1);
-    const it = aboutOf(restore);
-    if (!it || (movedBy(it.taken) | movedBy(it.first)) === 0n) return last;
-    // What else has become of its changes since it was taken back is not its doing. Older logs have some that did so.
-    const stays = staysBy(restore, it.taken) | (isMade ? 0n : overIn(it.taken, place));
-    if (it.taken === ITSELF) return partly(last, takenOutBy(restore, start), last.held & ~stays);
-    const then = after(it.taken - 1);
-    // What was undone or done again since is as that has left it.
-    const asLeft = ~(last.held ^ after(it.taken).held);
-    const moving = movedBy(it.taken) & asLeft & ~stays;
-    const goes = moving & ~then.held;
-    // What had been out before may have been taken back since, which then had nothing to do in these parts.
-    const over = goes === 0n ? new Map<RestoreRecord, Held>() : takenBack(place, it.taken);
-    const stale = then.out.reduce((all, { by, parts }) => all | (parts & (over.get(by) ?? 0n)), 0n);
-    const now = partly(last, then, moving & ~stale);
-    // A restore that is about more than the change would do more than bring it back.
-    return it.first === ITSELF ? takenLast(restore, last, now) : now;
+    if (!it || (it.first !== ITSELF && movedBy(it.first) === 0n)) return last.lots;
+    const { taken, first, again } = it;
+    const moving = ~staysBy(restore, taken);
+    const alone = first === ITSELF ? start : aloneBy(restore, it);
+    const replayed = inParts(last.lots, moving & ~alone, (moves) => {
+      const move = lastOf(moves);
+      const isBack = !again && move?.by === taken && !move.isIn;
+      return isBack ? broughtBack(moves, place, taken) : [...moves, { by: place, over: taken }];
+    });
+    const [own, was] = taken === ITSELF ? [start, 0n] : [movedBy(taken), after(taken - 1).held];
+    const turning = moving & alone & own & (last.held ^ was);
+    const back = inParts(replayed, turning & was, (moves) => broughtBack(moves, place, taken));
+    return turned(back, turning & ~was, place);
   };
 
-  const putBack = (restore: RestoreRecord, place: number): Standing => {
+  const putBack = (restore: RestoreRecord, place: number): readonly Lot[] => {
     const { to, toAt } = restore;
     const last = after(place - 1);
-    whole = place;
-    const held = heldIn(restore, change);
-    if (held !== null) {
-      const then = { ...takenOutBy(restore, last), held: withItems(held) };
-      return partly(last, then, last.held ^ then.held);
-    }
+    const known = heldInVersion(restore, change);
     // the whole design as it was at an earlier time
-    if (!toAt) return last;
-    const then = after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt)));
-    // An older version that has been taken back since can't be so again.
-    const out = then.out.flatMap(({ by, parts }) => {
-      const over = parts & overIn(restores.indexOf(by), place);
-      return [
-        { by, parts: parts & ~over },
-        { by: restore, parts: over },
-      ];
-    });
-    return { ...then, out: out.filter(({ parts }) => parts !== 0n) };
-  };
-
-  /** What it would have changed to take a restore back just before the one at a place. */
-  const leftBefore = (restore: RestoreRecord, place: number): Held => {
-    const { kept: _, items: __, ...made } = restore;
-    const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
-    whole = restores.findLastIndex(({ undid }, i) => i < place && !undid);
-    return takeBack(back, place, false).held ^ after(place - 1).held;
-  };
-  /** What a restore did and had been taken back when an older version of the whole design came. */
-  const takenBackOf = (restore: RestoreRecord): Held => {
-    const own = restores.indexOf(restore);
-    let back = 0n;
-    for (const [place, { undid }] of restores.entries())
-      if (place > own && !undid) back |= movedBy(own) & ~leftBefore(restore, place);
-    return back;
+    if (known === null && !toAt) return last.lots;
+    const isThen = (old: RestoreRecord, i: number) => i < place && (old.after === to || old.at <= toAt!);
+    const then = known === null ? after(restores.findLastIndex(isThen)) : { lots: [], held: withItems(known) };
+    const moving = last.held ^ then.held;
+    if (moving === 0n) return last.lots;
+    const now = turned(last.lots, moving, place);
+    // An Undo of the change alone is what took it out of that version.
+    return then.lots.reduce((lots, { parts, moves }) => {
+      if (isIn(moves)) return lots;
+      const { by, undo = by } = lastOf(moves)!;
+      if (!restores[undo]!.undid) return lots;
+      return inParts(lots, parts & moving, (moves) => [...moves.slice(0, -1), { ...moves.at(-1)!, undo }]);
+    }, now);
   };
 
   for (const [place, restore] of restores.entries()) {
-    answers.push(restore.undid ? takeBack(restore, place) : putBack(restore, place));
+    const last = after(place - 1);
+    const about = restore.undid ? aboutOf(restore) : null;
+    const lots = restore.undid ? takeBack(restore, place, about) : putBack(restore, place);
+    answers.push(lots === last.lots ? last : { lots, held: heldIn(lots) });
+    abouts.push(about);
     places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
   }
   const last = after(restores.length - 1);
-  const first = last.out[0]?.by;
+  const out = last.lots
+    .filter(({ moves }) => !isIn(moves))
+    .map(({ parts, moves }) => {
+      const { by, undo = by } = lastOf(moves)!;
+      return { by: restores[undo]!, parts };
+    })
+    .sort((a, b) => restores.indexOf(a.by) - restores.indexOf(b.by));
+  const first = out[0]?.by;
   // KiCad may have saved what it still held. Where nothing was left to undo, the design had been
   // like this without the change.
   const isBack = first?.afterTree && first.afterTree !== change.afterTree && project.tree === change.afterTree;
-  let moving: ReadonlySet<RestoreRecord> | undefined;
   return {
-    now: isBack ? start : last,
+    now: isBack ? { held: start, out: [] } : { held: last.held, out },
     after: (count) => after(Math.min(count - (all.length - later.length), restores.length) - 1).held,
     names: left,
     itemsOf,
     isLeft(restore) {
-      moving ??= new Set(restores.filter((_, place) => movedBy(place) !== 0n));
-      if (!moving.has(restore)) return null;
-      return !isBack && (leftBefore(restore, restores.length) & ~takenBackOf(restore)) !== 0n;
+      const place = restores.indexOf(restore);
+      if (place < 0 || movedBy(place) === 0n) return null;
+      const { kept: _, items: __, ...made } = restore;
+      const files = restore.files.filter(({ path }) => !TOLD_APART.test(path));
+      const back = { ...made, files, to: restore.before!, undid: restore.after ?? restore.to };
+      let moving = heldIn(takeBack(back, restores.length, aboutOf(back))) ^ last.held;
+      if (restore.undid)
+        for (const [i, { undid }] of restores.entries())
+          if (i > place && !undid) moving &= ~(after(place).held ^ after(i - 1).held);
+      return !isBack && moving !== 0n;
     },
   };
+}
+
+interface Answer {
+  lots: readonly Lot[];
+  /** All parts of them that are in the design. */
+  held: Held;
+}
+
+/** Parts of a change that have fared alike. */
+interface Lot {
+  parts: Held;
+  moves: readonly Move[];
+}
+
+/** That a restore took them out of the design or brought them back. */
+interface Move {
+  /** Its place. */
+  by: number;
+  /** Of an older version: the Undo that had taken them out of that. */
+  undo?: number;
+  /** Not there where it only takes another back. */
+  isIn?: boolean;
+  /** The place of one that counts as never done, until this is taken back itself. */
+  over?: number;
 }
 
 /** What an Undo or a Redo is about, by places among the restores, or `ITSELF`. */
@@ -222,43 +215,57 @@ interface About {
   taken: number;
   /** What was done first, of which that may be an Undo or a Redo. */
   first: number;
-  /** The first Undo of it. */
-  by: RestoreRecord;
-  /** It is done again. */
+  /** That is done again. */
   again: boolean;
 }
 
 /** Stands for the change itself, which is older than all restores since. */
 const ITSELF = -1;
 
-const takenOutBy = (by: RestoreRecord, { held }: Standing): Standing => ({ held: 0n, out: [{ by, parts: held }] });
-
-/**
- * What the last restore took out, that one brings back, though it was not the first to do so: others may have gone on
- * with the change between the two.
- */
-function takenLast(by: RestoreRecord, last: Standing, now: Standing): Standing {
-  const gone = last.held & ~now.held;
-  if (gone === 0n || foundNothing(by)) return now;
-  const earlier = now.out.map((taken) => ({ ...taken, parts: taken.parts & ~gone }));
-  return { ...now, out: [...earlier.filter(({ parts }) => parts !== 0n), { by, parts: gone }] };
+/** The last that counts. */
+function lastOf(moves: readonly Move[]): Move | undefined {
+  const over = new Set<number | undefined>();
+  return moves.findLast((move) => {
+    if (over.has(move.by)) return false;
+    over.add(move.over);
+    return move.isIn !== undefined;
+  });
 }
+
+const isIn = (moves: readonly Move[]): boolean => lastOf(moves)?.isIn ?? true;
+const heldIn = (lots: readonly Lot[]): Held =>
+  lots.reduce((all, { parts, moves }) => (isIn(moves) ? all | parts : all), 0n);
+
+const inParts = (
+  lots: readonly Lot[],
+  some: Held,
+  move: (moves: readonly Move[]) => readonly Move[],
+): readonly Lot[] =>
+  some === 0n
+    ? lots
+    : lots.flatMap((lot) => {
+        const [moving, others] = [lot.parts & some, lot.parts & ~some];
+        if (moving === 0n) return lot;
+        const moved = { parts: moving, moves: move(lot.moves) };
+        return others === 0n ? moved : [{ ...lot, parts: others }, moved];
+      });
+
+/** Who brings a change back means it, whatever else had taken it out before. */
+function broughtBack(moves: readonly Move[], by: number, over: number): readonly Move[] {
+  const back = [...moves, { by, over }];
+  return isIn(back) ? back : [...moves, { by, over, isIn: true }];
+}
+
+/** Those that are in the design go, and the others come. */
+const turned = (lots: readonly Lot[], some: Held, by: number): readonly Lot[] =>
+  inParts(lots, some, (moves) => [...moves, { by, isIn: !isIn(moves) }]);
 
 /** Whether nothing was left to undo or to do again. */
 export const foundNothing = ({ files, beforeTree, afterTree, tried, covered }: RestoreRecord): boolean =>
   files.length === 0 && beforeTree !== null && beforeTree === afterTree && !tried && !covered;
 
-/** The one standing, but in some parts the other. */
-function partly(one: Standing, other: Standing, parts: Held): Standing {
-  const some = ({ out }: Standing, parts: Held) => out.map((taken) => ({ ...taken, parts: taken.parts & parts }));
-  return {
-    held: (one.held & ~parts) | (other.held & parts),
-    out: [...some(one, ~parts), ...some(other, parts)].filter(({ parts }) => parts !== 0n),
-  };
-}
-
 /** What the version that the whole design was put back to holds of a change; null for one from after the change. */
-function heldIn({ to, toAt, afterTree }: RestoreRecord, { after, versions, since }: Change): Held | null {
+function heldInVersion({ to, toAt, afterTree }: RestoreRecord, { after, versions, since }: Change): Held | null {
   // By its tree first: an agent may have gone back to an earlier version itself.
   const own = versions.get(afterTree ?? "") ?? versions.get(to);
   if (own !== undefined || toAt === undefined) return own ?? null;

@@ -1,76 +1,98 @@
 // In which of its items a change is no longer in the design, where Undos, Redos and older versions
 // have moved it piece by piece.
 
-import { restoresInEffect } from "@gavrovesk/protocol/documents";
+import { isNumbered } from "@gavrovesk/kicad/util";
+import { type Course, coursesOf, type HeldPart, restoresInEffect } from "@gavrovesk/protocol/documents";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
+import { nameNow } from "../namethen.js";
 import { changeBetween } from "../writers.js";
-import { type Change, isInPart, isSame, madeBy, originOf, takesBack, timing, undoneIn } from "./order.js";
-import { itemsChanged } from "./without.js";
+import { type Change, isInPart, isSame, madeBy } from "./order.js";
+import { changedItems, itemsChanged } from "./without.js";
 
-type Items = ReadonlySet<string>;
+/** What a step of a change did in one of its files. */
+export interface FileStep {
+  from: string | null;
+  to: string;
+  path: string;
+  course: Course;
+}
 
-const NONE: Items = new Set();
+/** All items of a step, by their uuids, and those of them that are out of the design. */
+interface ItemsOut {
+  all: readonly string[];
+  out: readonly string[];
+}
 
 /**
  * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is
  * no part of it. The change may be an Undo or a restore itself.
  */
 export async function takenOutBefore(hub: Hub, projectId: string, asked: Change): Promise<string[]> {
-  const restores = restoresInEffect(requireProject(hub, projectId));
-  const undos = restores.filter(({ undid }) => undid);
-  const wholeOf = (change: Change) => restores.findIndex((made) => !made.undid && madeBy(made, change));
-  const { again: isUndo, ...change } = originOf(asked, undos);
-  const whole = wholeOf(change);
-  const madeAt = timing(hub, projectId);
-  const start = restores[whole]?.at ?? (await madeAt(change.after));
-  const later = restores.slice(whole + 1).filter(({ at }) => at >= start);
-  const about = new Map(undos.map((undo) => [undo, originOf(undoneIn(undo), undos)]));
-  const isOwn = (restore: RestoreRecord) => about.has(restore) && isSame(about.get(restore)!, change);
-  const isOfWhole = (restore: RestoreRecord) => about.has(restore) && wholeOf(about.get(restore)!) >= 0;
+  const project = requireProject(hub, projectId);
+  const restores = restoresInEffect(project);
+  const place = restores.findLastIndex((made) => madeBy(made, asked));
   // Otherwise it is in the design with all its items, or with none.
-  if (!later.some((restore) => isInPart(restore) && (isOwn(restore) || isOfWhole(restore)))) return [];
+  if (!restores.slice(place + 1).some(isInPart)) return [];
 
-  const itemsOf = async (steps: Parameters<typeof itemsChanged>[2]) =>
-    (await itemsChanged(hub, projectId, steps)).ids as Items;
-  const movedBy = ({ before, after, files }: RestoreRecord) =>
-    before && after ? itemsOf([{ from: before, to: after, files: files.map(({ path }) => path) }]) : NONE;
-  /** What the design lacked of the change at a time before its end. */
-  const lackedAt = async (at: number): Promise<Items> => {
-    const steps = changeBetween(hub, projectId, change.to, change.after)?.steps ?? [];
-    const times = await Promise.all(steps.map(({ to }) => madeAt(to)));
-    const made = await itemsOf(steps.filter((_, place) => times[place]! <= at));
-    return without(await itemsOf(steps.filter((_, place) => times[place]! > at)), made);
-  };
-  /** What the change was no longer in after each of them. */
-  const gone: Items[] = [];
-  const goneAfter = async (restore: RestoreRecord, place: number): Promise<Items> => {
-    const last = gone.at(-1) ?? NONE;
-    const { to, toAt = 0, undid } = restore;
-    if (!undid) {
-      const then = later.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt));
-      if (then >= 0) return gone[then]!;
-      if (toAt >= start || to === change.after) return NONE;
-      return whole < 0 ? lackedAt(toAt) : last;
-    }
-    if (isOwn(restore)) {
-      const moved = await movedBy(restore);
-      return about.get(restore)!.again ? without(last, moved) : new Set([...last, ...moved]);
-    }
-    const taken = isOfWhole(restore) ? later.findLastIndex((old, i) => i < place && takesBack(restore, old)) : -1;
-    if (taken < 0) return last;
-    const moved = await movedBy(restore);
-    const [then, made] = [gone[taken - 1] ?? NONE, gone[taken]!];
-    // Where the change was undone or done again since, that stands.
-    const isOut = (id: string) => (moved.has(id) && last.has(id) === made.has(id) ? then : last).has(id);
-    return new Set([...last, ...then].filter(isOut));
-  };
-  for (const [place, restore] of later.entries()) gone.push(await goneAfter(restore, place));
-  const then = gone[later.findLastIndex((made) => madeBy(made, asked))] ?? NONE;
-  const now = gone.at(-1)!;
-  // To take an Undo back is to have the change again.
-  return [...(isUndo ? without(then, now) : without(now, then))];
+  const now = restores.length;
+  const courses = coursesOf(project, hub.state.threads, { to: asked.to, undid: asked.after });
+  const isOwn = ({ before, after, hasMoved }: Course) =>
+    place < 0 ? isSame({ to: before, after }, asked) : hasMoved(place, place + 1);
+  const steps = courses.filter(isOwn).flatMap((course) =>
+    fileSteps(hub, projectId, course).flatMap((step) => {
+      const [part, next] = [heldOf(hub, projectId, step, now), heldOf(hub, projectId, step, now + 1)];
+      return part && next ? { step, part, next } : [];
+    }),
+  );
+  // To compare the items of a large board takes long.
+  if (steps.every(({ part, next }) => part.isIn !== next.isIn && part.but.length + next.but.length === 0)) return [];
+
+  const [gone, moving] = [new Set<string>(), new Set<string>()];
+  for (const { step, part, next } of steps) {
+    const { all, out } = await itemsOut(hub, projectId, step, part, now);
+    const { out: then } = await itemsOut(hub, projectId, step, next, now + 1);
+    for (const id of all) (out.includes(id) === then.includes(id) ? gone : moving).add(id);
+  }
+  return [...gone].filter((id) => !moving.has(id));
 }
 
-const without = (items: Items, others: Items): Items => new Set([...items].filter((id) => !others.has(id)));
+export const fileSteps = (hub: Hub, projectId: string, course: Course): FileStep[] =>
+  (changeBetween(hub, projectId, course.before, course.after)?.steps ?? []).flatMap(({ from, to, files }) =>
+    files.map((path) => ({ from, to, path, course })),
+  );
+
+/** What of a step the design held after so many restores; null where that can't be told. */
+export const heldOf = (hub: Hub, projectId: string, { to, path, course }: FileStep, count: number): HeldPart | null =>
+  course.held(count, to, (file) => nameNow(hub, projectId, file) === path);
+
+/** The same by items. */
+export async function itemsOut(
+  hub: Hub,
+  projectId: string,
+  step: FileStep,
+  part: HeldPart,
+  count: number,
+): Promise<ItemsOut> {
+  const { from, to, path, course } = step;
+  const items = await changedItems(hub, projectId, [{ from, to, files: [path] }]);
+  const all = unique(items.map(({ key }) => key));
+  if (part.but.length === 0) return { all, out: part.isIn ? [] : all };
+  // Wires, labels and tracks share their names, and a text may stay with a part: what a restore left is as it was.
+  const left = new Map<RestoreRecord, readonly string[]>();
+  for (const [place, restore] of restoresInEffect(requireProject(hub, projectId)).entries()) {
+    const { before, after, items: names } = restore;
+    if (!names) continue;
+    const made =
+      before && after && course.hasMoved(place, place + 1) ? [{ from: before, to: after, files: [path] }] : [];
+    const { ids } = await itemsChanged(hub, projectId, made);
+    const isNamed = (ref: string) => isNumbered(ref) && !ref.startsWith("#") && names.includes(ref);
+    const isLeft = ({ key, ref, refs = ref === undefined ? [] : [ref] }: (typeof items)[number]) =>
+      !ids.has(key) || refs.some(isNamed);
+    left.set(restore, unique(items.filter(isLeft).map(({ key }) => key)));
+  }
+  const { isIn, but } = heldOf(hub, projectId, { ...step, course: course.named(left) }, count) ?? part;
+  return { all, out: all.filter((key) => but.includes(key) === isIn) };
+}

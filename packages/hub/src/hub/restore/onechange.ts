@@ -285,11 +285,16 @@ async function takenApart(
     if (left) stays = unique([...stays, ...keys]);
     else if (keys !== staying.keys) left = await without(staying.keys);
     if (left && isStuck(left)) {
-      if (theirs.length > 0 || since.includes(path))
+      // Where older changes have come or gone, even a file that is as this one left it may hold something newer.
+      if (order || theirs.length > 0 || since.includes(path))
         blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone, taking));
       continue;
     }
-    if (!left || (left.isNew && !judged.includes(path))) continue;
+    if (!left) continue;
+    if (left.isNew && !judged.includes(path)) {
+      if (order) blocked.set(path, { ways: [], newer: false, isTold: false });
+      continue;
+    }
     done.add(path);
     if (left.write) mixed.push(left.write);
     covered ||= order?.comesBack === true && left.states !== undefined && left.states[0] === left.states[1];

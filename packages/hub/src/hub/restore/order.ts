@@ -1,7 +1,7 @@
 // Which change an Undo or Redo is about, however often that was undone and done again, and which of them the design has
 // behind it.
 
-import { restoresInEffect } from "@gavrovesk/protocol/documents";
+import { coursesOf, restoresInEffect } from "@gavrovesk/protocol/documents";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
@@ -33,6 +33,13 @@ export async function asRedone(
   if (own.some(isInPart) || redo.covered) return change;
   // Who takes back a restore means just that.
   if (!isSame(change, asked)) return asked;
+  // Something of it may have come back otherwise.
+  const project = { ...requireProject(hub, projectId), restores };
+  const all = restoresInEffect(project);
+  const course = coursesOf(project, hub.state.threads, { to: redo.before, undid: redo.after }).find(
+    ({ before, after }) => isSame({ to: before, after }, change),
+  );
+  if (course?.isIn(all.length + 1)) return change;
   const madeAt = timing(hub, projectId);
   for (const later of undos.slice(undos.indexOf(redo) + 1))
     if ((await madeAt(originIn(later).after)) > own[0]!.at) return change;

@@ -3,16 +3,12 @@
 // version, one after the other: once as the design is, and once as the Undo is to leave it.
 
 import { type Course, coursesOf, type HeldPart, restoresInEffect, TOLD_APART } from "@gavrovesk/protocol/documents";
-import { labelOnNet } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
-import { nameNow } from "../namethen.js";
-import { changeBetween } from "../writers.js";
-import { namesIn } from "./clash.js";
-import { type Change, isSame, madeBy, originOf, takesBack, timing, undoneIn } from "./order.js";
-import { changedItems, itemsChanged } from "./without.js";
+import { type FileStep, fileSteps, heldOf, itemsOut } from "./gone.js";
+import { type Change, isSame, madeBy, takesBack, timing } from "./order.js";
+import { itemsChanged } from "./without.js";
 
 export type Steps = readonly PartStep[];
 
@@ -35,13 +31,8 @@ export interface Reordered {
   comesBack: boolean;
 }
 
-/** What a step did in one of its files. */
-interface FileStep {
-  from: string | null;
-  to: string;
-  path: string;
+interface TimedStep extends FileStep {
   at: number;
-  course: Course;
 }
 
 /** How a change comes to be taken out; null where nothing older that has to do with it was undone or done again since. */
@@ -59,30 +50,42 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   // An older version that has been taken back has no part in what became of its changes since.
   const isOver = taken >= 0 && restores.slice(since).some((restore) => takesBack(restore, restores[taken]!));
   const courses = coursesOf(project, hub.state.threads, { to: asked.to, undid: asked.after });
-  if (!isOver && !courses.some((course) => !isOwn(course) && course.hasMoved(since, now))) return null;
+  /** Whether all is as it was then, and is to be as before that. */
+  const isAsThen = (hasMoved: Course["hasMoved"]) => !hasMoved(since, now) && (taken < 0 || !hasMoved(taken, now + 1));
+  if (!isOver && courses.every((course) => isOwn(course) || isAsThen(course.hasMoved))) return null;
 
-  const stepsOf = async (courses: readonly Course[]): Promise<FileStep[]> => {
-    const steps: FileStep[] = [];
-    for (const course of courses)
-      for (const { from, to, files } of changeBetween(hub, projectId, course.before, course.after)?.steps ?? [])
-        for (const path of files.filter((path) => TOLD_APART.test(path)))
-          steps.push({ from, to, path, at: await madeAt(to), course });
+  const stepsOf = async (courses: readonly Course[]): Promise<TimedStep[]> => {
+    const steps: TimedStep[] = [];
+    for (const step of courses.flatMap((course) => fileSteps(hub, projectId, course)))
+      if (TOLD_APART.test(step.path)) steps.push({ ...step, at: await madeAt(step.to) });
     return steps.sort((a, b) => a.at - b.at);
   };
   // Of thousands of changes, few have ever been undone.
   const counts = [...restores.keys(), now];
   const steps = await stepsOf(courses.filter(({ hasMoved }) => counts.some((count) => hasMoved(count, count + 1))));
-  const held = (step: FileStep, count: number) =>
-    step.course.held(count, step.to, (file) => nameNow(hub, projectId, file) === step.path);
+  const held = (step: FileStep, count: number) => heldOf(hub, projectId, step, count);
   const differs = (step: FileStep, one: number, other: number) =>
     JSON.stringify(held(step, one)) !== JSON.stringify(held(step, other));
 
-  const moving = steps.filter((step) => differs(step, now, now + 1));
+  /** Whether it is to go or to come back: what is told to do so by name may be in other steps of its change. */
+  const isMoving = async (step: FileStep) => {
+    if (!differs(step, now, now + 1)) return false;
+    const outAfter = async (count: number) => {
+      const part = held(step, count);
+      return part && (await itemsOut(hub, projectId, step, part, count)).out;
+    };
+    const isInPart = [now, now + 1].some((count) => held(step, count)?.but.length);
+    if (!isInPart || step.path.endsWith(".kicad_pro")) return true;
+    const [was, is] = [await outAfter(now), await outAfter(now + 1)];
+    return !was || !is || was.length !== is.length || was.some((id) => !is.includes(id));
+  };
+  const moving: TimedStep[] = [];
+  for (const step of steps) if (await isMoving(step)) moving.push(step);
   const first = moving[0];
   if (!first) return isOver ? { version: asked.after, without: [], with: [], files: [], comesBack: false } : null;
   const comesBack = !moving.some(({ course }) => course.hasLost(now, now + 1));
   const files = unique(moving.map(({ path }) => path));
-  const itemsOf = async (steps: readonly FileStep[]) => {
+  const itemsOf = async (steps: readonly TimedStep[]) => {
     const each = steps.map(({ from, to, path }) => ({ from, to, files: [path] }));
     return (await itemsChanged(hub, projectId, each)).ids;
   };
@@ -103,12 +106,15 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     mattering.set(course, isIt);
     return isIt;
   };
-  const someMatter = async (some: readonly FileStep[]) => {
+  const someMatter = async (some: readonly TimedStep[]) => {
     for (const step of some) if (await matters(step)) return true;
     return false;
   };
-  if (!(await someMatter(steps.filter((step) => !isOwn(step.course) && step.at <= end && differs(step, since, now)))))
-    return null;
+  const others = steps.filter(({ course, at }) => !isOwn(course) && at <= end);
+  const changed = others.filter((step) => !isAsThen((one, other) => differs(step, one, other)));
+  /** Whether to reverse the restore would move it, too, though it is to stay. */
+  const isMovedAlong = (step: FileStep) => differs(step, taken, taken + 1) && differs(step, taken, now + 1);
+  if (!(taken >= 0 && changed.some(isMovedAlong)) && !(await someMatter(changed))) return null;
 
   // The newest version in which all that is older stood as it does now.
   let start = first;
@@ -124,7 +130,7 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     const some: PartStep[] = [];
     for (const step of laid) {
       const part = held(step, count);
-      const made = part && (await partOf(hub, projectId, step, part));
+      const made = part && (await partOf(hub, projectId, step, part, count));
       if (!made) return null;
       some.push(...made);
     }
@@ -138,41 +144,16 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
 async function partOf(
   hub: Hub,
   projectId: string,
-  { from, to, path, course }: FileStep,
-  { isIn, but }: HeldPart,
+  step: FileStep,
+  part: HeldPart,
+  count: number,
 ): Promise<PartStep[] | null> {
-  const step = { from, to, files: [path] };
-  if (but.length === 0) return isIn ? [step] : [];
+  const { from, to, path } = step;
+  const whole = { from, to, files: [path] };
+  if (part.but.length === 0) return part.isIn ? [whole] : [];
   // Settings have no such names.
   if (path.endsWith(".kicad_pro")) return null;
-  const all = await changedItems(hub, projectId, [step]);
-  const moved = await movedWithout(hub, projectId, path, course, but);
-  const isBut = (item: (typeof all)[number]) => {
-    const refs = item.refs ?? (item.ref === undefined ? [] : [item.ref]);
-    const names = [...namesIn([{ key: item.key, name: labelOnNet(item), parts: [] }]), ...refs];
-    return names.some((name) => but.includes(name)) || (moved !== null && !moved.has(item.key));
-  };
-  const kept = unique(all.filter((item) => isBut(item) === isIn).map(({ key }) => key));
-  if (kept.length === 0) return [step];
-  return kept.length === new Set(all.map(({ key }) => key)).size ? [] : [{ ...step, kept }];
-}
-
-/**
- * The items, by their uuids, that the last Undo or Redo of a change moved in a file without some parts. What it left of
- * wires, labels and tracks, which have no names, goes with these.
- */
-async function movedWithout(
-  hub: Hub,
-  projectId: string,
-  path: string,
-  { before, after }: Course,
-  parts: readonly string[],
-): Promise<ReadonlySet<string> | null> {
-  const restores = restoresInEffect(requireProject(hub, projectId));
-  const isAbout = (restore: RestoreRecord) =>
-    restore.leftOf?.includes(after) ||
-    (restore.undid !== undefined && isSame(originOf(undoneIn(restore), restores), { to: before, after }));
-  const last = restores.findLast((made) => made.items?.some((name) => parts.includes(name)) && isAbout(made));
-  if (!last?.before || !last.after) return null;
-  return (await itemsChanged(hub, projectId, [{ from: last.before, to: last.after, files: [path] }])).ids;
+  const { all, out } = await itemsOut(hub, projectId, step, part, count);
+  if (out.length === 0) return [whole];
+  return out.length === all.length ? [] : [{ ...whole, kept: out }];
 }
