@@ -58,7 +58,7 @@ export async function impedanceCheck(
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
   const guess = layers && guessIn(traced.stackup, layers);
   if (guess && traced.lines.some(({ report }) => report.line.target)) {
-    const text = `No line can pass on this stackup: ${guess}. Give the board that of its fab.`;
+    const text = `No line can pass on this stackup: ${guess.why}. Give the board that of its fab${guess.or}.`;
     findings.push({ severity: "warning", line: "board", text, at: null, call: "pcb_edit stackup" });
   }
   const lines: LineReport[] = [];
@@ -70,7 +70,7 @@ export async function impedanceCheck(
     // What was figured on a guess is no proof.
     const unproved = guess && status === "ok" && report.z !== null;
     lines.push(
-      unproved ? { ...report, status: "measured", verdict: { holds: null, why: guess } } : { ...report, status },
+      unproved ? { ...report, status: "measured", verdict: { holds: null, why: guess.why } } : { ...report, status },
     );
     for (const { isUnsolved, ...one } of own) (!layers && isUnsolved ? unsolved : findings).push(one);
     lineDone();
@@ -83,12 +83,13 @@ export async function impedanceCheck(
   return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
 }
 
-/** What of the stackup nobody has chosen. */
-function guessIn(stackup: TracedBoard["stackup"], layers: readonly CalcLayer[]): string | null {
+/** What of the stackup nobody has chosen, and what else would settle it. */
+function guessIn(stackup: TracedBoard["stackup"], layers: readonly CalcLayer[]): { why: string; or: string } | null {
   const lacking = layers.flatMap((layer) => ("erAssumed" in layer ? layer.name || "a dielectric" : []));
-  if (lacking.length > 0) return `it has no εr for ${allOf(lacking)}, and ${ER_FALLBACK} is taken`;
+  if (lacking.length > 0) return { why: `it has no εr for ${allOf(lacking)}, and ${ER_FALLBACK} is taken`, or: "" };
   const summary = fabStackup(stackup);
-  return summary && filledIn(summary);
+  const why = summary && filledIn(summary);
+  return why ? { why, or: ", or tick “Impedance controlled” in KiCad’s board setup if it is built so" } : null;
 }
 
 const NONE_NEEDED: ImpedanceFinding = {

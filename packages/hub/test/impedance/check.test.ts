@@ -472,16 +472,20 @@ describe("the check of routed lines", () => {
       "A: its copper does not join two pads yet; nothing to measure.",
     ]);
     const guesses = [
-      [STACKUP.replace(/\s*\(epsilon_r [^)]*\)/, ""), "it has no εr for dielectric 1, and 4.5 is taken"],
+      [STACKUP.replace(/\s*\(epsilon_r [^)]*\)/, ""), "it has no εr for dielectric 1, and 4.5 is taken", ""],
       [
         STACKUP.replaceAll(/\(thickness (?:0\.21|1\.065)\)/g, "(thickness 0.48)"),
         "all dielectrics 0.48 mm, as KiCad fills them in",
+        ", or tick “Impedance controlled” in KiCad’s board setup if it is built so",
       ],
     ] as const;
-    for (const [stackup, why] of guesses)
+    for (const [stackup, why, or] of guesses)
       expect(await measure([stackup, LINE, plane("In1.Cu")])).toMatchObject({
         findings: [
-          { severity: "warning", text: `No line can pass on this stackup: ${why}. Give the board that of its fab.` },
+          {
+            severity: "warning",
+            text: `No line can pass on this stackup: ${why}. Give the board that of its fab${or}.`,
+          },
         ],
         lines: [{ status: "measured", verdict: { holds: null, why } }],
       });
