@@ -7,6 +7,7 @@ import { boardChecks, knownCounts } from "@gavrovesk/hub/hub/steps";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
+import { eventually } from "../../../../testing/wait.js";
 import { AMP, BOARD, demo, FILLS, files, give, PRO, R9, SET, text, wire, working } from "./undoing.js";
 
 it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
@@ -295,8 +296,12 @@ it("counts as a reply's nothing that somebody saved while its tools were at work
   };
   const { drc: start } = (await boardChecks(hub, projectId))!;
   const one = await working(scene, "One");
-  const buy = (MPN: string) => one.edit(null, { op: "set_fields", target: "R1", fields: { MPN } });
   const counted = (turnId: string) => scene.thread(one.threadId).designTurns![turnId]!;
+  const buy = async (MPN: string) => {
+    await one.edit(null, { op: "set_fields", target: "R1", fields: { MPN } });
+    // An edit waits some seconds for KiCad's check, which may take longer.
+    await eventually(() => expect(counted(scene.thread(one.threadId).runningTurn!).stale).toBe(false));
+  };
 
   // Once the change is written, and before KiCad checks it.
   const stopListening = hub.subscribe((message) => {
