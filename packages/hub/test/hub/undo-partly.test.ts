@@ -357,6 +357,20 @@ it("refuses to take a restore back over a change that has come back since, thoug
   expect(sheet.values).toBe("000");
 });
 
+it("takes the rest of an older version back, though a sheet that this had taken away is back already", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  writeFileSync(join(sheet.scene.root, "more.kicad_sch"), "(kicad_sch)\n");
+  const change = await sheet.apply("a00");
+  const whole = await sheet.restore(start.after!);
+  const later = await sheet.apply("b00");
+  await sheet.takeBack(whole, true);
+  await sheet.takeBack(later);
+  expect([sheet.values, sheet.placeOf(change), sheet.offers(whole)]).toEqual(["000", "out", true]);
+  await sheet.takeBack(whole);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["a00", "in"]);
+});
+
 it("takes off again, with an older version, what had been undone and done again in part meanwhile", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   const start = await sheet.apply("000");

@@ -223,9 +223,11 @@ async function scopeOf(
   const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
   // One may have done again what another had undone meanwhile: its file is then as it was.
   const shared = others.map(({ path }) => path).filter((path) => isOwn(path) && TOLD_APART.test(path));
-  // An earlier Undo may have taken out a part. What can be told apart is looked into item by item.
+  // An earlier Undo may have taken out a part. What can be told apart is looked into item by item, but for a file that
+  // the change made or took away.
   const away = before === null ? null : new Set((await diffNow(hub, projectId, to, before)).map(({ path }) => path));
-  const isBack = (path: string) => away !== null && !away.has(path) && !TOLD_APART.test(path);
+  const comesWhole = new Set(changes.flatMap(({ path, status }) => (status === "M" ? [] : path)));
+  const isBack = (path: string) => away !== null && !away.has(path) && (comesWhole.has(path) || !TOLD_APART.test(path));
   const all = unique([...differing.filter(isOwn), ...shared, ...triedIn, ...(order?.files ?? [])]);
   const own = all.filter((path) => !isBack(path));
   const moved = before && new Set((await diffNow(hub, projectId, after, before)).map(({ path }) => path));
