@@ -282,10 +282,10 @@ function clashesSince(kind: TextKind, since: readonly ItemChange[], before: stri
   const namesakes =
     kind === "pcb" ? statesAfter(since).filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
   if (namesakes.length > 0) return namesakes.map((item) => ({ ...whole(item), taken: item.ref! }));
-  // They may lie deeper, such as in a pad. Zones are filled anew all the time.
+  // They may lie deeper, such as in a pad. Zones are filled anew all the time, but may also be gone.
   const changed = new Set(since.map(keyOf));
   const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));
-  return both.filter(({ key, kind }) => kind !== "zone" && changed.has(key)).map(whole);
+  return both.filter(({ key, kind }) => (kind === "zone" ? gone : changed).has(key)).map(whole);
 }
 
 const whole = (item: CompareItem): Clash => ({ key: item.key, name: labelOnNet(item), parts: [] });

@@ -139,6 +139,29 @@ it.runIf(kicadMajor() >= 10)(
   },
 );
 
+it("does all of a reply again but what lies on another's that is undone, also what the other had taken off", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const via = (x: number) => ({ op: "via", net: "HT", at: [x, 104] });
+  await one.draw(via(171));
+  const outline = { rect: { at: [165, 113], size: [10, 4] } };
+  await two.draw(
+    { op: "remove_copper", net: "HT", at: [171, 104], r: 0.1 },
+    { op: "zone", net: "HT", layers: ["F.Cu"], outline, name: "POUR" },
+  );
+  await one.draw({ op: "zone_edit", zone: "POUR", set: { priority: 6 } }, via(175));
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true, withFaults: true });
+  const undone = await undo(first);
+  await undo(second);
+  if (!undone.ok) throw new Error();
+  const rest = { after: undone.after!, partly: true, withFaults: true };
+  expect(await hub.restore(projectId, undone.before!, rest)).toMatchObject({ ok: true, items: ["Zone HT"] });
+  const vias = [...text(scene, BOARD).matchAll(/\(via\s+\(at (\d+) 104\)/g)].map(([, x]) => x);
+  expect(vias.sort()).toEqual(["171", "175"]);
+});
+
 it("names the chat that has put a part where copper would come back, also while the reply went on", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

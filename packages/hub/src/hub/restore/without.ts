@@ -143,13 +143,14 @@ export async function fileWithout(
     }
     return left;
   };
-  /** Null where they can't be. */
-  const laidOver = async (start: string | null, steps: Steps): Promise<string | null> => {
+  /** Null where they can't be; `but` are items that they leave, beside their own such. */
+  const laidOver = async (start: string | null, steps: Steps, but: readonly string[] = []): Promise<string | null> => {
     let text = start;
-    for (const { from, to, kept = [] } of spansOf(steps, path)) {
+    for (const { from, to, kept: own = [] } of spansOf(steps, path)) {
       const [before, made] = [from === null ? null : await at(from), await at(to)];
+      const leaving = [...own, ...but];
       const after =
-        made && before && kept.length > 0 && kind !== "pro" ? await beforeAllBut(kind, made, before, kept) : made;
+        made && before && leaving.length > 0 && kind !== "pro" ? await beforeAllBut(kind, made, before, leaving) : made;
       if (text === null || before === null || after === null) return null;
       text = (await withoutChange(kind, after, text, before, true))?.text ?? null;
     }
@@ -163,7 +164,10 @@ export async function fileWithout(
   };
   const own = spansOf(steps, path).at(-1);
   const start = order && (await at(order.version));
-  const [less, more] = order ? [await laidOver(start, order.without), await laidOver(start, order.with)] : [];
+  // What stays may have nothing to lie on: its own item went with another change.
+  const lay = async (steps: Steps) =>
+    (await laidOver(start, steps)) ?? (kept.length > 0 ? laidOver(start, steps, kept) : null);
+  const [less, more] = order ? [await lay(order.without), await lay(order.with)] : [];
   const first = less && more && (await butKept(less, more));
   if (first && more) {
     const left = await without(now.text, first, more);
