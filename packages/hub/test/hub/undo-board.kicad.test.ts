@@ -143,11 +143,11 @@ it("does all of a reply again but what lies on another's that is undone, also wh
   const scene = await demo();
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const via = (x: number) => ({ op: "via", net: "HT", at: [x, 104] });
+  const via = (x: number) => ({ op: "via", net: "GND", at: [x, 104] });
   await one.draw(via(171));
   const outline = { rect: { at: [165, 113], size: [10, 4] } };
   await two.draw(
-    { op: "remove_copper", net: "HT", at: [171, 104], r: 0.1 },
+    { op: "remove_copper", net: "GND", at: [171, 104], r: 0.1 },
     { op: "zone", net: "HT", layers: ["F.Cu"], outline, name: "POUR" },
   );
   await one.draw({ op: "zone_edit", zone: "POUR", set: { priority: 6 } }, via(175));
