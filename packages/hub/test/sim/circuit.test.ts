@@ -1,12 +1,15 @@
 // From KiCad's SPICE netlist to a bench's deck, and what is said of each part's model.
 
+import { writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { withBeads } from "@gavrovesk/hub/sim/bead";
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
 import { probeVectors } from "@gavrovesk/hub/sim/bench/probes";
 import { proven } from "@gavrovesk/hub/sim/bench/proof";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
-import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
+import type { Rig } from "@gavrovesk/hub/sim/bench/rig";
+import { benchReads, engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
 import { undriven } from "@gavrovesk/hub/sim/bench/undriven";
 import { isClearValue, sourceValue, valueWords, withDc } from "@gavrovesk/hub/sim/bench/values";
@@ -21,6 +24,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, it } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
 
 const SPICE = `.title Amp
 .model __D1 D
@@ -175,6 +179,52 @@ it("takes no figure for a proof that depends on a part without a model, and doub
   expect(judged.doubts).toEqual(["Passed with ngspice’s default model for D1, not with a model of its own: c2, c3"]);
   const failed = checks.map((check) => ({ ...check, pass: false }));
   expect(proven(of, powered, ["D1"], { measures, checks: failed })).toEqual({ checks: failed, doubts: [] });
+});
+
+const LOW_PASS = {
+  spice: "V1 /IN GND 5\nR1 /IN /OUT 1k\nD1 /OUT GND BAT46\nU1 __U1\nR9 /OUT GND 1k",
+  values: { V1: "5", R1: "1k", D1: "BAT46", U1: "AMP", R9: "1k" } as Record<string, string>,
+  /** U1's. */
+  net: "/FAR",
+};
+
+it.each<[what: string, change: Partial<typeof LOW_PASS>, isRead: boolean]>([
+  ["nothing", {}, false],
+  ["a part's value", { spice: LOW_PASS.spice.replace("/OUT 1k", "/OUT 2k") }, true],
+  ["what a part with a model is", { values: { ...LOW_PASS.values, D1: "1N4007" } }, true],
+  ["a part without a model that joins the net in question", { net: "/OUT" }, true],
+  ["one that joins a net that a source holds", { net: "/IN" }, false],
+  ["one more without a model", { spice: `${LOW_PASS.spice}\nU2 __U2`, values: { ...LOW_PASS.values, U2: "" } }, true],
+  ["a connector", { spice: `${LOW_PASS.spice}\nJ1 __J1`, values: { ...LOW_PASS.values, J1: "" } }, false],
+  ["a part outside the scope", { spice: LOW_PASS.spice.replace(/1k$/, "2k") }, false],
+])("a run is of another design after a change of %s, or not", async (_what, change, isRead) => {
+  const model = join(scratch("model"), "a.lib");
+  writeFileSync(model, ".model BAT46 D");
+  const readsOf = async ({ spice, values, net }: typeof LOW_PASS) => {
+    const parts = Object.entries(values).map(([ref, value]) => {
+      const fields: Record<string, string> = ref === "D1" ? { "Sim.Library": "a.lib", "Sim.Name": "BAT46" } : {};
+      return { ref, value, footprint: "", sheet: ref === "R9" ? "far.kicad_sch" : "a.kicad_sch", fields };
+    });
+    const nets = ["GND", "/IN", "/OUT", "/FAR"].map((name) => {
+      const nodes = name === net ? [{ ref: "U1", pin: "1", fn: null, type: "power_in" }] : [];
+      return { name, netClass: null, nodes };
+    });
+    const files = [{ card: `.include "${model}"`, path: model, defines: ["BAT46"], fault: null, sha: "a" }];
+    const of = { ...design, netlist: { parts, nets }, circuit: readCircuit(spice, { parts, nets }), files };
+    const { bench } = render(
+      {
+        scope: { sheets: ["a.kicad_sch"], parts: [] },
+        measures: [{ id: "v", of: "V(/OUT)", fn: "final" }],
+        checks: [{ id: "c", measure: "v", min: "1" }],
+      },
+      null,
+      of,
+    ).of;
+    const places = { allowed: [dirname(model)], base: dirname(model) };
+    const install = { lib: "", codemodels: [] };
+    return benchReads({ ...of, places, install, behavior: null } as unknown as Rig, bench);
+  };
+  expect((await readsOf({ ...LOW_PASS, ...change })) !== (await readsOf(LOW_PASS))).toBe(isRead);
 });
 
 it("writes a bench's deck with nodes of its own", () => {

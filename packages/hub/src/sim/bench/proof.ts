@@ -6,7 +6,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { firstFew } from "@gavrovesk/protocol/text";
-import type { CheckResult, Judged } from "@gavrovesk/protocol/wire/sim";
+import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import { bareProbe, readProbe } from "./probes.js";
 import { type BenchCircuit, inBench, inductorsOf, isInDeck } from "./resolve.js";
 import { isReason } from "./values.js";
@@ -25,7 +25,7 @@ export function proven(
   circuit: BenchCircuit,
   netlist: Pick<Netlist, "nets">,
   generic: readonly string[],
-  { measures, checks }: Pick<Judged, "measures" | "checks">,
+  { measures, checks }: { measures: readonly Pick<MeasureResult, "id" | "of">[]; checks: readonly CheckResult[] },
 ): { checks: CheckResult[]; doubts: string[] } {
   const restsOn = dependence(circuit, netlist);
   const guessed = new Map<string, string[]>();
@@ -53,7 +53,7 @@ export function proven(
 }
 
 /** The parts in the deck that run with another part's model: "the model BAT46 for D2, which is 1N4007". */
-export const otherParts = ({ elements }: BenchCircuit): { ref: string; text: string }[] =>
+const otherParts = ({ elements }: BenchCircuit): { ref: string; text: string }[] =>
   elements.flatMap((one) =>
     isInDeck(one) && one.model?.standsFor
       ? { ref: one.ref, text: `the model ${one.model.name} for ${one.ref}, which is ${one.model.standsFor}` }

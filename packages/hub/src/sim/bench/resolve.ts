@@ -46,6 +46,8 @@ import {
 
 export const LEFT_OUT = "left out by the bench";
 export const OUT_OF_SCOPE = "outside the bench’s scope";
+/** A hole, a test pad or a connector, which changes no result. */
+export const NEEDS_NONE = "needs no model";
 
 /** Subcircuits and transistors, which need a supply or a signal. */
 const ACTIVE = "XQMJZ";
@@ -289,7 +291,7 @@ function exclusionFinder(design: ModelledDesign, bench: Bench, modelOf: ModelFin
     if (bench.exclude.includes(ref)) return LEFT_OUT;
     if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
     const lacks = unwanted.has(ref) ? NOT_SIMULATED : missing.has(ref) && !modelOf(ref) ? NO_MODEL : null;
-    if (lacks) return part && needsNoModel(part) ? "needs no model" : lacks;
+    if (lacks) return part && needsNoModel(part) ? NEEDS_NONE : lacks;
     return dnp && !bench.options.dnp ? NOT_POPULATED : null;
   };
 }

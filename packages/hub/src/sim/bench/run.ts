@@ -13,8 +13,17 @@ import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { coarseSteps, explained, unsolved } from "./lacks.js";
-import { otherParts, proven } from "./proof.js";
-import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf, resolve } from "./resolve.js";
+import { proven } from "./proof.js";
+import {
+  type BenchCircuit,
+  exclusions,
+  isInDeck,
+  NEEDS_NONE,
+  noiseSource,
+  OUT_OF_SCOPE,
+  probesOf,
+  resolve,
+} from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
 import { undriven } from "./undriven.js";
@@ -101,12 +110,15 @@ function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench[
 
 /**
  * A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed.
+ * What the judgement reads of the design beside the deck, it tells itself: by a run whose checks all pass.
  */
 export async function benchReads(rig: Rig, bench: Bench): Promise<string> {
   const { circuit, doubts, notes, ...made } = await prepare(rig, bench, {});
   const run = made.job ? runId(made.job, wantedOf(rig, circuit)) : made.error;
-  const others = otherParts(circuit).map(({ text }) => text);
-  return shortHash(JSON.stringify([run, doubts, notes, leftOutOf(circuit), suppliesOf(circuit), ...others]));
+  const checks = bench.checks.map(({ id, measure }) => ({ id, measure, pass: true, text: "" }));
+  const judged = proven(circuit, rig.netlist, genericParts(rig.circuit), { measures: bench.measures, checks });
+  const left = leftOutOf(circuit).filter(({ why }) => why !== NEEDS_NONE);
+  return shortHash(JSON.stringify([run, doubts, notes, left, suppliesOf(circuit), judged]));
 }
 
 /** The parts that would be in the bench's scope. */
