@@ -3,6 +3,7 @@
 // until somebody gives the same anew. Setups from before lack it, and hold for whatever is there.
 
 import { stableJson } from "@gavrovesk/protocol/json";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { BenchCheck, PartPower, Setup } from "@gavrovesk/protocol/sim/document";
 import type { Outlived } from "@gavrovesk/protocol/wire/sim";
 
@@ -10,12 +11,12 @@ import type { Outlived } from "@gavrovesk/protocol/wire/sim";
 export interface Subjects {
   /** What a need says; null for one that the Brief doesn't have, or has dropped. */
   need(id: string): string | null | undefined;
-  /** A part's value, by its reference. */
-  part(ref: string): string | undefined;
+  part(ref: string): { value: string; footprint: string } | undefined;
 }
 
 /** Stands for what is there now, until `noteGiven` knows that. */
 const NOW = "";
+const IN_PACKAGE = " in ";
 /** A Brief that was written by hand may hold longer ones. */
 const LONGEST = 500;
 
@@ -53,7 +54,11 @@ export function noteGiven(setup: Setup, now: Subjects): void {
 }
 
 function subjectOf({ field, row }: Given, { need, part }: Subjects): string | null | undefined {
-  if (field === "part") return part(row.ref);
+  if (field === "part") {
+    const { value, footprint = "" } = part(row.ref) ?? {};
+    // A θJB is its package's, too.
+    return value && row.thetaJB && footprint ? value + IN_PACKAGE + itemName(footprint) : value;
+  }
   const said = row.requirement ? need(row.requirement) : undefined;
   return said ? said.slice(0, LONGEST) : said;
 }
@@ -62,7 +67,10 @@ export function outlivedIn(setup: Setup, now: Subjects): Outlived[] {
   return givenIn(setup).flatMap((one) => {
     if (one.field === "part" && !one.row.watts && !one.row.thetaJB) return [];
     const [was, is] = [keptBy(one), subjectOf(one, now)];
-    return !was || is === undefined || is === was ? [] : { id: one.id, text: outlivedText(one, was, is) };
+    if (!was || is === undefined || is === was) return [];
+    // Older versions kept a part's value alone.
+    if (one.field === "part" && !was.includes(IN_PACKAGE) && is?.startsWith(was + IN_PACKAGE)) return [];
+    return { id: one.id, text: outlivedText(one, was, is) };
   });
 }
 

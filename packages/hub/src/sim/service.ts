@@ -502,7 +502,7 @@ export class SimService {
         const need = needs?.find((one) => one.id === id && one.status !== "dropped");
         return needs ? (need?.text ?? null) : undefined;
       },
-      part: (ref) => parts?.find((one) => one.ref === ref)?.value,
+      part: (ref) => parts?.find((one) => one.ref === ref),
     };
   }
 

@@ -7,7 +7,11 @@ import type { SimDocument } from "@gavrovesk/protocol/sim/document";
 import { expect, it } from "vitest";
 
 const said = { "REQ-1": "Ripple under 50 mV", U3: "LM7805", U4: "LM317" } as Record<string, string | null>;
-const now = { need: (id: string) => said[id] ?? null, part: (ref: string) => said[ref] ?? undefined };
+const footprints = new Map<string, string>();
+const now = {
+  need: (id: string) => said[id] ?? null,
+  part: (ref: string) => (said[ref] ? { value: said[ref], footprint: footprints.get(ref) ?? "" } : undefined),
+};
 
 function edited(from: SimDocument, ...ops: unknown[]): SimDocument {
   const applied = applySimOps(from, ops, { rev: from.rev + 1, at: 5, by: { kind: "person" } });
@@ -70,4 +74,19 @@ it("lets what an older file gives hold for whatever is there", () => {
   const resent = edited(older, { op: "set", id: "TH-1", patch: { power: [{ ref: "U4", watts: 1, thetaJB: null }] } });
   said.U4 = "another";
   expect(outlived(resent)).toEqual([]);
+});
+
+it("tells that a part whose θJB was typed has another package", () => {
+  footprints.set("U3", "Package_TO_SOT_SMD:SOT-223");
+  Object.assign(said, { U3: "LM317", U4: "LM317" });
+  const power = [
+    { ref: "U3", watts: 1, thetaJB: 20 },
+    { ref: "U4", watts: 1 },
+  ];
+  const typed = edited(emptySim(), { op: "add", thermal: { name: "Hot", power } });
+  const older = structuredClone(typed);
+  older.thermal[0]!.power[0]!.part = "LM317";
+  for (const ref of ["U3", "U4"]) footprints.set(ref, "Package_TO_SOT_SMD:TO-252");
+  expect(outlived(typed)).toEqual(["U3 was LM317 in SOT-223 when its power was typed, and is LM317 in TO-252 now."]);
+  expect(outlived(older)).toEqual([]);
 });
