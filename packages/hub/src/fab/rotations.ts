@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { runInNewContext } from "node:vm";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
-import { codeOf, exists, readFile } from "../files.js";
+import { codeOf, exists, readFile, sha256 } from "../files.js";
 import { parseCsv } from "../kicad/bom.js";
 import type { Fab } from "./registry.js";
 
@@ -97,7 +97,7 @@ export async function pluginTable(
   fab: Pick<Fab, "outputs">,
   major: number,
   data: readonly string[],
-): Promise<{ file: string; rules: RotationRule[] } | null> {
+): Promise<{ file: string; sha: string; rules: RotationRule[] } | null> {
   const { plugin } = fab.outputs.rotations;
   if (!plugin) return null;
   const namesIn = async (folder: string, pattern: RegExp) =>
@@ -116,7 +116,8 @@ export async function pluginTable(
   const best = found.find(({ version }) => Number.parseInt(version, 10) === major) ?? found[0];
   if (!best) return null;
   const from: RotationSource = `${plugin.label} table (KiCad ${best.version})`;
-  return { file: best.file, rules: parseRotationTable(await readFile(best.file, "utf8"), from) };
+  const text = await readFile(best.file, "utf8");
+  return { file: best.file, sha: sha256(text), rules: parseRotationTable(text, from) };
 }
 
 /** A pattern with a colon is for the library id. Null when it is no regular expression. */

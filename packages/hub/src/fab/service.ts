@@ -30,7 +30,7 @@ import { givenNumbers, noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
 import { judgedNow, orderedPanel } from "./outputs/panel.js";
 import { orderFilesIn, savedPanel } from "./outputs/places.js";
-import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
+import { pluginFolders, tidyRefs, writeOrderFiles } from "./outputs/write.js";
 import { chosenIn, faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
 import {
@@ -42,6 +42,7 @@ import {
   type SeedBasis,
 } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
+import { pluginTable } from "./rotations.js";
 import {
   changeProfile,
   currentProfile,
@@ -245,6 +246,7 @@ export class FabOutputs {
   ): Promise<string | null> {
     const fab = fabOf(profile.fab);
     const isFormer = reading?.src.former.includes(last.sourceSha);
+    const table = last.table && (await pluginTable(fab, last.table.kicad, await pluginFolders(this.#host)));
     return faultOf(last, {
       fab,
       bare: profile.assembly.type === "none",
@@ -253,6 +255,7 @@ export class FabOutputs {
       plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
       chosen: chosenIn((await readFabSettings(root, fab)).outputs, reading?.refs ?? []),
+      table: table?.sha ?? null,
     });
   }
 

@@ -34,7 +34,7 @@ it("asks nothing about placements of boards that are ordered bare", () => {
     outside: ["C1"],
     panel: true,
     boards: 6,
-    table: false,
+    table: { kicad: 9, sha: null },
     refs: [],
   };
   const found = (bare: boolean) =>

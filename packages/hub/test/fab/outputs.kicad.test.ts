@@ -587,13 +587,22 @@ test("order files stand for the fab and the board that they were written for", a
   // Nor do files for another fab take their place, once it is no longer chosen.
   await write(made, { folder: "other" });
   expect((await notes()).written).toMatchObject({ folder: "other" });
+  const turned = "Order files: written before the last change of what is left off or turned; write them again.";
+  // A plugin that is installed later turns parts by its table.
+  const home = scratch("plugins");
+  const plugin = join(home, "9.0/3rdparty/plugins/fabrication-toolkit");
+  mkdirSync(plugin, { recursive: true });
+  writeFileSync(join(plugin, "transformations.csv"), "^SOT,-90\n");
+  const kicads = (await KICADS.all()).map((kicad) => ({ ...kicad, data: join(home, "9.0") }));
+  const withPlugin = vi.spyOn(KICADS, "all").mockResolvedValue(kicads);
+  expect((await notes()).missing.map(({ text }) => text)).toContain(turned);
+  withPlugin.mockRestore();
+  expect((await notes()).missing.map(({ text }) => text)).not.toContain(turned);
   await choose("generic");
   expect(await notes()).toEqual(first);
   rmSync(join(made.root, "other"), { recursive: true });
   await ask(made, "fab.set", { patch: { leaveOff: ["C1"] } });
-  expect((await notes()).missing.map(({ text }) => text)).toContain(
-    "Order files: written before the last change of what is left off or turned; write them again.",
-  );
+  expect((await notes()).missing.map(({ text }) => text)).toContain(turned);
   // Which the board lacks.
   await ask(made, "fab.set", { patch: { leaveOff: ["J99"] } });
   expect((await notes()).missing).toEqual(first.missing);

@@ -179,7 +179,7 @@ export function* orderFindings(
     yield veskFinding(UNROUTED, "outputs", "warning", `${text} ${advice}`, `Unrouted: ${fewOf(nets)}`);
   }
   const { plugin } = fab.outputs.rotations;
-  if (!bare && plugin && !order.table) {
+  if (!bare && plugin && order.table.sha === null) {
     const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;
     yield veskFinding("F-rotation", "outputs", "info", `${text} Check rotations in ${fab.call}’s placement preview.`);
   }

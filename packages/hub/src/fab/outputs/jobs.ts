@@ -73,8 +73,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   cut: string[];
   /** Its pads and vias without the teardrops that they ask for. */
   withoutTeardrops: string[];
-  /** Whether the table of the fab's plugin was found. */
-  table: boolean;
+  /** The KiCad that wrote the board, and the hash of the table of the fab's plugin for it; null where there is none. */
+  table: { kicad: number; sha: string | null };
   bom: { csv: string; lines: number };
   cpl: { csv: string; rows: number };
 }
@@ -124,7 +124,7 @@ export async function readOrder(
     undrilled: tooFine(board, own),
     cut: target === "panel" ? [] : cutMounts(board, own),
     withoutTeardrops: lackingTeardrops(board),
-    table: table !== null,
+    table: { kicad: major, sha: table?.sha ?? null },
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
   };

@@ -108,7 +108,7 @@ export async function writeOrderFiles(
     parts: ofBoard && ofBoard.src.sha === source.sourceSha ? ofBoard.parts : null,
     leaveOff,
     corrections,
-    kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
+    kicadData: await pluginFolders(host),
   });
   const { refs } = ofBoard ?? order;
   const findings = [
@@ -166,6 +166,7 @@ export async function writeOrderFiles(
       bare,
       boardSha: source.boardSha,
       chosen: chosenIn(outputs, refs),
+      table: order.table,
       ours: { ...kept, ...hashes(all) },
       elsewhere: elsewhereAfter(written[0]!, Object.keys(hashes(files))),
     });
@@ -183,6 +184,10 @@ export async function writeOrderFiles(
   });
   return { ...answer, findings: [...findings, ...compared] };
 }
+
+/** Where this machine's KiCads keep the person's plugins, by version. */
+export const pluginFolders = async ({ kicads }: Pick<FabOutputsOptions, "kicads">): Promise<string[]> =>
+  (await kicads.all()).map(({ data }) => dirname(data));
 
 const ofOutputs = (finding: FabFinding): FabFinding => ({ ...finding, stage: "outputs" });
 

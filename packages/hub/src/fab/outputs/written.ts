@@ -6,6 +6,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, OrderFilesResult, OrderTarget, OutputSettings } from "@gavrovesk/protocol/wire/fab";
 import { hashFile, nullIfMissing, readJsonOrNull, replacePrivate } from "../../files.js";
 import { type Fab, fabOf } from "../registry.js";
+import type { OrderReading } from "./jobs.js";
 
 export interface WrittenOrder {
   /** But for `compared`. */
@@ -31,6 +32,8 @@ export interface WrittenOrder {
   boardSha?: string | null | undefined;
   /** What was to be left off and turned, by the settings. */
   chosen?: string;
+  /** The plugin's table by which parts were turned. */
+  table?: OrderReading["table"];
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
   ours?: Record<string, string>;
   /** What earlier writes left in other folders, the latest first. */
@@ -49,6 +52,8 @@ export interface OrderNow {
   /** That of the panel. */
   buildId: string | null;
   chosen: string;
+  /** The hash of the plugin's table for the same KiCad. */
+  table: string | null;
 }
 
 /** `refs` are the board's: to leave off a part that it lacks changes nothing. */
@@ -146,8 +151,9 @@ export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
   if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
   if (bare !== now.bare) return `written for ${bare ? "bare" : "assembled"} boards`;
-  const { boughtSha = now.boughtSha, chosen = now.chosen } = written;
-  if (!bare && chosen !== now.chosen) return "written before the last change of what is left off or turned";
+  const { boughtSha = now.boughtSha, chosen = now.chosen, table } = written;
+  if (!bare && (chosen !== now.chosen || (table && table.sha !== now.table)))
+    return "written before the last change of what is left off or turned";
   if (bare || now.boughtSha === null || boughtSha === now.boughtSha) return null;
   return "written before the part numbers’ last change";
 }
