@@ -423,22 +423,23 @@ export class SimService {
       );
       return modelsNow(used, where.places);
     };
-    const reads: SourcesNow["reads"] = async (benchId) =>
-      where && schematic && within(this.#readsNow(projectId, benchId, where, schematic), READS_MS);
+    const reads: SourcesNow["reads"] = async (benchId, used) => {
+      if (!where || !schematic) return null;
+      const made = [schematic, used && (await modelsNow(used, where.places))].join(" ");
+      return within(this.#readsNow(projectId, benchId, where, made), READS_MS);
+    };
     return { schematic, models, reads };
   }
 
   /**
-   * Has KiCad export the circuit, once for each state of the schematic and of the last run's models. Null where that
-   * fails, which is tried again later.
+   * Has KiCad export the circuit, once for each state of what it is made of: the schematic, and the models, which may
+   * also be put back as they were. Null where that fails, which is tried again later.
    */
-  async #readsNow(projectId: string, benchId: string, where: SimDesign, schematic: string): Promise<string | null> {
+  async #readsNow(projectId: string, benchId: string, where: SimDesign, made: string): Promise<string | null> {
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === benchId);
     if (!bench) return null;
     const key = [projectId, where.root, benchId].join("\n");
-    // The models may be put back as they were, too.
-    const { models } = this.lastRun(projectId, benchId) ?? {};
-    const of = [schematic, bench.rev, models && (await modelsNow(models, where.places))].join(" ");
+    const of = `${made} ${bench.rev}`;
     const known = this.#reads.get(key);
     if (known?.of === of && Date.now() < known.until) return known.reads;
     const reads = this.#rig(where)

@@ -15,8 +15,15 @@ type Models = NonNullable<SimRunSummary["models"]>;
 export interface SourcesNow {
   schematic: string | null;
   models(of: Models | undefined): Promise<string | null>;
-  /** What a bench takes from the schematic now. */
-  reads(benchId: string): Promise<string | null>;
+  /** What a bench takes from the schematic now. `of` are the models of the result that is asked about. */
+  reads(benchId: string, of: Models | undefined): Promise<string | null>;
+}
+
+/** What a bench's run and a thermal result keep of the schematic. */
+interface OfSchematic {
+  schematicSha?: string | null;
+  reads?: string | undefined;
+  models?: Models | undefined;
 }
 
 /** A setup of any kind, as far as its revision matters here. */
@@ -42,11 +49,11 @@ export const isAsIn = (setup: Revised, rev: number | null, sha: string | undefin
  */
 export async function schematicFor(
   benchId: string,
-  { schematicSha, reads }: { schematicSha?: string | null; reads?: string | undefined },
+  { schematicSha, reads, models }: OfSchematic,
   now: SourcesNow,
 ): Promise<string | null> {
   if (!schematicSha || !reads || !schematicDiffers(now.schematic, schematicSha)) return now.schematic;
-  return (await now.reads(benchId)) === reads ? schematicSha : now.schematic;
+  return (await now.reads(benchId, models)) === reads ? schematicSha : now.schematic;
 }
 
 /** A file of a chat's draft is named as the project will have it. */
