@@ -15,6 +15,7 @@ import { allOf, messageOf } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
+import { requireFolder } from "../files.js";
 import { formerPlace, listHistory } from "../history/repository.js";
 import type { VeskBranchHost } from "../history/veskbranch.js";
 import { DesignHistory, projectChain } from "../history.js";
@@ -179,8 +180,9 @@ export const projectName = (hub: Hub, projectId: string): string =>
 /** The project's folder and its main design. */
 export async function design(hub: Hub, projectId: string): Promise<{ root: string; design: Design }> {
   const found = await designOrNull(hub, projectId);
-  if (!found) throw new Error("No KiCad project in this folder.");
-  return found;
+  if (found) return found;
+  await requireFolder(requireProject(hub, projectId).root);
+  throw new Error("No KiCad project in this folder.");
 }
 
 /** The same, null while the folder has no KiCad project. A folder that can't be read fails here, too. */

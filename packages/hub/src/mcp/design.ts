@@ -8,6 +8,7 @@ import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protoc
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
+import { requireFolder } from "../files.js";
 import { runningChats } from "../hub/core.js";
 import { waitingFor } from "../hub/held.js";
 import { writingCall } from "../hub/steps.js";
@@ -65,8 +66,9 @@ export const inChat = async ({ hub, threadId }: ToolContext) => ({ threadId, roo
 
 export async function designOf(chat: ToolContext): Promise<ChatDesign> {
   const found = await designOrNull(chat);
-  if (!found) throw new Error(NO_DESIGN);
-  return found;
+  if (found) return found;
+  await requireFolder(projectOf(chat).liveRoot);
+  throw new Error(NO_DESIGN);
 }
 
 async function designOrNull(chat: ToolContext): Promise<ChatDesign | null> {

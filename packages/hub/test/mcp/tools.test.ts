@@ -1,3 +1,4 @@
+import { renameSync } from "node:fs";
 import { connect } from "node:net";
 import { designInstructions } from "@gavrovesk/hub/kicad/instructions";
 import { findNet } from "@gavrovesk/hub/mcp/design";
@@ -166,6 +167,9 @@ test("each tool says what it can't do without a KiCad project", async () => {
   );
   expect(await call("draft_note", { note: "x" })).toMatch(/^✗ draft_note is for Staged chats/);
   expect(await (await chatOf(stage, "gone")).call("view_get")).toBe("✗ This chat no longer exists.");
+  renameSync(stage.root, `${stage.root}-moved`);
+  for (const name of ["checks_run", "fab_profile_get", "project_create"])
+    expect(await call(name), name).toMatch(/^✗ The folder .* is gone/);
   stage.hub.removeProject(stage.projectId);
   expect(await call("view_get")).toMatch(/^✗ This chat/);
 });

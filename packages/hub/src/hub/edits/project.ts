@@ -4,6 +4,7 @@ import { readdir } from "node:fs/promises";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewProject } from "../../design/types.js";
 import { writeFiles } from "../../design/write.js";
+import { requireFolder } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { discoverDesigns } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
@@ -34,6 +35,7 @@ async function create(
 ): Promise<NewProject> {
   const project = requireProject(hub, projectId);
   const { root } = project;
+  await requireFolder(root);
   const kicad = await needKicad(hub);
   const found =
     (await readdir(root)).sort().find((file) => file.endsWith(".kicad_pro")) ?? (await discoverDesigns(root))[0]?.pro;
