@@ -15,6 +15,7 @@ function store() {
     added,
     kept,
     add: async (source: string) => {
+      if (source.endsWith("gone.pdf")) throw new Error("Not found.");
       added.push(source);
       const id = createHash("sha256").update(source).digest("hex").slice(0, 16);
       const sheet = { id, file: source, pages: 1, title: source };
@@ -73,9 +74,16 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   await expect(title({ part: "C1" })).rejects.toThrow("C1 has no Datasheet field.");
   expect(await title({ part: "D1", source: "/better.pdf" })).toBe("/better.pdf");
   expect(await title({ part: "D1" })).toBe("/better.pdf");
+  // Its link is corrected, and then leads nowhere.
+  const corrected = readFileSync(sheet, "utf8").replace(link, "https://example.com/right.pdf");
+  writeFileSync(sheet, corrected);
+  expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
+  writeFileSync(sheet, corrected.replace("right.pdf", "gone.pdf"));
+  expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
+  writeFileSync(sheet, corrected);
 
   // A file that somebody broke is theirs to mend.
   writeFileSync(manifest, "{ <<<<<<< ours");
-  expect(await title({ part: "D1" })).toBe(link);
+  expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
   expect(readFileSync(manifest, "utf8")).toBe("{ <<<<<<< ours");
 });

@@ -36,18 +36,21 @@ export async function datasheet(
       throw new Error(`${query.part} has no Datasheet field. Provide a link or file instead.`);
   }
 
-  if (given === null) {
-    const key = keys.find((name) => Object.hasOwn(datasheets, name));
-    const kept = key === undefined ? null : await store.get(datasheets[key]!);
-    if (kept) return kept;
-  }
+  const key = given === null ? keys.find((name) => Object.hasOwn(datasheets, name)) : undefined;
+  const kept = key === undefined ? null : await store.get(datasheets[key]!);
+  // Somebody may have corrected the part's link since.
+  const isOtherLink = source !== null && !Object.hasOwn(datasheets, `url:${source}`);
+  if (kept && !isOtherLink) return kept;
   if (source === null)
     throw new Error(
       mpn !== null && !query.part
         ? `No datasheet kept for ${mpn}. Give its link or file as source.`
         : "Provide a datasheet link or file, or a part with a Datasheet field.",
     );
-  const found = await store.add(await located(hub, root, source));
+  const add = async (from: string) => store.add(await located(hub, root, from));
+  // A link that leads nowhere takes away nothing that is known of the part.
+  const found = kept ? await add(source).catch(() => kept) : await add(source);
+  if (found === kept) return kept;
   await remember(root, [...keys, `url:${source}`], found.id);
   return found;
 }
