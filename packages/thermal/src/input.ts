@@ -8,8 +8,11 @@ export interface ThermalInput {
   outline: readonly Polygon[];
   /** The copper layers, top to bottom. */
   layers: readonly { name: string; thickness: number; copper: readonly Polygon[] }[];
-  /** One between each two layers; FR-4 unless `kz`, across the board, and `kxy`, along it, say otherwise. */
-  dielectrics: readonly { thickness: number; kz?: number; kxy?: number; er?: number }[];
+  /**
+   * One between each two layers; FR-4 unless `kz`, across the board, and `kxy`, along it, say otherwise. `er` and
+   * `material` change no figure: a result tells them.
+   */
+  dielectrics: readonly { thickness: number; kz?: number; kxy?: number; er?: number; material?: string }[];
   vias: readonly Barrel[];
   sources: readonly HeatSource[];
   boundary: Boundary;

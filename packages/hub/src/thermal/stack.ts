@@ -2,11 +2,12 @@
 
 import type { BoardStackup } from "@gavrovesk/kicad/stackup";
 import { asFr4 } from "@gavrovesk/protocol/thermal";
+import type { ThermalInput } from "@gavrovesk/thermal/input";
 
 /** Thicknesses in mm, top to bottom. */
 export interface ThermalStack {
   copper: number[];
-  dielectrics: { thickness: number; er?: number }[];
+  dielectrics: ThermalInput["dielectrics"];
 }
 
 /** What the board's stackup lacks, with where a person sets it. */
@@ -46,8 +47,9 @@ export function thermalStack(
     if (!(gap.thickness > 0) || between.some(({ name }) => unset.thickness.includes(name)))
       throw new StackupError(`The dielectric between ${from} and ${to} has no thickness`, layers);
     const material = gap.material?.trim();
-    if (material && !FR4_LIKE.test(material)) others.add(material);
-    return { thickness: gap.thickness, ...(gap.er !== null && { er: gap.er }) };
+    const isOther = material && !FR4_LIKE.test(material);
+    if (isOther) others.add(material);
+    return { thickness: gap.thickness, ...(gap.er !== null && { er: gap.er }), ...(isOther && { material }) };
   });
   return { stack: { copper, dielectrics }, left: others.size > 0 ? [asFr4([...others])] : [] };
 }

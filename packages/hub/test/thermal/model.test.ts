@@ -108,7 +108,7 @@ describe("the thermal stack", () => {
     const of = (material: string) =>
       stackOf(copper("F.Cu"), core(`(thickness 1.5) (material "${material}")`), copper("B.Cu"));
     expect(of("PTFE")).toMatchObject({
-      stack: { copper: [0.035, 0.035], dielectrics: [{ thickness: 1.5 }] },
+      stack: { copper: [0.035, 0.035], dielectrics: [{ thickness: 1.5, material: "PTFE" }] },
       left: ["PTFE as FR-4"],
     });
     expect(of("FR4-TG155").left).toEqual([]);
