@@ -13,6 +13,7 @@ import type {
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
@@ -247,6 +248,22 @@ describe("The class table", () => {
     const decisions = [item<LayoutDecision>({ kind: "waiver", rule: "LW-102", target: "b", status: "accepted" })];
     expect(check("classes", { netlist }, { classes, decisions }).said(102)).toEqual([
       "error currents: a (power), c (power) have no current: set them from the datasheets or the Brief's power tree.",
+    ]);
+  });
+
+  it("is no proof once the Brief has a greater current than a row", () => {
+    const said = (amps: string) => {
+      const diagrams = [{ id: "power", mermaid: `flowchart LR\n usb -->|"HV · ${amps}"| load` }];
+      const brief = { diagrams, functions: [] } as unknown as Brief;
+      return check("classes", { netlist, brief }, { classes: [{ ...row("hv", "power", ["HV"]), current: 0.5 }] }).said(
+        102,
+      );
+    };
+    expect([said("500 mA"), said("3 A")]).toEqual([
+      [],
+      [
+        "warning hv Brief: hv is planned for 0.5 A, less than the Brief has now (Brief power: HV · 3 A): correct one of them.",
+      ],
     ]);
   });
 

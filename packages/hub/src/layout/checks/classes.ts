@@ -2,7 +2,7 @@
 
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
-import { interfaceOf, isFree, type ProposedClass } from "../classify.js";
+import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
@@ -34,6 +34,7 @@ export function checkClasses(
     out.hit("LW-101", "table", NO_CLASSES, { severity: "warning" });
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
+  outgrown(out, facts, layout);
   untargeted(out, layout);
   for (const row of rows) sizing(out, row, facts.defaults.clearance);
   pairsTogether(out, rows, holders, proposal);
@@ -80,6 +81,19 @@ function unsized(out: Verdicts, layout: LayoutRecord) {
     const have = left.length > 1 ? "have no current: set them" : "has no current: set it";
     return `${firstFew(list, 6, ", ")} ${have} from the datasheets or the Brief's power tree.`;
   });
+}
+
+/** The rules on copper go by the rows, whose currents stay as they were when the Brief's change. */
+function outgrown(out: Verdicts, { netlist, brief }: LayoutFacts, { classes }: LayoutRecord) {
+  if (!netlist || !brief) return;
+  const currents = briefCurrents(brief, netlist);
+  const { kinds } = rule("LW-102").params;
+  for (const { id, kind, nets, current } of classes) {
+    const most = currentOfNets(nets, currents);
+    if (current === null || !kinds.includes(kind) || !most || most.amps <= current) continue;
+    const text = `${id} is planned for ${current} A, less than the Brief has now (${most.from}): correct one of them.`;
+    out.hit("LW-102", id, text, { about: "Brief", off: most.amps - current, severity: "warning" });
+  }
 }
 
 function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {

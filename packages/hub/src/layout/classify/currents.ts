@@ -3,6 +3,7 @@
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { CONVERTER_INPUT, fnMatches, ownName, railKey, SWITCH_PIN } from "./names.js";
 
 export interface RailCurrent {
@@ -52,6 +53,16 @@ export function briefCurrents(
   }
   return currents;
 }
+
+/** The greatest of the nets' own; undefined where none is known. */
+export const currentOfNets = (
+  nets: readonly string[],
+  currents: ReadonlyMap<string, RailCurrent>,
+): RailCurrent | undefined =>
+  greatest(
+    nets.flatMap((net) => currents.get(railKey(ownName(net))) ?? []),
+    ({ amps }) => amps,
+  );
 
 const isSwitch = (pin: NetlistNode): boolean => fnMatches(pin, SWITCH_PIN);
 

@@ -4,15 +4,15 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, percent } from "@gavrovesk/protocol/text";
 import { widthBasis, widthForKind } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
-import { briefCurrents, type RailCurrent } from "./currents.js";
+import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
 import { interfaceOfNets } from "./interfaces.js";
-import { ownName, railKey, railVolts } from "./names.js";
+import { railVolts } from "./names.js";
 import type { NetPair } from "./pairs.js";
 
 export interface ClassInput {
@@ -131,13 +131,9 @@ function addCurrent(
   currents: ReadonlyMap<string, RailCurrent>,
   { deltaT = 20, defaultWidth = 0.2, classWidths }: ClassInput,
 ): void {
-  const currentOf = (net: string) => currents.get(railKey(ownName(net)));
-  const most = greatest(
-    row.nets.flatMap((net) => currentOf(net) ?? []),
-    ({ amps }) => amps,
-  );
+  const most = currentOfNets(row.nets, currents);
   if (!most) return;
-  const unknown = row.nets.filter((net) => !currentOf(net));
+  const unknown = row.nets.filter((net) => !currentOfNets([net], currents));
   if (unknown.length > 0) {
     row.evidence.push(`${most.from}, but no current for ${firstFew(unknown, 3, ", ")}`);
     return;
