@@ -1,11 +1,16 @@
 // The log of everything that happened to projects and chats, in one SQLite file that only ever grows. The hub's
 // state is this log folded. One store writes to a file at a time: it counts the events itself, and a second writer's
 // next append fails on the number.
+
+import { rm, writeFile } from "node:fs/promises";
 import type { EventBody, EventType, HubEvent } from "@gavrovesk/protocol/events";
 import { endedReply } from "@gavrovesk/protocol/fold";
 import Database from "better-sqlite3";
 
 type Row = [seq: number, at: number, body: string];
+
+/** More bytes than the events of one change take. */
+const ROOM = 1 << 20;
 
 export class EventStore {
   readonly #db: Database.Database;
@@ -34,6 +39,16 @@ export class EventStore {
       )
       .pluck();
     this.#lastSeq = this.#db.prepare<[], number>("SELECT coalesce(max(seq), 0) FROM events").pluck().get() ?? 0;
+  }
+
+  /** Fails where the disk has no room for what is about to happen. It is tried, since a quota can't be asked for. */
+  async requireRoom(): Promise<void> {
+    const file = `${this.#db.name}-room`;
+    try {
+      await writeFile(file, Buffer.alloc(ROOM));
+    } finally {
+      await rm(file, { force: true });
+    }
   }
 
   get lastSeq(): number {

@@ -173,6 +173,8 @@ export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step
  * null.
  */
 export async function beforeWrite(hub: Hub, threadId: string): Promise<string | null> {
+  const full = await noRoom(hub);
+  if (full !== null) return full;
   const found = await snapshot(hub, threadId, null);
   // In the next version of another chat at work, what the person saved would pass for a part of what is written now.
   if (found?.others?.some(({ by }) => by === null))
@@ -181,6 +183,13 @@ export async function beforeWrite(hub: Hub, threadId: string): Promise<string | 
   const failure = hub.historyErrors.get(threadId);
   return failure === undefined ? null : `Not done: Undo is not recording (${failure}). Nothing was written.`;
 }
+
+/** A change that the log can't take would be written, and then reported as failed. */
+const noRoom = (hub: Hub): Promise<string | null> =>
+  hub.opts.store.requireRoom().then(
+    () => null,
+    (error) => `Not done: Vesk can’t record it in its own folder (${messageOf(error)}). Nothing was written.`,
+  );
 
 /**
  * Runs a change of the project folder for a chat, or for the person, through KiCad's board editor if that holds the
@@ -251,6 +260,8 @@ async function recordBefore(hub: Hub, projectId: string, threadId: string | null
     if (refusal !== null) throw new Error(refusal);
     return null;
   }
+  const full = await noRoom(hub);
+  if (full !== null) throw new Error(full);
   return recordTold(hub, projectId).catch((error) => {
     logFailure("Recording the design before a change")(error);
     return null;

@@ -14,6 +14,7 @@ import {
 import { join } from "node:path";
 import { projectChain } from "@gavrovesk/hub/history";
 import { Hub } from "@gavrovesk/hub/hub";
+import { changeThroughKicad } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it, vi } from "vitest";
@@ -142,6 +143,24 @@ it.runIf(canMount).each(["new", "used"])(
     });
   },
 );
+
+it.runIf(canMount)("writes no change that the full disk of its own home can't record", async () => {
+  const scene = await stage({ watch: false });
+  const disk = scratch("disk");
+  await onSmallDisk(disk, async (fill) => {
+    await scene.hub.close();
+    const hub = (scene.hub = new Hub({ ...scene.hub.opts, store: new EventStore(join(disk, "events.sqlite")) }));
+    const projectId = await hub.addProject(scene.root);
+    const threadId = hub.createThread(projectId);
+    const run = vi.fn(async (_beyond, heldNow) => heldNow([]));
+    const change = (by: string | null) => changeThroughKicad(hub, projectId, by, [], run, () => []);
+    const ballast = fill();
+    for (const by of [threadId, null])
+      await expect(change(by)).rejects.toThrow(/The disk is full.*Nothing was written/);
+    rmSync(ballast);
+    for (const by of [threadId, null]) await change(by);
+  });
+});
 
 it.runIf(canMount)("says in a sentence that a project's disk is full, however git puts it", async () => {
   const { hub } = await stage({ watch: false });
