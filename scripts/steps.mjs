@@ -2,7 +2,7 @@
 // a package's program is started as `node FILE`, never through a shell.
 
 import { spawnSync } from "node:child_process";
-import { copyFileSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -46,18 +46,47 @@ function install() {
   needNode();
   const lock = join(ROOT, "package-lock.json");
   const stamp = join(ROOT, "node_modules", ".ready");
-  if (existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock))) return;
+  const isDone = () => existsSync(stamp) && readFileSync(stamp).equals(readFileSync(lock));
+  if (isDone()) return;
+  const release = takeTurn();
+  if (isDone()) return release();
   console.error("Installing the packages. The first time this takes a few minutes, as SQLite may have to be compiled.");
   // `npm ci` would throw away what is there, and compile SQLite again.
   const how = existsSync(stamp) ? ["install", "--no-save"] : ["ci"];
   const status = statusOf(...npmCommand([...how, "--no-audit", "--no-fund", "--loglevel", "error"]));
-  if (status !== 0) {
-    console.error(
-      "\nThe packages could not be installed. That takes the internet and, where SQLite has to be compiled, a C++ compiler, make and Python 3.",
-    );
-    process.exit(status);
+  if (status === 0) copyFileSync(lock, stamp);
+  release();
+  if (status === 0) return;
+  console.error(
+    "\nThe packages could not be installed. That takes the internet and, where SQLite has to be compiled, a C++ compiler, make and Python 3.",
+  );
+  process.exit(status);
+}
+
+/** Two installs at once throw away each other's packages. The file names the process whose turn it is. */
+function takeTurn() {
+  const file = join(ROOT, ".installing");
+  for (let told = false; ; Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 500)) {
+    try {
+      writeFileSync(file, String(process.pid), { flag: "wx" });
+      return () => rmSync(file, { force: true });
+    } catch (error) {
+      if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
+    }
+    const holder = existsSync(file) ? Number(readFileSync(file, "utf8")) : 0;
+    if (holder && !isRunning(holder)) rmSync(file, { force: true });
+    else if (!told) console.error("Waiting for another command that is installing the packages…");
+    told = true;
   }
-  copyFileSync(lock, stamp);
+}
+
+/** @param {number} pid */
+function isRunning(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return /** @type {NodeJS.ErrnoException} */ (error).code === "EPERM";
+  }
 }
 
 /** @param {string[]} args */
