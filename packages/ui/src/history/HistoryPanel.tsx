@@ -5,7 +5,7 @@ import { useTyped } from "../desk.js";
 import { IconButton, Notice, Segmented, Spinner, takeFocus } from "../kit.js";
 import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
-import { type DesignAction, projectHistoryEntries } from "./entries.js";
+import { type AskedAction, projectHistoryEntries } from "./entries.js";
 import { HistoryRow } from "./HistoryRow.js";
 import { useSteadyRows } from "./steady.js";
 import "./history.css";
@@ -25,7 +25,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
   const box = useTyped<(Naming & { text: string }) | null>("history name", null);
   const { value: naming, set: setNaming, done } = box;
-  const [asking, setAsking] = useState<{ id: string; act: DesignAction } | null>(null);
+  const [asking, setAsking] = useState<{ id: string; act: AskedAction } | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
   const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
   const steady = useSteadyRows(all);

@@ -1,17 +1,17 @@
 import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu, useSteadyJob } from "../kit.js";
-import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
+import { documentAsks, restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
-import { type DesignAction, type DesignVersion, type HistoryEntry, isAsNow, restoreTo } from "./entries.js";
+import { type AskedAction, type DesignVersion, type HistoryEntry, isAsNow, restoreTo } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
 
 interface HistoryRowProps {
   entry: HistoryEntry;
   panel: HistoryPanelProps;
   /** A Restore that waits for a second click. What that says stands below, where a tooltip would cover it. */
-  asking: DesignAction | null;
-  onAsking(act: DesignAction | null): void;
+  asking: AskedAction | null;
+  onAsking(act: AskedAction | null): void;
   /** Its steps show. */
   unfolded: boolean;
   onUnfolded(on: boolean): void;
@@ -79,7 +79,13 @@ export function HistoryRow(props: HistoryRowProps) {
           )}
         </span>
       </Line>
-      {props.asking && <p className="asking small">{restoreAsks(props.asking.commit === entry.version?.commit)}</p>}
+      {props.asking && (
+        <p className="asking small">
+          {props.asking.on === "design"
+            ? restoreAsks(props.asking.commit === entry.version?.commit)
+            : documentAsks(props.asking.on)}
+        </p>
+      )}
       {unfolded && steps && (
         <div className="steps">
           {steps.map((step) => (
@@ -121,30 +127,26 @@ function Action({ entry, panel, asking, onAsking }: HistoryRowProps) {
   const steady = useSteadyJob(entry.act?.label);
   const act = asking ?? entry.act;
   if (!act) return null;
-  if (act.on !== "design") {
-    const restore = () => {
-      if (act.on === "setups") return actions.restoreSetup(act.id);
-      return act.on === "brief"
-        ? actions.restoreBrief(act.commit).then((done) => done && onBriefRestored?.())
-        : actions.restoreLayout(act.commit);
-    };
+  if (act.on === "setups")
     return (
-      <button type="button" className="button sm" {...steady} onClick={restore}>
+      <button type="button" className="button sm" {...steady} onClick={() => actions.restoreSetup(act.id)}>
         {act.label}
       </button>
     );
-  }
   const asks = act.label === "Restore" && !asking;
   const run = () => {
     onAsking(asks ? act : null);
-    if (!asks) void actions.restore(act.commit, act.threadId, act.undo, act.after);
+    if (asks) return;
+    if (act.on === "design") void actions.restore(act.commit, act.threadId, act.undo, act.after);
+    else if (act.on === "layout") void actions.restoreLayout(act.commit);
+    else void actions.restoreBrief(act.commit).then((done) => done && onBriefRestored?.());
   };
   return (
     <>
       <button
         type="button"
         className={asking ? "button primary sm" : "button sm"}
-        title={asking ? undefined : act.tip}
+        title={asking || act.on !== "design" ? undefined : act.tip}
         disabled={actions.restoring}
         {...(!asking && steady)}
         onClick={run}

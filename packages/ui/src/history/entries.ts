@@ -89,10 +89,17 @@ export interface Meanwhile {
   changes: readonly { path: string; from: string | null; to: string }[];
 }
 
-export type HistoryAction =
-  | { on: "brief" | "layout"; label: "Restore"; commit: string }
-  | { on: "setups"; label: "Restore"; id: string }
-  | DesignAction;
+export type HistoryAction = DocumentAction | { on: "setups"; label: "Restore"; id: string } | DesignAction;
+
+/** The whole Brief or layout plan goes back to a revision. */
+export interface DocumentAction {
+  on: "brief" | "layout";
+  label: "Restore";
+  commit: string;
+}
+
+/** A Restore takes back all that came later, so it asks first. */
+export type AskedAction = DocumentAction | DesignAction;
 
 export interface DesignAction {
   on: "design";

@@ -127,6 +127,11 @@ export const restoreAsks = (isSaved: boolean): string =>
   `The KiCad files go back to ${isSaved ? "this version" : "the version before this change"}, without all that you and the ` +
   `chats did since${isSaved ? "" : " it began"}. They are saved first. The Brief stays as it is.`;
 
+/** The same of a document that goes back to one of its revisions. */
+export const documentAsks = (on: "brief" | "layout"): string =>
+  `The whole ${on === "brief" ? "Brief" : "layout plan"} goes back to how it was after this change, without all that ` +
+  "changed in it since. The KiCad files stay as they are.";
+
 /** The files of a change that KiCad's save took it back in; after an Undo nobody asks. */
 export const lostFiles = (
   project: ProjectState,

@@ -220,6 +220,14 @@ test("a past revision and a broken file are read-only, and both can be restored"
   await button(toast(/^Undone · Brief rev 2 · /), "Redo").click();
   await toast(/^Restored · Brief rev 3 · /).waitFor();
   expect(onDisk().summary.text).toBe("First.");
+  const restore = button(page.getByRole("complementary", { name: "History" }), "Restore").first();
+  await restore.click();
+  await page.getByText("The whole Brief goes back").waitFor();
+  expect(onDisk().summary.text).toBe("First.");
+  await restore.click();
+  await expect.poll(() => onDisk().summary.text).toBe("Second.");
+  await button(toast(/^Restored · Brief rev 4 · /), "Undo").click();
+  await expect.poll(() => onDisk().summary.text).toBe("First.");
 
   writeFileSync(file, "{");
   await page.getByText("brief.json invalid").waitFor();
