@@ -5,6 +5,7 @@
 import { setImmediate as giveWay } from "node:timers/promises";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -113,14 +114,7 @@ function behindSchematic(
       { isError: () => false },
     ),
     changed,
-    // A number that only the board has may be left from another part.
-    note(
-      (one) => isFitted(one) && one.own === "" && one.ordered !== "",
-      (them) =>
-        `The schematic has no part number for ${them}. Order files have the board’s, which may be left from another part. Where it is right, take it into the schematic (“Update Schematic from PCB” in KiCad, with “Other fields”); else enter the right one there, and update the board from it.`,
-      "Number only on the board",
-      { named: ({ ref, ordered }) => `${ref} (ordered as ${ordered})` },
-    ),
+    onlyOnBoard(parts, placed, fab),
     note(
       ({ part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && parts.length > 0,
       (refs) =>
@@ -128,6 +122,24 @@ function behindSchematic(
       "Not in the schematic",
     ),
   ].flat();
+}
+
+/** A number that only the board has may be left from another part. */
+export function onlyOnBoard(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): FabFinding[] {
+  const unnumbered = new Set(
+    drawn.flatMap((part) => (isLeftOut(part) || partNumber(part.fields, fab) !== "" ? [] : part.ref)),
+  );
+  const ordered = new Map(
+    placed.flatMap(({ ref, fields, out }) => {
+      const number = partNumber(fields, fab);
+      return out || number === "" || !unnumbered.has(ref) ? [] : [[ref, number]];
+    }),
+  );
+  if (ordered.size === 0) return [];
+  const refs = sortedNames([...ordered.keys()]);
+  const them = firstOf(refs.map((ref) => `${ref} (ordered as ${ordered.get(ref)})`));
+  const text = `The schematic has no part number for ${them}. Order files have the board’s, which may be left from another part. Where it is right, take it into the schematic (“Update Schematic from PCB” in KiCad, with “Other fields”); else enter the right one there, and update the board from it.`;
+  return [{ ...veskFinding(GAP_RULE, "outputs", "error", text, `Number only on the board: ${fewOf(refs)}`), refs }];
 }
 
 interface Gap {

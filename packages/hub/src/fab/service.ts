@@ -24,7 +24,7 @@ import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
 import { boughtSha, valueFindings, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
-import { bySchematic, type OrderedDesign } from "./gap.js";
+import { bySchematic, type OrderedDesign, onlyOnBoard } from "./gap.js";
 import { orderNotes } from "./notes.js";
 import { givenNumbers, noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -272,9 +272,9 @@ export class FabOutputs {
   }
 
   /**
-   * The part numbers that an order would have for other values than their parts', and those that it would
-   * lack, once anything of the order was chosen or written. Null for bare boards, which are ordered without any, and
-   * where the design can't be read.
+   * The part numbers that an order would have for other values than their parts', those that only the board has, and,
+   * once anything of the order was chosen or written, those that it would lack. Null for bare boards, which are ordered
+   * without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
@@ -288,6 +288,7 @@ export class FabOutputs {
     const bought = placed.filter(({ out }) => !out);
     return [
       ...numberFindings(fab, isOrdered ? withoutNumber(bought, fab) : []),
+      ...onlyOnBoard(netlist.parts, placed, fab),
       ...valueFindings(netlist.parts, placed, given, fab),
     ];
   }

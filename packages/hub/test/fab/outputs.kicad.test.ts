@@ -260,6 +260,8 @@ test("the order files of a board that no fab can make, is not fully routed, or b
       expect.stringMatching(/^The schematic has no part number for R1 \(ordered as Y\)\./),
     ]),
   );
+  const listed = await (await made.hub.fab()).wrongNumbers(made.projectId);
+  expect(listed).toContainEqual(expect.objectContaining({ short: "Number only on the board: R1", refs: ["R1"] }));
   const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
   const via = '(via (at 2 2) (size 0.4) (drill 0.00001) (layers "F.Cu" "B.Cu") (net 0))';
   const labelled = (layer: string, face: string) =>
