@@ -267,6 +267,18 @@ describe("Placement", () => {
     ]);
   });
 
+  it.each(["power_in", "input"])("asks for a capacitor at a VCC of type %s on a rail with only a large one", (type) => {
+    const netlist = netlistOf(
+      { "+5V": `J1.1 U1.1:VCC:${type} C1.1`, GND: "J1.2 U1.2 C1.2" },
+      { C1: { value: "220u" } },
+    );
+    const placed = Object.entries({ J1: "2 10", C1: "4 10", U1: "38 10" });
+    const board = boardOf(OUTLINE, ...placed.map(([ref, at]) => part(ref, at, ["+5V", "0 0"])));
+    expect(check("placement", { netlist, board }, { classes: [row("rails", "power", ["+5V"])] }).said(503)).toEqual([
+      "warning +5V: U1 VCC: C1 is 33.0 mm from the pin (6 mm at most).",
+    ]);
+  });
+
   it("gives a rail's large capacitor to what drives a motor, unless that draws little, and tells where it is far off", () => {
     const netlist = netlistOf(
       {

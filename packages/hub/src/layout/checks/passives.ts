@@ -9,7 +9,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { takesSupply } from "../classify/names.js";
+import { isNamedSupply, takesSupply } from "../classify/names.js";
 import { sizeOf } from "../floorplan/boxes.js";
 import { loadPins } from "../loads.js";
 import type { LayoutRecord } from "../model.js";
@@ -176,7 +176,8 @@ function leftOut({ t, roles, decoupling }: PlacementFacts) {
     roles.some(({ role, anchor }) => role === "hot-loop" && anchor && pinName(anchor) === pinName(own));
   return t.supplyPins.flatMap((pin) => {
     const { net, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
-    return rails.has(net) && takesSupply(node) && !isInput(pin) ? { pin, net } : [];
+    const isFed = takesSupply(node) || isNamedSupply(node);
+    return rails.has(net) && isFed && !isInput(pin) ? { pin, net } : [];
   });
 }
 

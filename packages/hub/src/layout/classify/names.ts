@@ -40,6 +40,9 @@ const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z]
 export const takesSupply = (pin: PinKind): boolean =>
   pinType(pin) === "power_in" || (pinType(pin) === "unspecified" && SUPPLY_NAME.test(pinFn(pin)));
 
+/** The same by its name alone, whatever its type: older symbols have their VCC as an input. */
+export const isNamedSupply = (pin: PinKind): boolean => SUPPLY_NAME.test(pinFn(pin)) && !isDriven(pin);
+
 /**
  * Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a
  * line driver's has three states.
