@@ -194,6 +194,8 @@ export interface EventFields {
     kept?: readonly string[];
     /** What of it was left as it is in other files, since others changed the same. */
     items?: readonly string[];
+    /** The same by uuids, with all that stayed along: wires and tracks share their names. Older logs lack it. */
+    uuids?: readonly string[];
     /**
      * Where an older version of the whole design is taken back: the changes that had any of what was left, by
      * the versions that they led to.

@@ -287,7 +287,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { undidAt, leftOf, unmoved, followed, covered, tried } = event;
+        const { undidAt, uuids, leftOf, unmoved, followed, covered, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -303,6 +303,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(undidAt && { undidAt }),
           ...(kept && { kept }),
           ...(items && { items }),
+          ...(uuids && { uuids }),
           ...(leftOf && { leftOf }),
           ...(unmoved && { unmoved }),
           ...(followed && { followed }),

@@ -156,6 +156,8 @@ export interface RestoreRecord {
   kept?: readonly string[];
   /** What of it was left as it is in others. */
   items?: readonly string[];
+  /** The same by uuids, with all that stayed along. */
+  uuids?: readonly string[];
   /** The changes that had any of what was left, by the versions that they led to; without it, each of them may have. */
   leftOf?: readonly string[];
   /** Those of them that were left as they were. */

@@ -475,7 +475,7 @@ async function restoringOf(
     ...(undid !== undefined && { undid }),
     ...(undidAt && { undidAt }),
     ...(kept.length > 0 && { kept: await Promise.all(kept) }),
-    ...(change && change.items.length > 0 && { items: change.items }),
+    ...(change && change.items.length > 0 && { items: change.items, uuids: change.keys }),
     ...leftOf,
     ...(followed.length > 0 && { followed }),
     ...(tried && { tried }),

@@ -519,6 +519,17 @@ it("takes back the rest of a change of which a Redo had left another item of the
   expect(sheet.values).toBe("b00");
 });
 
+it("keeps what a Redo of a part shares with a later change, when that is undone", async () => {
+  const sheet = new Sheet(await stage({ watch: false }), ["R?", "R?", "R?"]);
+  await sheet.apply("000");
+  const undo = await sheet.takeBack(await sheet.apply("aac"));
+  const later = await sheet.apply("ab0");
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("abc");
+  await sheet.takeBack(later);
+  expect(sheet.values).toBe("a0c");
+});
+
 it("keeps out what several Undos have each taken out in part", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");

@@ -159,6 +159,7 @@ const LOG = [
   {"type":"DesignRestored","projectId":"p-own","to":"8888888888888888888888888888888888888888","before":"9999999999999999999999999999999999999999","after":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","files":[],"threadId":null,"undo":false,"undid":"9999999999999999999999999999999999999999","covered":true,"seq":163,"at":163000},
   {"type":"ProjectAdded","projectId":"p-moved","name":"Moved","root":"/home/ada/new","folder":"12-1700000000000000000","seq":164,"at":164000},
   {"type":"ProjectMoved","projectId":"p-moved","root":"/home/ada/boards/moved","folder":"12-1700000000000000000","from":"new/","seq":165,"at":165000},
+  {"type":"DesignRestored","projectId":"p-own","to":"9999999999999999999999999999999999999999","before":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","after":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb","files":[],"threadId":null,"undo":false,"undid":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","items":["R1"],"uuids":["c0ffee00-0000-4000-8000-000000000001"],"seq":166,"at":166000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -80,11 +80,18 @@ export async function itemsOut(
   const items = await changedItems(hub, projectId, [{ from, to, files: [path] }]);
   const all = unique(items.map(({ key }) => key));
   if (part.but.length === 0) return { all, out: part.isIn ? [] : all };
-  // Wires, labels and tracks share their names, and a text may stay with a part: what a restore left is as it was.
   const left = new Map<RestoreRecord, readonly string[]>();
   for (const [place, restore] of restoresInEffect(requireProject(hub, projectId)).entries()) {
-    const { before, after, items: names } = restore;
+    const { before, after, items: names, uuids } = restore;
     if (!names) continue;
+    if (uuids) {
+      left.set(
+        restore,
+        all.filter((key) => uuids.includes(key)),
+      );
+      continue;
+    }
+    // An older log has only names, which wires, labels and tracks share: what a restore left is as it was.
     const made =
       before && after && course.hasMoved(place, place + 1) ? [{ from: before, to: after, files: [path] }] : [];
     const { ids } = await itemsChanged(hub, projectId, made);
