@@ -75,7 +75,7 @@ const keyOf = (param: string) => param.toLowerCase().replace(/[\s_()-]/g, "");
 
 const ABSOLUTE = /\babs(?:olute)?\.? max/i;
 const RATING_WORDS = /\b(?:rated|rating|abs max|absolute max|breakdown|withstand|continuous|capab)/i;
-const RATING_KEYS = /^(?:vds|vce|vceo|vcbo|vgs|vr|vrrm|vbr|viso)$|^(?:bv|isol)/;
+const RATING_KEYS = /^(?:vds|vce|vceo|vcbo|vgs|vr|vrrm|vbr|viso|[vip](?:rated|rating))$|^(?:bv|isol)/;
 
 /** Whether a figure's maximum is what the part can do, rather than the worst that it does. */
 export function rating({ param, min, typ, max, unit, text }: CandidateSpec): boolean {

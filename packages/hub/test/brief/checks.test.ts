@@ -53,6 +53,12 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
   expect(checkNeed({ param: "V_IN", op: null, ...blank, ...need }, specs)).toEqual({ param: "V_IN", ok, text });
 });
 
+test("a figure that is called a rating is one", () => {
+  const blank = { min: null, unit: "V", text: null };
+  const spec = { ...blank, param: "V_rated", max: 50, typ: null, page: null };
+  expect(checkNeed({ ...blank, param: "Vrated", op: ">=", min: 32, max: null }, [spec]).ok).toBe(true);
+});
+
 test.each([
   ["QFN-24-1EP 4x4 mm P0.5", 24, 0.5, "smd"],
   ["TSSOP20, 0.65 mm pitch", 20, 0.65, null],

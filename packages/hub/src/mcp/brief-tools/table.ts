@@ -60,7 +60,7 @@ function rowOf(candidate: Candidate, check: CandidateCheck | undefined): string[
     known(check?.pinsPads.state),
     check ? boardsCell(check) : "—",
     lcscCell(candidate.lcsc, check),
-    datasheetCell(candidate.datasheet, check),
+    datasheetCell(candidate, check),
     check?.needs.map(needCell).join(" · ") || "—",
     check ? evidenceWord(check) : "—",
   ];
@@ -117,9 +117,10 @@ function lcscCell(number: string | null, check: CandidateCheck | undefined): str
 
 export const isWebLink = (link: string): boolean => /^https?:/i.test(link);
 
-function datasheetCell(link: string | null, check: CandidateCheck | undefined): string {
+function datasheetCell({ datasheet: link, found }: Candidate, check: CandidateCheck | undefined): string {
   if (check?.datasheet.state === "cached") return `kept, ${mpnWords(check)}`;
-  return link ? `linked (${isWebLink(link) ? host(link) : "file"})` : "none";
+  if (link) return `linked (${isWebLink(link) ? host(link) : "file"})`;
+  return check?.evidence === "linked" && !found.url ? "named by its symbol" : "none";
 }
 
 export function mpnWords({ datasheet: { mpnPage, match, text } }: CandidateCheck): string {
