@@ -96,12 +96,13 @@ function practiceWidth(kind: ClassKind, current: number): number {
   return kind === "switching" ? round3(widened(Math.max(supply, current * rule("LW-601").params.converter))) : 0;
 }
 
-/** What such a width rests on. `ipc` names the standard's. */
-export function widthBasis(kind: ClassKind, current: number, width: number, ipc: string): string {
+/** What such a width rests on. `floor` is that of a class without a current, and `ipc` names the standard's. */
+export function widthBasis(kind: ClassKind, current: number, width: number, floor: number, ipc: string): string {
   const isPractice = width === practiceWidth(kind, current);
   const perAmpere = `1 mm per ampere, up to ${SUPPLY} mm`;
   if (kind === "switching") return `a converter's path${isPractice && width <= SUPPLY ? `: ${perAmpere}` : ""}`;
-  return isPractice ? `a ${kind === "power" ? "supply" : "load"}'s ${perAmpere}` : ipc;
+  if (isPractice) return `a ${kind === "power" ? "supply" : "load"}'s ${perAmpere}`;
+  return width === floor ? "the board’s default track width" : ipc;
 }
 
 export function viaCurrent(drill: number): number {

@@ -143,7 +143,8 @@ function addCurrent(
   row.current = most.amps;
   row.width = Math.max(width, own);
   const kept = own > width ? `; KiCad class ${row.kicad} keeps its ${own} mm` : "";
-  const sizedBy = widthBasis(row.kind, most.amps, width, `IPC-2221 width for a rise of ${deltaT} °C, 1 oz outer`);
+  const ipc = `IPC-2221 width for a rise of ${deltaT} °C, 1 oz outer`;
+  const sizedBy = widthBasis(row.kind, most.amps, width, defaultWidth, ipc);
   row.evidence.push(`Current ${most.amps} A from ${most.from}; ${sizedBy}: ${width} mm${kept}`);
 }
 

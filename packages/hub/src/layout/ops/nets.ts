@@ -170,8 +170,8 @@ function tellNarrow(draft: Draft, row: ClassRow): void {
   );
 }
 
-const basisOf = ({ layout }: Draft, { kind }: ClassRow, current: number, width: number): string =>
-  widthBasis(kind, current, width, `IPC-2221, warming by ${layout.settings.deltaT} °C`);
+const basisOf = ({ context, layout }: Draft, { kind }: ClassRow, current: number, width: number): string =>
+  widthBasis(kind, current, width, context.widthFor(0, kind), `IPC-2221, warming by ${layout.settings.deltaT} °C`);
 
 /** Leaves the nets of adopted rows where somebody has put them: in another row, once all operations have run. */
 export function leaveOwned({ layout, adopted, notes }: Draft): void {
