@@ -37,14 +37,17 @@ test("names are compared without their markup", () => {
   expect(clashes.map(([a, b]) => clash(a!, b!))).toEqual([false, true, true, false]);
 });
 
-test("a pin is known by its short name too, at its own number alone", () => {
+test.each([
+  ["IN", "OUT"],
+  ["VI", "VO"],
+])("a pin is known by its short name too, at its own number alone: %s, %s", (input, output) => {
   const olds = pins("1 VIN power_in", "2 GND", "3 VOUT power_out");
-  expect(plan(olds, pins("1 IN power_in", "2 GND", "3 OUT power_out")).carry).toEqual([
+  expect(plan(olds, pins(`1 ${input} power_in`, "2 GND", `3 ${output} power_out`)).carry).toEqual([
     "1→1 number and name",
     "2→2 number and name",
     "3→3 number and name",
   ]);
-  expect(plan(olds, pins("3 IN power_in", "2 GND", "1 OUT power_out")).dropped).toEqual(["1", "3"]);
+  expect(plan(olds, pins(`3 ${input} power_in`, "2 GND", `1 ${output} power_out`)).dropped).toEqual(["1", "3"]);
 });
 
 test("a connector keeps its contacts, whatever they are called", () => {

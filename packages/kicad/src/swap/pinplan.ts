@@ -51,8 +51,12 @@ export function pinName(name: string): string {
     .toLowerCase();
 }
 
-/** VIN and IN are two names of one thing, as VOUT and OUT are. */
-const plainName = (name: string): string => pinName(name).replace(/^v(?=(?:in|out)$)/, "");
+/** VIN, VI and IN are names of one thing, as VOUT, VO and OUT are. */
+const plainName = (name: string): string =>
+  pinName(name)
+    .replace(/^v(?=(?:in|out)$)/, "")
+    .replace(/^vi$/, "in")
+    .replace(/^vo$/, "out");
 
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
