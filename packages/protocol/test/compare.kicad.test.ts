@@ -253,6 +253,7 @@ test("items without a uuid, or with one uuid twice, are matched all the same", (
   expect(changes([twin(1), twin(2)], [twin(1), twin(2), twin(2)])).toEqual(["added Track on F.Cu"]);
   expect(changes([twin(1)], [twin(1).replace("uuid 7)", "uuid  7)")])).toEqual(["changed Track on F.Cu: edited"]);
   const part = (more: string) => `(footprint "R" (layer "F.Cu") (uuid 8) (property "Reference" "R1")${more})`;
+  expect(changes([part("(locked yes)")], [part("")])).toEqual(["changed R1: unlocked"]);
   expect(changes([part("(attr smd)")], [part('(attr smd dnp) (property "MPN" "X")')])).toEqual([
     "changed R1: attr smd → smd dnp, MPN — → X",
   ]);

@@ -177,6 +177,8 @@ function formChanges(before: SexprList, after: SexprList): string {
   const texts = [before, after].map(textIn);
   if (texts[0] !== texts[1]) details.push(texts.map((text) => text || "—").join(" → "));
   if (["at", "start", "end"].some(differs)) details.push("moved");
+  const [wasLocked, isLocked] = sides("locked").map((word) => word === "yes");
+  if (wasLocked !== isLocked) details.push(isLocked ? "locked" : "unlocked");
   for (const [name, unit] of after.name === "via" ? VIA_DETAILS : DETAILS) {
     const [old, now] = sides(name);
     if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}${unit}`);
