@@ -259,7 +259,7 @@ test.each([
     "a board that tells none",
     { layers: [] },
     undefined,
-    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (assumed, the thickness too: the stackup gives no εr for its own)",
+    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (a typical one: the stackup gives no εr for its mask)",
   ],
   ["a board’s own", { layers: [] }, { onCopper: 0.01, onLaminate: 0.01, er: 3.3 }, "10.0 µm, εr 3.3"],
 ])("whose mask a line is solved under: %s", (_, stackup, mask, text) => {

@@ -153,7 +153,7 @@ export function calcFigures(result: ImpedanceResult, asked: Pick<ImpedanceInput,
 }
 
 /** The board's check assumes the same. */
-const UNKNOWN_MASK = " (assumed, the thickness too: the stackup gives no εr for its own)";
+const UNKNOWN_MASK = " (a typical one: the stackup gives no εr for its mask)";
 
 const microns = (mm: number) => `${fixedOrDash(mm * 1000, 1)} µm`;
 
