@@ -4,6 +4,7 @@
 export {
   copperOn,
   drilledThrough,
+  freshShorts,
   hasCopper,
   isArranged,
   isSearch,

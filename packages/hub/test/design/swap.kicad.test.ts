@@ -247,6 +247,9 @@ it("tells in a judged plan all that the replacement then tells, also what its pa
   const plan = done(await swap(wide, false, { judged: true }));
   expect(plan).toMatchObject({ applied: false, files: [] });
   expect(plan.swap.board!.drc).toContainEqual(expect.stringMatching(/short|learance/));
+  expect(plan.swap.warnings[0]).toMatch(
+    /^A short: D2 pad 2 \(.*\) at .* on J1 pad 2 \(.*\)\. Place D2 or J1 elsewhere\.$/,
+  );
   expect(read(design.pcb!)).toBe(before);
   // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time; so what has
   // the same words does, too.

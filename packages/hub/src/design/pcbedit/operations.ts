@@ -42,6 +42,7 @@ import {
   type CopperOp,
   copperOn,
   drilledThrough,
+  freshShorts,
   isArranged,
   isKind,
   isSearch,
@@ -259,18 +260,6 @@ function shorts({ start, board, ops }: Edited): string[] {
       );
     return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
-}
-
-/** The part's shorts that it did not have before. */
-function freshShorts<T extends { id: string }>(
-  shortsOn: (board: BoardFile, ref: string) => readonly T[],
-  start: BoardFile,
-  board: BoardFile,
-  ref: string,
-): T[] {
-  const now = shortsOn(board, ref);
-  const had = now.length > 0 ? shortsOn(start, ref).map(({ id }) => id) : [];
-  return now.filter(({ id }) => !had.includes(id));
 }
 
 /** The parts that were put beside a pin, but on the other side of the board. */

@@ -449,6 +449,18 @@ export const padsOnPads = (board: BoardFile, ref: string): (Short & { other: str
       })),
   );
 
+/** A part's shorts that it did not have before. */
+export function freshShorts<T extends Short>(
+  shortsOn: (board: BoardFile, ref: string) => readonly T[],
+  start: BoardFile,
+  board: BoardFile,
+  ref: string,
+): T[] {
+  const now = shortsOn(board, ref);
+  const had = now.length > 0 ? shortsOn(start, ref).map(({ id }) => id) : [];
+  return now.filter(({ id }) => !had.includes(id));
+}
+
 /**
  * Of some tracks and vias those of other nets that a part's pads lie on, or are nearer to than the router may lead
  * copper past them, by their uuids.

@@ -10,6 +10,7 @@ import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
@@ -17,6 +18,7 @@ import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { majorOf } from "../../kicad/register.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
+import { freshShorts, padsOnPads, shortsAt } from "../pcbops.js";
 import { fillerOf } from "../refill.js";
 import {
   checkExpectations,
@@ -260,6 +262,8 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
   if (text === change.board.text)
     return { changes, warnings, board: { view, changed: false, stale: false, filled: null, summary, expect } };
+  const edited = new BoardFile(change.board.file, text);
+  warnings.unshift(...refs.flatMap((ref) => shortsMade(change.board, edited, ref)));
   const { refill } = change;
   const major = boardMajor(change.board);
   const filler = majorOf(fillerOf({ ...job.to, major }));
@@ -272,6 +276,21 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
     warnings,
     board: { view, changed: true, stale, filled: zones === undefined ? null : major, summary, expect },
   };
+}
+
+/** The new pads stand where the old ones did, and what is there may be another net's. */
+function shortsMade(start: BoardFile, board: BoardFile, ref: string): string[] {
+  const onPads = freshShorts(padsOnPads, start, board, ref);
+  // KiCad gives a track without a net that of the pad.
+  const onCopper = freshShorts(shortsAt, start, board, ref).filter(({ net }) => net !== "");
+  return [
+    ...[...groupBy(onPads, ({ other }) => other)].map(
+      ([other, [short]]) => `A short: ${short!.text}. Place ${ref} or ${other} elsewhere.`,
+    ),
+    ...[...groupBy(onCopper, ({ net }) => net).values()].map(
+      ([short]) => `A short: ${short!.text}. Take that copper off, or place ${ref} elsewhere.`,
+    ),
+  ];
 }
 
 interface Wanted {

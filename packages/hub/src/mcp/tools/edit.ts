@@ -155,6 +155,8 @@ export function describeSwap(swap: SwapView): string {
   const each = (what: string, found: readonly string[] = []) => found.map((line) => `${what}: ${line}`);
   return lines([
     `${ref}: ${from} → ${to}${refs.length > 1 ? ` (shared sheet: ${refs.join(", ")})` : ""}`,
+    // A short must not be read after all that went well.
+    ...each("Warning", warnings),
     table(
       ["Old pin", "Name", "New pin", "Name", "Net", "Matched by"],
       pins.map((pin) => [
@@ -180,6 +182,5 @@ export function describeSwap(swap: SwapView): string {
     unmapped
       ? 'Map each such pin with pins: {"<old pin>": "<new pin>"}, or drop its connection on purpose with pins: {"<old pin>": null}.'
       : "",
-    ...each("Warning", warnings),
   ]);
 }
