@@ -124,6 +124,8 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(await sim.benchPower(projectId, dc.id)).toMatchObject({
     parts: [{ ref: "R2", watts: expect.closeTo(0.025, 8) }],
     left: ["Power: SB-4’s DC operating point", "SB-4: The bench names R99, which the design does not have"],
+    // Outside the bench’s scope, they may get warm, too.
+    absent: ["R1", "R3", "R4", "R5", "R6", "R7", "R8", "R9"],
   });
 
   const step = await run({

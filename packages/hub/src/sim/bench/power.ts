@@ -9,7 +9,7 @@ import { benchPowerNote, deliveringPower, unsteady, unswept } from "@gavrovesk/p
 import { vectorFinder } from "../engine/run.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
-import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
+import { type BenchCircuit, type DeckElement, exclusions, LEFT_OUT, OUT_OF_SCOPE, resolve } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { benchReads } from "./run.js";
 import { suppliesOf, supplyVolts, unpowered } from "./supply.js";
@@ -23,7 +23,7 @@ export interface BenchPower {
   models: ReturnType<typeof modelsOf>;
   /** Notes for the thermal result. */
   left: string[];
-  /** Parts of the bench's scope that it left out, so that nothing tells their power. */
+  /** Parts that the bench left out or that are outside its scope, so that nothing tells their power. */
   absent: string[];
 }
 
@@ -64,6 +64,7 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
     await nextTurn(); // a transient may have millions of points
   }
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
+  const outside = outsideScope(prepared.circuit, resolve(rig, { ...bare, scope: { sheets: [], parts: [] } }, {}));
   const heating = powers.filter(({ watts }) => watts >= MIN_POWER);
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const supplies = suppliesOf(prepared.circuit);
@@ -78,7 +79,15 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const models = modelsOf(prepared.models, rig.places);
   const reads = await benchReads(rig, bench);
   const of = { benchRev: bench.rev, benchSha: setupSha(bench), schematicSha: rig.schematicSha };
-  return { parts: heating, ...of, reads, models, left, absent: refsOf(absent) };
+  return { parts: heating, ...of, reads, models, left, absent: refsOf([...absent, ...outside]) };
+}
+
+/** The parts beyond a bench's scope that may turn power into heat: `whole` is the same bench with all of the design. */
+function outsideScope(circuit: BenchCircuit, whole: BenchCircuit): DeckElement[] {
+  const refs = new Set(exclusions(circuit).flatMap(({ ref, why }) => (why === OUT_OF_SCOPE ? ref : [])));
+  return whole.elements.filter(
+    ({ ref, letter, out }) => refs.has(ref) && (out === NO_MODEL || (out === null && !NO_HEAT.includes(letter))),
+  );
 }
 
 type Series = (name: string) => Float64Array | undefined;
