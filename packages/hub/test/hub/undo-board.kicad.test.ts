@@ -55,6 +55,21 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   expect(text(scene, BOARD)).toContain("(start 118.618 110.474)");
 });
 
+it("takes no fault of a via that was saved in a pour without filling that anew for the Undo’s", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.draw({ op: "lock", refs: ["C201"] });
+  const { to, after } = await one.stop();
+  // KiCad takes the other net's fill that the via lies in for its second layer.
+  const drawn = [
+    '(segment (start 90.392 64.086) (end 90.392 60.086) (width 0.4) (layer "F.Cu") (net 10) (uuid "1"))',
+    '(via (at 90.392 64.086) (size 0.8) (drill 0.4) (layers "F.Cu" "B.Cu") (net 10) (uuid "2"))',
+  ];
+  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace(/\)\s*$/, `\t${drawn.join("\n\t")}\n)\n`));
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: BOARD }] });
+});
+
 it("takes back and does again, in any order, what one chat took off and the next put there anew", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

@@ -1,12 +1,14 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet,
 // so KiCad fills its zones and checks it before it is written.
 
+import { join } from "node:path";
 import { type CheckReport, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";
 import type { endBoard } from "../../design/boardend.js";
 import { listsFullOpens, openCounts } from "../../design/pcbedit/findings.js";
 import { type FillJob, fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
+import { readFile } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, keepDrcReport, noteFilled } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
@@ -60,30 +62,32 @@ export async function finishBoard(
   const found = await hub.design(projectId);
   const design = { ...found.design, sch: null };
   const major = Number((await hub.walk().format(projectId)).kicad ?? majorOf(kicad));
-  const making = inVersion(hub, projectId, version, writes, async (folder) => {
-    const pcbnew = await hub.kicadFor(major);
-    const end = await inThread(END, named<typeof endBoard>("endBoard"), [
-      {
-        folder,
-        pcb,
-        text: String(board.data),
-        major,
-        kicad,
-        pcbnew,
-        configHome: configHome(hub),
-        parity: false,
-        refill: true,
-      },
-      askHub({
-        fillZones: (job: FillJob) => fillZones(job, signal),
-        keepReport: (folder: string, report: string) => keepDrcReport(folder, design, kicad, report),
-        noteFilled: (folder: string) => noteFilled(folder, design, [kicad, pcbnew]),
-      }),
-    ]);
-    signal?.throwIfAborted();
-    return { ...end, report: await boardDrc(folder, design, kicad) };
-  });
-  const [made, now] = await Promise.all([making, versionDrc(hub, projectId, version)]);
+  /** @param data the board, unless it is the version's own */
+  const filled = (writes: readonly FileWrite[], data?: FileWrite["data"]) =>
+    inVersion(hub, projectId, version, writes, async (folder) => {
+      const pcbnew = await hub.kicadFor(major);
+      const end = await inThread(END, named<typeof endBoard>("endBoard"), [
+        {
+          folder,
+          pcb,
+          text: data ? String(data) : await readFile(join(folder, pcb), "utf8"),
+          major,
+          kicad,
+          pcbnew,
+          configHome: configHome(hub),
+          parity: false,
+          refill: true,
+        },
+        askHub({
+          fillZones: (job: FillJob) => fillZones(job, signal),
+          keepReport: (folder: string, report: string) => keepDrcReport(folder, design, kicad, report),
+          noteFilled: (folder: string) => noteFilled(folder, design, [kicad, pcbnew]),
+        }),
+      ]);
+      signal?.throwIfAborted();
+      return { ...end, report: await boardDrc(folder, design, kicad) };
+    });
+  const [made, now] = await Promise.all([filled(writes, board.data), versionDrc(hub, projectId, version)]);
   if (made.fault !== undefined) return unjudged(`KiCad could not fill the zones of ${pcb}: ${made.fault}`);
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
@@ -102,6 +106,11 @@ export async function finishBoard(
     const more = beyond(faultsBetween(kept, was.findings), known);
     known = { faults: [...known.faults, ...more.faults], full: [...known.full, ...more.full] };
     added = beyond(all, known);
+  }
+  if (added.faults.length > 0) {
+    // What others have moved without filling the zones anew is as wrong without this change's going.
+    const { fault, report } = await filled([]);
+    if (fault === undefined) added = beyond(added, faultsBetween(now.findings, report.findings));
   }
   const { faults } = added;
   let opened = openedBeyond([now], made.report);
