@@ -56,7 +56,7 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
 test("a figure that is called a rating is one", () => {
   const blank = { min: null, unit: "V", text: null };
   const spec = { ...blank, param: "V_rated", max: 50, typ: null, page: null };
-  expect(checkNeed({ ...blank, param: "Vrated", op: ">=", min: 32, max: null }, [spec]).ok).toBe(true);
+  expect(checkNeed({ ...blank, param: "Vrated", op: ">=", min: 32, max: null }, [spec])?.ok).toBe(true);
 });
 
 test.each([
