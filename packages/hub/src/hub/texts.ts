@@ -89,7 +89,8 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
       return since?.type === (change.type === "added" ? "removed" : "added");
     const [was, made, is] = [wordsOf(change.before), wordsOf(change.after), wordsOf(since.after)];
     return [...was.keys(), ...made.keys()].some(
-      (name) => was.get(name) !== made.get(name) && is.get(name) === was.get(name),
+      // KiCad's own save orders a footprint's texts and drops the hidden ones.
+      (name) => name !== "fp_text" && was.get(name) !== made.get(name) && is.get(name) === was.get(name),
     );
   });
 }

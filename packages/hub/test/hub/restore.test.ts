@@ -410,6 +410,15 @@ it("tells that a save has taken an Undo back, as by an editor that still had the
   await board(20260206, " (units)");
   expect(await hub.restore(projectId, older.after)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pcb" }] });
   expect(await board(20260206, " (units)")).not.toHaveProperty("tookBack");
+
+  // KiCad's first save drops a footprint's hidden texts, whatever else it is for.
+  const moved = (x: number, hidden = "") => board(20260206, ` (at ${x} 0)${hidden}`);
+  const hiding = (await moved(1, ' (fp_text user "R" (hide yes))'))!;
+  await moved(2);
+  expect(await hub.restore(projectId, hiding.after)).toMatchObject({ ok: true });
+  expect(await moved(3)).not.toHaveProperty("tookBack");
+  await hub.restore(projectId, hiding.after);
+  expect(await moved(3)).toHaveProperty("tookBack");
 });
 
 it("tells whose changes a save has taken back, as by an editor that had the board open since before them", async () => {

@@ -65,6 +65,8 @@ function plain(list: SexprList): string {
   const { name, items } = list;
   if (name === "tenting") return tenting(list);
   const parts = partsOf(list);
+  // KiCad 9 leaves a footprint's hidden texts out when it saves.
+  if (name === "fp_text" && parts.indexOf("hide", 2) > 0) return "";
   const only = parts.length === 1 ? parts[0] : undefined;
   if ((items.length > 0 && parts.length === 0) || OFF.has(only) || (name === "property" && parts[1] === "")) return "";
   return parts.length === 0 || only === "yes" ? name : `(${[name, ...parts].join(" ")})`;
