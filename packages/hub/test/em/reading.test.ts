@@ -1,7 +1,7 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
 import { antennaConvergence, bandwidthOf, resonanceOf, strangeness, zOf } from "@gavrovesk/hub/em/antenna/read";
-import { withoutPort } from "@gavrovesk/hub/em/antenna/solve";
+import { secondsAgain, withoutPort } from "@gavrovesk/hub/em/antenna/solve";
 import { builtResponse } from "@gavrovesk/hub/em/feed/built";
 import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
 import { lineFindings } from "@gavrovesk/hub/em/feed/lines";
@@ -50,6 +50,14 @@ test.each([
   ],
 ])("of %d of the power that is lost, the dielectric takes %d", (share, inPlies, told) => {
   expect(lostPower({ lost: { f: 2.5e9, share, inPlies } })[0]?.text.slice(0, told?.length)).toBe(told);
+});
+
+test.each([
+  ["as it took", 50, 70, 120],
+  ["without the minutes in which the solver compiled itself", 800, 70, 140],
+  ["of a coarse mesh alone", 50, null, 50],
+])("another solve is told to take as long as the last: %s", (_, coarse, fine, expected) => {
+  expect(secondsAgain(coarse, fine)).toBe(expected);
 });
 
 test("a feed is judged with the line impedance that the board will have", () => {

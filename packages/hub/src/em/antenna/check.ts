@@ -39,7 +39,7 @@ import {
   s11Pair,
   strangeness,
 } from "./read.js";
-import { ANTENNA_GB, antennaGb, antennaSeconds, FINE_RATIO } from "./solve.js";
+import { ANTENNA_GB, antennaGb, antennaSeconds, FINE_RATIO, secondsAgain } from "./solve.js";
 
 export const antennaCheck = (
   board: SavedBoard,
@@ -92,7 +92,7 @@ async function analysis(
   const { arm } = model;
   const zin = impedanceAt(response, centreOf(request.band), job.ohms);
   const strange = strangeness(zin, farfield);
-  const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
+  const minutes = Math.ceil(secondsAgain(coarse.result.seconds, fine?.result.seconds ?? null) / 60);
   const matchTime = model.match
     ? "from this solve, within seconds"
     : `after one more solve of about ${minutes} min, at the pad where they begin, which a track must have joined to the antenna`;
