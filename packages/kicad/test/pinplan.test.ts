@@ -27,7 +27,8 @@ const plan = (olds: LibraryPin[], news: LibraryPin[], given?: PinMap, on?: Recor
 const none = { carry: [], dropped: [], added: [], errors: [], notes: [] };
 
 test("names are compared without their markup", () => {
-  expect(["~{RST}", "~RST", "~", "V DD", "R~{W}"].map(pinName)).toEqual(["!rst", "!rst", "~", "vdd", "r!w"]);
+  const names = { "~{RST}": "!rst", "~RST": "!rst", "~": "~", "V DD": "vdd", "R~{W}": "r!w", "V_{IN}": "vin" };
+  expect(Object.keys(names).map(pinName)).toEqual(Object.values(names));
   const clashes = [
     ["input", "power_in"],
     ["input", "output"],

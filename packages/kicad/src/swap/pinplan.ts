@@ -1,7 +1,7 @@
 // Which pin of a new symbol takes which connection of the old one, decided from the two pin lists alone. Problems
 // become errors, which refuse the swap, and notes, which a person should read.
 
-import { isUnsurePair, pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { inPlainLetters, isUnsurePair, pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 
@@ -42,9 +42,9 @@ export interface PinPlan {
 /** The reading order of pin numbers: 9 before 12, B2 before B11. */
 export const byNumber = naturalOrder;
 
-/** A pin name for comparing: `~{RST}` and `~RST` are the same name. */
+/** A pin name for comparing: `~{RST}` and `~RST` are the same name, as `V_{IN}` and `VIN` are. */
 export function pinName(name: string): string {
-  return name
+  return inPlainLetters(name)
     .replace(/~\{([^}]*)\}/g, "!$1")
     .replace(/^~(?=.)/s, "!")
     .replace(/\s/g, "")

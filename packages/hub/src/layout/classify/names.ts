@@ -1,5 +1,6 @@
 // What the names of nets, parts and pins tell.
 
+import { inPlainLetters } from "@gavrovesk/protocol/kicad/pins";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
@@ -25,7 +26,7 @@ export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(
  */
 export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
   const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
-  return named.replace(/[_^]\{([^{}]*)\}/g, "$1");
+  return inPlainLetters(named);
 }
 
 export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
