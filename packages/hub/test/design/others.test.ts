@@ -128,12 +128,14 @@ test("a step's own tracks are drawn again after what they leave no way, as long 
   expect(again).toEqual([[["A"], [one, other]], [["A"], [one]]]); // biome-ignore format: a line for each
 });
 
-test.each<[string, ClassKind | null, string[]]>([
+test.each<[string, ClassKind | null, string[], number?]>([
   ["a signal then gives up all", null, ["A0 C0", "A0 A20 C0 C20"]],
   ["a supply gives up all last", "power", ["A0 C0", "A0 C0 C20", "A0 A20 C0 C20"]],
-])("what lies in the way makes room first, and %s", async (_, kind, expected) => {
+  ["a load's net only its sense lines", "high-current", ["A0 C0", "A0 C0 C20"], 0.5],
+  ["what a load's current takes stays", "high-current", ["C0", "C0 C20"]],
+])("what lies in the way makes room first, and %s", async (_, kind, expected, width = 0.2) => {
   const plain = drawnAt(0.2);
-  const settings = { ...plain, geometry: (net: string) => (net === "A" ? drawnAt(0.2, kind) : plain).geometry(net) };
+  const settings = { ...plain, geometry: (net: string) => (net === "A" ? drawnAt(width, kind) : plain).geometry(net) };
   const parts = [0, 20, 40].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"], ["C", "0 3"]));
   const bare = boardOf(
     '(gr_rect (start -0.9 -10) (end 40.9 10) (layer "Edge.Cuts"))',
@@ -146,7 +148,7 @@ test.each<[string, ClassKind | null, string[]]>([
       { op: "track" as const, net: "A", path: [leg(x, 0)], routed: true },
       { op: "track" as const, net: "C", path: [leg(x, 3)], routed: true },
     ]),
-    settings,
+    plain,
   );
   const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu"], null), emptyLayout(), settings, board);
   const { spec, rules } = stepOf(["B"]);
@@ -392,6 +394,9 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
   };
   expect(await told("A")).toBe(
     'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, unless others make room in turn, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
+  );
+  expect(await told()).toBe(
+    'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}.',
   );
   for (const lost of [["A", "C"], ["AGND"]])
     expect(await told(...lost)).toBe("Other tracks leave these no way: move C1.");

@@ -17,6 +17,7 @@ import type { Best, Try } from "./makeroom.js";
 import {
   closedIn,
   FREED_MS,
+  givesBranches,
   hasChoice,
   isSwap,
   MOST_NAMED,
@@ -244,6 +245,7 @@ export function closedNote(
     );
   if (swap) {
     const { moved, result } = swap;
+    if (result.failed.length === 0) return found(moved, together(closed, moved), []);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
       `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
@@ -272,18 +274,19 @@ interface Removal {
 }
 
 /**
- * What takes a net's tracks out of the way of some connections: of a supply only from pad to pad where they lie in it.
+ * What takes a net's tracks out of the way of some connections: of a supply or a load only from pad to pad where they
+ * lie in it.
  */
 function removalsOf(
   board: BoardFile,
   net: string,
   closed: WholeStep["failed"],
-  { geometry }: Settings,
+  settings: Settings,
 ): readonly Removal[] {
   // What has made room may have found no way back.
   const all = copperByNet(board).get(net) ?? [];
   if (all.length === 0) return [];
-  if (geometry(net).kind !== "power")
+  if (settings.geometry(net).kind !== "power" && !givesBranches(net, settings))
     return [{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper: all }];
   const found: Removal[] = [];
   for (const item of all) {

@@ -18,7 +18,15 @@ import { copperByNet } from "../../layout/checks/survey.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type { CopperSettings } from "../copper/types.js";
 import { LONGER, ROUND } from "./longer.js";
-import { closedIn, makingRoom, plainOnes, type Settings, type TakerTools, takingRoom } from "./others.js";
+import {
+  closedIn,
+  givesBranches,
+  makingRoom,
+  plainOnes,
+  type Settings,
+  type TakerTools,
+  takingRoom,
+} from "./others.js";
 import { whyFailed } from "./singly.js";
 import type { WholeStep } from "./whole.js";
 
@@ -198,7 +206,7 @@ class RoomSearch {
 
     // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
     if (before === this.first && (this.#hasOuterPlane || yielding.length > 0)) return firstNew([[]]);
-    const nets = makingRoom(board, closing, settings);
+    const nets = makingRoom(board, closing, settings, this.#inWay);
     const inWay = stretches(board, [...this.#inWay]).filter(({ net }) => nets.includes(net!));
     if (price === "parts") {
       const count = unique(inWay.map(({ net }) => net)).length;
@@ -266,11 +274,11 @@ function wholeInTurn(
   takers: readonly string[],
   all: readonly string[],
   inWay: readonly CopperItem[],
-  { geometry }: Settings,
+  settings: Settings,
 ): CopperItem[][] {
-  const wholeOf = (net: string) => copperByNet(board).get(net)!;
-  const sparing = (net: string) =>
-    geometry(net).kind === "power" ? inWay.filter((item) => item.net === net) : wholeOf(net);
+  const partOf = (net: string) => inWay.filter((item) => item.net === net);
+  const wholeOf = (net: string) => (givesBranches(net, settings) ? partOf(net) : copperByNet(board).get(net)!);
+  const sparing = (net: string) => (settings.geometry(net).kind === "power" ? partOf(net) : wholeOf(net));
   const first = takers.length > 0 ? [takers.flatMap(wholeOf)] : [];
   return [...first, all.flatMap(sparing), all.flatMap(wholeOf)];
 }

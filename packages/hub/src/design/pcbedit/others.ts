@@ -32,8 +32,26 @@ export interface TakerTools {
   freed(board: BoardFile, spec: RouteStepSpec, others: readonly string[]): Promise<Freed[]>;
 }
 
-/** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
-export function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }: Settings): string[] {
+/** Whether of a net only branches may run elsewhere, such as a shunt's sense line: where the load's current flows is settled. */
+export const givesBranches = (net: string, { geometry }: Settings): boolean => geometry(net).kind === "high-current";
+
+/** Whether all of a net's tracks that are in the way are thinner than the load's current takes: they lead to inputs. */
+function isBranch(drawn: readonly CopperItem[], inWay: ReadonlySet<string>, width: number): boolean {
+  const tracks = drawn.filter(({ kind, uuid }) => kind !== "via" && inWay.has(uuid));
+  return tracks.length > 0 && tracks.every((item) => item.width < width - SAME);
+}
+
+/**
+ * The nets that may make room for what a step could not draw: plain ones that only the router has drawn. `inWay` has the
+ * copper that lies across its ways.
+ */
+export function makingRoom(
+  board: BoardFile,
+  closing: ReadonlySet<string>,
+  settings: Settings,
+  inWay: ReadonlySet<string> = new Set(),
+): string[] {
+  const { geometry } = settings;
   const byNet = copperByNet(board);
   const others = [...closing].filter((net) => byNet.has(net));
   const poured = planes(board, others);
@@ -41,7 +59,9 @@ export function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geo
     .filter((net) => {
       const { controlled, kind, width } = geometry(net);
       const isAsNow = (item: CopperItem) => isRouted(item) && (item.kind === "via" || item.width <= width + SAME);
-      return !controlled && !poured.has(net) && !SETTLED.has(kind) && byNet.get(net)!.every(isAsNow);
+      const drawn = byNet.get(net)!;
+      const isFree = !SETTLED.has(kind) || (givesBranches(net, settings) && isBranch(drawn, inWay, width));
+      return !controlled && !poured.has(net) && isFree && drawn.every(isAsNow);
     })
     .slice(0, MOST);
 }
