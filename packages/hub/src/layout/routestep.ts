@@ -49,9 +49,15 @@ const COST: RouteStepSpec["cost"] = {
 /** How many times its length a way counts in a plane: it crosses there what it can't go round, and comes back. */
 const IN_PLANE = 3;
 
-/** The layers that the layout plan gives to planes. */
-const plannedPlanes = ({ layers }: LayoutRecord): Set<string> =>
-  new Set((layers?.roles ?? []).flatMap(({ role, layer }) => (role === "ground" || role === "power" ? layer : [])));
+/** The layers that the layout plan gives to planes; without such a plan the inner ones that a plane fills. */
+function planeLayers(board: BoardFile | null, { layers }: LayoutRecord): Set<string> {
+  const planned = (layers?.roles ?? []).flatMap(({ role, layer }) =>
+    role === "ground" || role === "power" ? layer : [],
+  );
+  if (planned.length > 0 || !board) return new Set(planned);
+  const inner = copperLayers(board.layers.copper).slice(1, -1);
+  return new Set(filledHalf(board).filter((layer) => inner.includes(layer)));
+}
 
 /**
  * The copper layers that no plane holds; all of them when planes hold every one. On a single one tracks can't cross, so
@@ -60,8 +66,7 @@ const plannedPlanes = ({ layers }: LayoutRecord): Set<string> =>
 export function signalLayers(board: BoardFile, layout: LayoutRecord): string[] {
   const all = copperLayers(board.layers.copper);
   const isOuter = (layer: string) => layer === all[0] || layer === all.at(-1);
-  let planes = plannedPlanes(layout);
-  if (planes.size === 0) planes = new Set(filledHalf(board).filter((layer) => !isOuter(layer)));
+  const planes = planeLayers(board, layout);
   const left = all.filter((layer) => !planes.has(layer));
   if (left.length === 0) return all;
   return left.length > 1 ? left : all.filter((layer) => left.includes(layer) || isOuter(layer));
@@ -134,7 +139,7 @@ export function stepSpec(
   });
   const returns = board ? tracksAvoid(board, settings, layers, antennas) : [];
   const quiet = board && feedbackPads(board, settings);
-  const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
+  const planes = [...planeLayers(board, layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
   const carrying = padVias(currents, nets, settings);
   const limits = board ? limitVias(board, currents, nets, settings) : new Map<string, number>();

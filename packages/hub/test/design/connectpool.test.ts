@@ -209,6 +209,12 @@ describe("The routing plan", () => {
     expect(signalLayers(board, onlyPlanes)).toHaveLength(4);
   });
 
+  it("leads tracks round the planes that a board without a layer plan has", () => {
+    const every = namedStep(["S1"], ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], null);
+    const { spec } = stepSpec(every, emptyLayout(), settings(), board);
+    expect([...(spec.dear ?? [])]).toEqual([["In1.Cu", 3]]);
+  });
+
   it("lets tracks cross in the plane where one layer is left, but round crystals", () => {
     const clock = row("clk", "clock", ["XI"]);
     const layout = planned(
