@@ -17,7 +17,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, obstacles, padsOfPin } from "@gavrovesk/kicad/route";
 import { distance, segmentsCross } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
-import { boardOf, part, via } from "../../../kicad/test/copper.js";
+import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
 /** A part of 2 × 1 mm with a courtyard and two pads. */
@@ -138,6 +138,18 @@ describe("Places for one part", () => {
       [false, false],
       [false, true],
     ]);
+  });
+
+  it("with its pads as far from other copper as they keep by themselves", () => {
+    const offered = (own: string) => {
+      const fiducial = chip("R1", "50 5", "A", "B").replace(/\)$/, `${own})`);
+      const on = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), fiducial, track("S", "24 0.5", "24 39.5"));
+      const near = [boxOf([[24, 20]])];
+      const [spot] = fitsFor(on, "R1", { rules, skip: new Set(), planeNets: new Set(), near, max: 1 });
+      return Math.abs(spot!.at[0] - 24);
+    };
+    // half a pad, half the track, and 1.5 mm between them
+    expect([offered("") < 1.9, offered("(clearance 1.5)") < 1.9]).toEqual([true, false]);
   });
 
   it("with its pads as far from a cut-out as copper keeps from the edge", () => {

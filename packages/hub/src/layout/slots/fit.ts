@@ -18,6 +18,7 @@ import {
   type Obstacle,
   Obstacles,
   obstacles,
+  padsOfPart,
   shapeGap,
 } from "@gavrovesk/kicad/route";
 import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
@@ -92,6 +93,8 @@ interface FitPad {
   box: Box;
   layers: string[];
   drilled: boolean;
+  /** What it keeps from others by itself, as a fiducial does. */
+  margin: number;
 }
 
 /** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
@@ -321,6 +324,7 @@ export function fitPads(
 ): FitPad[] {
   const lists = childrenOf(glance(part.node), "pad");
   const copper = copperLayers(board.layers.copper);
+  const margins = padsOfPart(board, part.reference).map(({ margin }) => margin);
   return part.pads.map(({ net, type, at, layers }, i) => {
     const shape = {
       parts: padShape(part, lists[i]!).parts.map(({ pts, radius }) => ({ pts: pts.map(turned), radius })),
@@ -332,6 +336,7 @@ export function fitPads(
       box: boxOfShape(shape),
       layers: layersAfter(layers, flipped, copper),
       drilled: isDrilled({ type }),
+      margin: margins[i] ?? 0,
     };
   });
 }
@@ -352,17 +357,18 @@ export function padTest(
   for (const { obstacle, layers } of edgeObstacles(board, othersAtEdge(board, part))) edges.add(obstacle, layers);
   const most = Math.max(hole, rules.edge, standing.largestClearance(rules));
   const barred = new Map<string, Obstacle>();
-  return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
+  return ({ net, shape: own, box: ownBox, layers, drilled, margin }: FitPad, at: Point): boolean => {
     const box = movedBox(ownBox, at);
     const shape = {
       parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
     };
     const isClose = (one: Obstacle) => {
-      const need = one.kind === "hole" ? hole : needFrom(net, one, rules);
+      const isCopper = one.kind !== "hole" && one.kind !== "edge";
+      const need = one.kind === "hole" ? hole : Math.max(needFrom(net, one, rules), isCopper ? margin : 0);
       return (one.net === null || one.net !== net) && shapeGap(shape, one.shape) < need - SLACK;
     };
     if (edges.near(grow(box, rules.edge), null).some(isClose)) return false;
-    const reach = grow(box, Math.max(most, clearance(net)));
+    const reach = grow(box, Math.max(most, clearance(net), margin));
     // The edge in there has the part's own cut-outs, which go along with it.
     const isOther = ({ kind, ref }: Obstacle) => kind !== "keepout" && kind !== "edge" && ref !== part.reference;
     const around = (layer: string | null) => standing.near(reach, layer).filter(isOther);
