@@ -72,9 +72,12 @@ describe.concurrent("one edit", () => {
 
     const setFields = (fields: Record<string, string>) => edit(null, [{ op: "set_fields", target: "R1", fields }]);
     expect(await setFields({ Value: "4k7" })).toMatchObject({ ok: true, files: [], changes: [] });
-    await setFields({ MPN: "RES-4K7" });
-    expect(done(await setFields({ Value: "10k" })).summary).toContain(
-      "R1 is 10k now, but its MPN is still RES-4K7, as when it was 4k7; set the new one's",
+    await setFields({ MPN: "RES-4K7", Note: "4k7 1%" });
+    expect(done(await setFields({ Value: "10k" })).summary).toEqual(
+      expect.arrayContaining([
+        "R1 is 10k now, but its MPN is still RES-4K7, as when it was 4k7; set the new one's",
+        "R1 is 10k now, but its Note still says “4k7 1%”; set it, too",
+      ]),
     );
     await setFields({ MPN: "" });
     expect(read(pcb!), "as KiCad 10 misses an empty field, too").toMatch(/\(property "MPN" ""/);

@@ -42,7 +42,7 @@ import {
   takeSymbol,
 } from "../sheets.js";
 import type { PinsSince } from "../types.js";
-import { checkExpectations, netChanges, pinNets, pinsSince, wrongNumbers } from "./changes.js";
+import { checkExpectations, netChanges, oldTexts, pinNets, pinsSince, wrongNumbers } from "./changes.js";
 import { followOn } from "./follow.js";
 import { judgeNets } from "./verdict.js";
 
@@ -109,7 +109,7 @@ export async function editAndJudge(
   const text = files.get(job.sheet) ?? read.project.sheet(job.sheet).text;
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
-  summary.push(...wrongNumbers(original, written));
+  summary.push(...wrongNumbers(original, written), ...oldTexts(original, written));
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
   // of units that share a name, the netlist that tells them apart shows what changed
   const first = apart.size === 0 ? original : before;
