@@ -138,6 +138,13 @@ it.each<[Given, string]>([
   await expect(items(op)).rejects.toThrow(expect.objectContaining({ name: "EditError", message: refusal }));
 });
 
+it("refuses a reference that two parts have before it asks what becomes of their tracks", async () => {
+  const twice = boardOf(...["10 10", "20 10"].map((at) => part("R1", at, ["A", "0 0"])), track("A", "10 10", "20 10"));
+  await expect(itemOps(twice, [{ op: "move", ref: "R1", by: [1, 0] }], library)).rejects.toThrow(
+    "R1 is on amp.kicad_pcb 2",
+  );
+});
+
 it("turns operations into changes of the board's items", async () => {
   const made = await items(
     { op: "mounting_hole", at: [1, 1], size: "M3" },

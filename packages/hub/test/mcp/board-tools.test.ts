@@ -1,13 +1,14 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
 import { n } from "@gavrovesk/hub/layout/markdown";
-import { notPlaced } from "@gavrovesk/hub/mcp/board-tools/answers";
+import { notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
 import { capped as cappedSection, groupName } from "@gavrovesk/hub/mcp/layout-tools/format";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
 
 it("cuts tables by fifths, down to one row, and says how to ask for the rest", () => {
   const rows = (count: number, width: number) => Array.from({ length: count }, () => ["x".repeat(width)]);
@@ -101,4 +102,11 @@ it("compares KiCad's net classes with the layout's", () => {
     "| N3 | Fast, Default | rf → RF | differs |",
     "| N10 | Power | power → Power | as the table |",
   ]);
+});
+
+it("tells of a reference that several footprints have, as stitching vias do", () => {
+  const vias = ["1 1", "5 1"].map((at) => part("V1", at, ["GND", "0 0"]));
+  const told = (...parts: string[]) => partText(boardOf(...parts), "V1").split("\n")[1]!;
+  expect(told(vias[0]!)).toMatch(/^At 1, 1/);
+  expect(told(...vias)).toMatch(/^The first of 2 footprints with this reference\. /);
 });

@@ -4,7 +4,7 @@
 import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
+import { type BoardItemOp, footprintOf, hasRuleArea } from "@gavrovesk/kicad/pcbops";
 import {
   type BoardPad,
   boxOfShape,
@@ -110,7 +110,10 @@ function allowedMoves(
   rules: ItemRules,
 ): PartChange[] {
   const named = "refs" in op ? op.refs : [op.ref];
-  for (const ref of named) if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
+  for (const ref of named) {
+    if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
+    if (board.footprint(ref)) footprintOf(board, ref);
+  }
   const mayMove = (refs: readonly string[]) => {
     // what ends on the parts' pads was cleared before, or stays
     if (op.tracks !== undefined) return;

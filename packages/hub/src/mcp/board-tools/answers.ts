@@ -187,14 +187,18 @@ export function partText(board: BoardFile, ref: string | null): string {
   const yards = courtyards(board, [part]);
   const yard = (yards.find((each) => each.side === "front") ?? yards[0])?.box;
   const attached = attachedTo(board, part);
-  return [
+  const named = board.footprintsNamed(reference).length;
+  return lines([
     `# ${reference}: ${value} (${libId})`,
+    named > 1
+      ? `The first of ${named} footprints with this reference. pcb_edit moves none of them until the person gives each its own in KiCad.`
+      : "",
     `At ${place(at)}, ${angle}°, ${side}${locked ? ", locked" : ""}.${flags ? ` Flags: ${flags}.` : ""} Courtyard: ${yard ? `${place([yard.x1, yard.y1], 2)} – ${place([yard.x2, yard.y2], 2)}` : "none"}.`,
     table(
       ["Pad", "Function", "Net", "At", "Size", "Copper", "Attached"],
       pads.map((pad, i) => [pad.number || "—", ...padCells(pad), copperOf(pad), attached[i]!]),
     ),
-  ].join("\n");
+  ]);
 }
 
 const padCells = (pad: PadInfo) => [pad.pinfunction || "—", pad.net ?? "—", place(pad.at), sizeOf(pad)];
