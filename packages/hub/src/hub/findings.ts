@@ -14,7 +14,7 @@ import {
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
-import type { BoardImpedance, ControlledLine } from "@gavrovesk/protocol/wire/impedance";
+import type { BoardImpedance, ControlledLine, ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { ChoiceFault } from "../brief/status.js";
@@ -38,6 +38,8 @@ export interface DesignFindings {
    * A line of each of KiCad's classes that are named for an impedance, as "90Ohm-diff"; none where a plan has targets.
    */
   named: readonly ControlledLine[];
+  /** How many lines miss their impedance by more than its tolerance, though not by twice that, which is an error. */
+  offTarget: number;
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
   /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
@@ -66,7 +68,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named }, drc, choices, analyses, unrun, unchecked, unmade, em] = await Promise.all([
+  const [{ errors, named, offTarget }, drc, choices, analyses, unrun, unchecked, unmade, em] = await Promise.all([
     checkErrors(hub, projectId),
     lastDrc(hub, projectId),
     hub.brief().then((brief) => brief.choiceFaults(projectId)),
@@ -88,6 +90,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   return {
     errors,
     named,
+    offTarget,
     conflicts,
     noPads,
     choices,
@@ -120,10 +123,13 @@ async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]>
   return drc?.findings ?? [];
 }
 
-async function checkErrors(hub: Hub, projectId: string): Promise<Pick<DesignFindings, "errors" | "named">> {
+async function checkErrors(
+  hub: Hub,
+  projectId: string,
+): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget">> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const errors = await kicadErrors(root, design, kicad);
-  if (design.pcb === null) return { errors, named: [] };
+  if (design.pcb === null) return { errors, named: [], offTarget: 0 };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
   // run.
   const own = await hub
@@ -132,24 +138,50 @@ async function checkErrors(hub: Hub, projectId: string): Promise<Pick<DesignFind
     .catch(() => null);
   const read = own === kicad ? errors : await kicadErrors(root, design, own);
   const isKnown = ![...read.values()].includes(null);
-  if (!isKnown) return { errors: errors.set("Layout rules", null).set("Impedance", null), named: [] };
+  if (!isKnown) {
+    return { errors: errors.set("Layout rules", null).set("Impedance", null), named: [], offTarget: 0 };
+  }
   const measured = measuredLines(hub, projectId);
   const lines = measured.then(({ findings }) => findings);
   const hits = layoutHits(hub, projectId);
   const others = lines.catch(() => []).then((impedance) => ({ drc: errors.get("DRC") !== null, impedance }));
-  const impedanceErrors = async () => {
-    const found = (await lines).filter(({ severity }) => severity === "error");
-    // The layout's checks may take far longer.
-    const known = found.length > 0 ? await hits.catch(() => null) : null;
-    return found.filter((finding) => !isLineWaived(finding, known ?? [])).length;
-  };
-  const asked = [layoutErrors(hits, others), impedanceErrors()];
+  // The layout's checks may take far longer.
+  const faults = lines.then(async (found) =>
+    impedanceFaults(found, found.some(isFault) ? await hits.catch(() => null) : null),
+  );
+  const asked = [layoutErrors(hits, others), faults.then(({ errors }) => errors)];
+  const off = within(
+    faults.then(
+      ({ offTarget }) => offTarget,
+      () => 0,
+    ),
+    RULES_MS,
+  );
   const named = within(
     measured.then(namedLines, () => []),
     RULES_MS,
   );
   const [layout, impedance] = await Promise.all(asked.map(soon));
-  return { errors: errors.set("Layout rules", layout!).set("Impedance", impedance!), named: (await named) ?? [] };
+  return {
+    errors: errors.set("Layout rules", layout!).set("Impedance", impedance!),
+    named: (await named) ?? [],
+    offTarget: (await off) ?? 0,
+  };
+}
+
+/** A line's warning that names no fault is of its impedance; the board's own are of its stackup. */
+const isFault = ({ severity, line, fault }: ImpedanceFinding) =>
+  severity === "error" || (severity === "warning" && line !== "board" && fault === undefined);
+
+/** What the layout's waivers leave in force: the errors, and how many lines without one miss their impedance. */
+export function impedanceFaults(
+  findings: readonly ImpedanceFinding[],
+  hits: readonly RuleHit[] | null,
+): { errors: number; offTarget: number } {
+  const found = findings.filter((finding) => isFault(finding) && !isLineWaived(finding, hits ?? []));
+  const errors = found.filter(({ severity }) => severity === "error");
+  const wrong = new Set(errors.map(({ line }) => line));
+  return { errors: errors.length, offTarget: new Set(found.map(({ line }) => line)).size - wrong.size };
 }
 
 /** One that fails counts as not known. */

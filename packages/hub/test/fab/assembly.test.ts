@@ -15,9 +15,10 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
 import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
-import type { DesignCheck, ErrorCount } from "@gavrovesk/hub/hub/findings";
+import { type DesignCheck, type ErrorCount, impedanceFaults } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import type { BoardFab, FabFinding, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
@@ -411,6 +412,7 @@ describe("the order notes", () => {
     design: {
       errors: new Map(),
       named: [],
+      offTarget: 0,
       conflicts: 0,
       noPads: { count: 0, refs: [] },
       choices: [],
@@ -507,6 +509,7 @@ Before ordering
       errors,
       conflicts: 2,
       named: [],
+      offTarget: 0,
       noPads: { count: 0, refs: [] },
       unchecked: [],
       unmade: [],
@@ -607,6 +610,23 @@ Before ordering
     expect(orderNotes({ ...input, design: { ...input.design!, unmade } }).missing[0]).toEqual({
       text: "Planned, and otherwise in the schematic: SDA (U1.3 is on /SCL instead) (Nets). Mend the schematic or the plan.",
       short: "SDA not as planned · Nets",
+    });
+    // As the impedance check found them, which warns of a line that is off by less than twice its tolerance.
+    const off = (line: string, more: object = {}) => ({
+      severity: "warning" as const,
+      line,
+      text: "",
+      at: null,
+      ...more,
+    });
+    const far = off("B", { severity: "error", fault: "far-off" });
+    const found = [off("A"), off("A"), off("B"), far, off("C"), off("D", { fault: "cut-by-pads" }), off("board")];
+    const waived = { also: "impedance", target: "C", severity: "warning", waived: "It is short." } as RuleHit;
+    const { offTarget } = impedanceFaults(found, [waived]);
+    expect(impedanceFaults(found, null)).toEqual({ errors: 1, offTarget: 2 });
+    expect(orderNotes({ ...input, design: { ...input.design!, offTarget } }).missing[0]).toEqual({
+      text: "Impedance: 1 line outside the tolerance (Review).",
+      short: "Impedance: 1 line outside the tolerance · Review",
     });
     // No update of the board gives a footprint a pad.
     const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };

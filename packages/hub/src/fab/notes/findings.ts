@@ -51,7 +51,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
+  const { errors, offTarget, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -75,6 +75,10 @@ export function designFaults(form: Form, input: NotesInput): void {
         count > (meant?.count ?? 0),
       );
     }
+  }
+  if (offTarget > 0) {
+    const found = `Impedance: ${plural(offTarget, "line")} outside the tolerance`;
+    todo(form, `${found} (${place(input, ...CHECKS.Impedance)}).`, `${found} · ${CHECKS.Impedance[0]}`);
   }
   if (conflicts > 0) {
     const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
