@@ -20,7 +20,7 @@ import type { JudgedAnalysis, SetupOutcome, SimSetupRow, UnrunAnalysis } from "@
 import { antennaVerdict, s11Verdict, worstS11 } from "../em/card.js";
 import { signedMm } from "../em/numbers.js";
 import { antennaOf, isOfBands } from "../em/owners.js";
-import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
+import { analysisKey, rfKey, rfOwnKey, rfSweep, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
 
 export type RfResult = Served<FeedResult> | Served<AntennaResult>;
@@ -91,7 +91,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
 }
 
 /**
- * The complete setups without a check, but for those that ask what another's of the same net or antenna has answered.
+ * The setups without a check that say what to solve, but for those that ask what another's of the same net or antenna has answered.
  */
 export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
   const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];
@@ -99,7 +99,7 @@ export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunA
     const { id, kind, name } = setup;
     const subject = subjectAsked(setup);
     const isAnswered = rfResult(setup, em) !== null || results.some((result) => isAnswer(setup, result));
-    return !subject || setup.bands.length === 0 || isAnswered ? [] : { kind, setupId: id, name, subject };
+    return !subject || rfSweep(setup) === null || isAnswered ? [] : { kind, setupId: id, name, subject };
   });
 }
 

@@ -182,7 +182,8 @@ test("each setup of an antenna has its own result, and the freshest that holds s
   const wide = setup({ id: "RF-3", bands: [{ start: 5e9, stop: 5.5e9 }] });
   const feed = setup({ id: "RF-4", kind: "feed" });
   expect(unrun([...rf, wide, feed])).toEqual(["RF-1", "RF-2", "RF-3", "RF-4"]);
-  // As a click on a net's Simulate makes it
-  expect(unrun([setup({ kind: "feed", bands: [] })])).toEqual([]);
+  // As a click on a net's Simulate makes it, and as an agent may that gives the sweep alone
+  expect(unrun([setup({ kind: "feed", bands: [], sweep: null })])).toEqual([]);
+  expect(unrun([setup({ kind: "feed", bands: [] })])).toEqual(["RF-1"]);
   expect(unrun([...rf, wide, feed], result(5, second!))).toEqual(["RF-3", "RF-4"]);
 });
