@@ -217,12 +217,14 @@ function amountOf(kind: string, value: string): number | null {
   return amount !== null && kind !== "R" && amount >= 1e-3 ? null : amount;
 }
 
-/** Some libraries name a part by all that it is, as in "R1206_10K_1%_0.25W" and "CTEB_2.2UF_35V". */
+/** Some libraries name a part by all that it is, as in "R1206_4K7_1%_0.25W" and "CTEB_2.2UF_35V". */
 function amountAmong(kind: string, name: string): number | null {
   const prefixes = kind === "R" ? "RKM" : "PNU";
   const amounts = name.split("_").flatMap((fact) => {
-    const [, figures, letter = ""] = /^(\d+(?:\.\d+)?)([RKMPNU])[FH]?$/.exec(fact.toUpperCase()) ?? [];
-    return letter && prefixes.includes(letter) ? Number(figures) * LETTERS[letter as keyof typeof LETTERS] : [];
+    const [, whole, dotted, letter = "", decimals] =
+      /^(\d+)(?:\.(\d+))?([RKMPNU])(\d*)[FH]?$/.exec(fact.toUpperCase()) ?? [];
+    const figures = Number(`${whole}.${dotted ?? (decimals || "0")}`);
+    return letter && prefixes.includes(letter) ? figures * LETTERS[letter as keyof typeof LETTERS] : [];
   });
   return amounts.length === 1 ? amounts[0]! : null;
 }
@@ -238,6 +240,9 @@ const VALUE_CODE: Readonly<Record<string, RegExp>> = {
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(firstValue(value.trim()) ?? "");
+
+/** A resistor's, in Ω, also where its value is its name in a library that tells all. */
+export const ohmsOf = (value: string): number | null => quantity(value) ?? amountAmong("R", value);
 
 /** Whether a maker's number holds the value, in one of the ways in which they write it. */
 export function namesValue(number: string, value: string): boolean {

@@ -8,10 +8,19 @@ import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
-import { quantity } from "@gavrovesk/protocol/partvalue";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
-import { isDriven, isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType, takesSupply } from "./classify/names.js";
+import {
+  isDriven,
+  isOutputPin,
+  isSensePin,
+  isSwitchOutput,
+  type PinKind,
+  pinFn,
+  pinType,
+  takesSupply,
+} from "./classify/names.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -162,7 +171,7 @@ function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: R
 
 const passesLittle = (info: FootprintInfo): boolean => {
   const part = toldOf(info);
-  return isCap(part) || isTvs(part) || (isRes(part) && (quantity(info.value) ?? 0) >= LEAST_OHMS);
+  return isCap(part) || isTvs(part) || (isRes(part) && (ohmsOf(info.value) ?? 0) >= LEAST_OHMS);
 };
 
 /** Also in a library of the design's own. */
@@ -312,7 +321,11 @@ const carriesSupply = (pad: PadInfo): boolean =>
 const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
 
 /** A pad as the netlist has its pin. */
-export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): PinKind => ({
+export const nodeOf = ({
+  number: pin,
+  pinfunction,
+  pintype,
+}: Pick<PadInfo, "number" | "pinfunction" | "pintype">): PinKind => ({
   pin,
   fn: pinfunction ?? null,
   type: pintype ?? null,
@@ -320,7 +333,8 @@ export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): PinKind 
 
 /** Whether a pad is the output of a regulator, a converter or a driver. */
 const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
-  !isGround(pad.net!) && (isOutputPin(nodeOf(pad)) || (isDriven(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0));
+  !isGround(pad.net!) &&
+  (isOutputPin(nodeOf(pad)) || (isDriven(nodeOf(pad)) && !isSensePin(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0));
 
 /** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
 export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>

@@ -8,11 +8,11 @@ import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
-import { quantity } from "@gavrovesk/protocol/partvalue";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
-import { DEBUG_CLOCK, isOutputPin, pinFn, takesSupply } from "./classify/names.js";
+import { DEBUG_CLOCK, isOutputPin, isSensePin, pinFn, takesSupply } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
 import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf } from "./padvias.js";
 import { farads, isConnector, isShunt, toldOf } from "./roles/parts.js";
@@ -100,7 +100,7 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
 }
 
 const isLargeResistor = ({ reference, value }: FootprintInfo): boolean =>
-  prefixOf(reference) === "R" && (quantity(value) ?? 0) >= LEAST_OHMS;
+  prefixOf(reference) === "R" && (ohmsOf(value) ?? 0) >= LEAST_OHMS;
 
 /** Whether a supply's new track to one of these pads carries no more than a signal does, and may be as narrow. */
 export function leadsToTap(
@@ -145,7 +145,8 @@ function isTap(
   kindOf: KindOf,
 ): boolean {
   // Symbols from part catalogs leave their pins untyped.
-  if (isIc(ref)) return pad.pintype === "input" || (pad.pintype === "unspecified" && isFeedback(pad));
+  if (isIc(ref))
+    return pad.pintype === "input" || isSensePin(nodeOf(pad)) || (pad.pintype === "unspecified" && isFeedback(pad));
   if (prefixOf(ref) === "R") return !isShunt({ ref, value, footprint });
   // One between two supplies, as across a load that is switched to ground, carries ripple like one to ground.
   const isSupplied = (net: string) => isGround(net) || (net !== own && CARRYING.includes(kindOf(net) ?? "signal"));

@@ -64,6 +64,13 @@ export const isOutputPin = (pin: PinKind): boolean =>
   isSwitchOutput(pin) ||
   (pinType(pin) !== "input" && CONVERTER_OUTPUT.test(pinFn(pin)));
 
+/**
+ * Whether a chip only measures at a pin that its symbol calls an output, as many do with ISEN. A motor's current comes
+ * back by others of that name.
+ */
+export const isSensePin = (pin: PinKind): boolean =>
+  pinType(pin) === "output" && /^[IV]?SEN(?:SE|S)?(?![A-Z])/i.test(pinFn(pin));
+
 /** Whether one of the uses of a pin matches; EN/UVLO has two. */
 export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp): boolean =>
   pinFn(node)

@@ -4,7 +4,7 @@
 import { once } from "@gavrovesk/kicad/util";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { quantity } from "@gavrovesk/protocol/partvalue";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import { ANALOG_PIN, fnMatches } from "../classify/names.js";
 import { farads, isCap, isConnector, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
 import { FEEDBACK, type PassiveRole } from "./passives.js";
@@ -87,7 +87,7 @@ export function isUnhurried(t: NetTopology, { ref, role, net, anchor }: PassiveR
   const capacity = role === "filter" && partIs(t, ref, isCap) && farads(t.parts.get(ref)!.value);
   if (!capacity || net === null || isSupply(t, net)) return false;
   const resistors = t.on(net).flatMap((pin) => (partIs(t, pin.ref, isRes) ? t.parts.get(pin.ref)! : []));
-  return resistors.some(({ value }) => (quantity(value) ?? 0) * capacity >= SLOW);
+  return resistors.some(({ value }) => (ohmsOf(value) ?? 0) * capacity >= SLOW);
 }
 
 export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {

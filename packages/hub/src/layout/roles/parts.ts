@@ -4,7 +4,7 @@ import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { PREFIXES, quantity } from "@gavrovesk/protocol/partvalue";
+import { ohmsOf, PREFIXES } from "@gavrovesk/protocol/partvalue";
 
 /** What tells a part; a footprint on a board has it, too. */
 export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib" | "prefix"> &
@@ -74,7 +74,7 @@ export const isFrugal = (part: Told): boolean =>
     isThermometer(part) ||
     MOTION.test(part.fields?.Description ?? ""));
 const FRUGAL =
-  /^(?:(?:SN|MC|CD|DM|MM|HD|M)?74(?:[A-Z]{1,5}(?:\dG[A-Z]?)?)?\d{2}|(?:NC|TC)7[A-Z]{1,3}\d|(?:CD|HEF|HCF|MC1)?4(?!05[4-9])[05]\d\d(?!\d)|(?:AT|M|CAT|BR)?24[A-Z]{1,3}\d)/i;
+  /^(?:(?:SN|MC|CD|DM|MM|HD|M)?74(?:[A-Z]{1,5}(?:\dG[A-Z]?|\dT)?)?\d{2}|(?:NC|TC)7[A-Z]{1,3}\d|(?:CD|HEF|HCF|MC1)?4(?!05[4-9])[05]\d\d(?!\d)|(?:AT|M|CAT|BR)?24[A-Z]{1,3}\d)/i;
 const MOTION = /^[^,;.]*\b(?:accelerometer|gyroscope|magnetometer)\b/i;
 
 /** Also a filter in an RF line, which ends its match just so. */
@@ -93,7 +93,7 @@ const CLAMP =
 const CLAMPS = /\bTVS\b|transient.voltage|suppressor|\btransil\b|ESD (?:protection )?(?:diode|array)/i;
 
 /** A resistor that a supply's current does not go through: more than so many Ω would lose it. */
-export const isHighOhmic = (part: Told): boolean => isRes(part) && (quantity(part.value) ?? Infinity) > IN_LINE;
+export const isHighOhmic = (part: Told): boolean => isRes(part) && (ohmsOf(part.value) ?? Infinity) > IN_LINE;
 const IN_LINE = 10;
 
 /** A resistor below 1 Ω, which a current is measured by: 50m, 5 mΩ, 0R1, R005, 0.02. */
