@@ -273,9 +273,10 @@ async function carryOutChecked(
     const report = await check(folder);
     return report.problems.length > 0 ? was : report.findings;
   };
-  const before = major === null ? was : await withoutOldFills(was, place, hub, again, after);
   const failed = [...problems, ...more];
   const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
+  const isCompared = major !== null && !names.includes("drc");
+  const before = isCompared ? await withoutOldFills(was, place, hub, again, after) : was;
   if (names.length > 0) {
     const reasons = [...new Set(failed.map(({ text }) => text))].join(" ");
     const [what, which] = names.length === 1 ? [names[0]!.toUpperCase(), ""] : ["checks", "ERC and "];
