@@ -4,7 +4,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { type KeyboardEvent, useState } from "react";
-import { classes, IconButton, SearchField, Spinner } from "../kit.js";
+import { classes, IconButton, SearchField, Spinner, useNow } from "../kit.js";
 import { anchorLabel } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
 import { goesInAlone, MODE_LABELS, openInKicad } from "../lib/turns.js";
@@ -73,6 +73,7 @@ function ChatRow({
 }: { thread: ThreadState; status: Status; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
   const { id, title, anchor, steps, usage } = thread;
   const [renaming, setRenaming] = useState(false);
+  const now = useNow(60_000);
   const facts = [
     MODE_LABELS[thread.mode],
     steps.length > 0 && plural(steps.length, "step"),
@@ -114,7 +115,7 @@ function ChatRow({
               {!(anchor && unescapeNet(title) === anchorLabel(anchor)) && title}
             </span>
             <span className="small faint">
-              {[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt)].filter(Boolean).join(" · ")}
+              {[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt, now)].filter(Boolean).join(" · ")}
             </span>
           </button>
           <IconButton c="edit" label="Rename" sm className="reveal" onClick={() => setRenaming(true)} />

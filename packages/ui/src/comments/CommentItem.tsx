@@ -14,6 +14,7 @@ import {
   NetChip,
   RefChip,
   useDesign,
+  useNow,
   useSteadyJob,
 } from "../kit.js";
 import { capitalize, errorText, relativeTime } from "../lib/text.js";
@@ -37,6 +38,7 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
   const resolver = useAuthorWords(resolved?.by);
   const job = resolved ? "Reopen" : "Resolve";
   const steady = useSteadyJob(job);
+  const now = useNow(60_000);
   const report = (request: Promise<unknown>) =>
     request.then(
       () => setError(null),
@@ -60,7 +62,7 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
             Staged
           </span>
         )}
-        <span className="faint">{relativeTime(at)}</span>
+        <span className="faint">{relativeTime(at, now)}</span>
         <span className="row end actions">
           {!resolved && <AgentButton iconOnly sm onClick={ask} />}
           <IconButton
@@ -83,7 +85,7 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
       <p>{text}</p>
       {resolved && (
         <p className="small faint" title={resolved.draft ? "In staged changes (reopens if discarded)" : undefined}>
-          Resolved · {resolver} · {relativeTime(resolved.at)}
+          Resolved · {resolver} · {relativeTime(resolved.at, now)}
           {resolved.note && `: ${resolved.note}`}
         </p>
       )}

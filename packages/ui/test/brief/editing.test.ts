@@ -138,6 +138,21 @@ test("a second conflict answers the first one's caller, and Keep mine can confli
   expect([await second, sent.map(({ base }) => base)]).toEqual([{ saved: true, rev: 5 }, [1, 1, 3, 4]]);
 });
 
+test("a conflict still asks when Keep mine has met no hub", async () => {
+  const { doc, sent, answer } = openNote();
+  const edit = doc.edit([{ op: "question", id: "Q-1", status: "answered", answer: "Bottom", base: 1 }]);
+  await answer(conflict("Q-1", 2));
+  doc.keepMine();
+  await answer(new CodedError("disconnected", "Not connected to the hub."));
+  expect(doc.state).toMatchObject({ held: {}, saving: "unsaved" });
+  doc.keepMine();
+  await answer({ ok: true, rev: 3 });
+  expect([await edit, sent.at(-1)]).toMatchObject([
+    { saved: true, rev: 3 },
+    { answer: "Bottom", base: 2 },
+  ]);
+});
+
 test("Keep mine saves what the form shows by then, and nothing while that can't be saved", async () => {
   const { doc, sent, answer } = openNote();
   let text = "Mine";

@@ -157,7 +157,16 @@ export class BriefDocument {
     this.#set({ held: null });
     // What can't be saved as the form shows it stays there.
     const isWhole = shown.length === held.ops.length;
-    held.answer(isWhole ? this.edit(onTopOf(held.conflicts, shown), held.was, held.form) : NOT_SAVED);
+    const outcome = isWhole ? this.edit(onTopOf(held.conflicts, shown), held.was, held.form) : NOT_SAVED;
+    if (held.form) held.answer(outcome);
+    else void this.#askAgain(held, outcome);
+  }
+
+  /** Without a form nothing else has the edit, so its question stays until the hub has taken the answer. */
+  async #askAgain(held: HeldConflict, outcome: BriefEditOutcome | Promise<BriefEditOutcome>): Promise<void> {
+    const answer = await outcome;
+    if ("away" in answer && answer.away && !this.state.held) this.#set({ held });
+    else held.answer(answer);
   }
 
   takeTheirs(): void {

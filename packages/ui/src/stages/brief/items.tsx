@@ -16,6 +16,7 @@ import {
   keyActivate,
   statusWord,
   useDesign,
+  useNow,
 } from "../../kit.js";
 import { relativeTime } from "../../lib/text.js";
 import { dayText } from "../../lib/time.js";
@@ -136,10 +137,11 @@ export function AuthorStamp({ by, at, decided = false }: Stamp & { decided?: boo
 }
 
 export function AuthorLine({ by, at }: Stamp) {
+  const now = useNow(60_000);
   return (
     <span className="author small faint" title={localTime(at)}>
       {by.kind === "agent" && <Icon c="agent" size={11} />}
-      {useAuthorText(by)} · {relativeTime(at)}
+      {useAuthorText(by)} · {relativeTime(at, now)}
     </span>
   );
 }
