@@ -1,14 +1,14 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
 import { n } from "@gavrovesk/hub/layout/markdown";
-import { notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
+import { edges, notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
 import { capped as cappedSection, groupName } from "@gavrovesk/hub/mcp/layout-tools/format";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, THROUGH } from "../../../kicad/test/copper.js";
 
 it("cuts tables by fifths, down to one row, and says how to ask for the rest", () => {
   const rows = (count: number, width: number) => Array.from({ length: count }, () => ["x".repeat(width)]);
@@ -109,4 +109,10 @@ it("tells of a reference that several footprints have, as stitching vias do", ()
   const told = (...parts: string[]) => partText(boardOf(...parts), "V1").split("\n")[1]!;
   expect(told(vias[0]!)).toMatch(/^At 1, 1/);
   expect(told(...vias)).toMatch(/^The first of 2 footprints with this reference\. /);
+});
+
+it("names the mounting holes near an edge, to which nothing is fitted", () => {
+  const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+  const hole = part("MT1", "57 37", ["GND", "0 0", 5, THROUGH]);
+  expect(edges(boardOf(outline, hole, part("R1", "30 20", ["A", "0 0"])))).toMatch(/aren’t fitted: MT1\.$/m);
 });

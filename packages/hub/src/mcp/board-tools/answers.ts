@@ -23,9 +23,10 @@ import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import type { BoardSide } from "../../layout/model.js";
@@ -135,6 +136,8 @@ export function edges(board: BoardFile): string {
   const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
+  const listed = new Set(parts.map(({ ref }) => ref));
+  const others = unique(items.flatMap(({ ref }) => (ref === null || listed.has(ref) ? [] : ref))).sort(plainOrder);
   // In a notch the board ends before that, and a part may hang over there.
   const ofBox = outlineShape(board)?.radius === null ? " of the box round the outline" : "";
   return [
@@ -148,6 +151,7 @@ export function edges(board: BoardFile): string {
       "board_get near",
     ),
     `Pads, tracks and vias there: ${copper.join("; ") || "none"}.`,
+    `Also there, such as mounting holes and parts that aren’t fitted: ${firstFew(others, 20, ", ") || "none"}.`,
     `Overhangs${ofBox && ", past that box"}: ${past.join("; ") || "none"}.`,
   ].join("\n");
 }
