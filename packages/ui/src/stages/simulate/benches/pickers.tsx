@@ -37,6 +37,9 @@ function useOptions(of: "nets" | "parts"): SelectOption[] {
   }, [index, of]);
 }
 
+/** The list has the nets; a current is typed. */
+const PROBE_HINT = "Net or I(R1)";
+
 interface PickerProps {
   label: string;
   wide?: boolean;
@@ -65,6 +68,7 @@ export function Picker({ label, wide, of, value, onChange }: PickerProps) {
       ) : (
         <SearchCombo
           label={label}
+          hint={of === "probes" ? PROBE_HINT : undefined}
           options={options}
           onPick={(name) => onChange(of === "probes" ? probeOf(name, index) : name)}
         />
@@ -105,13 +109,25 @@ export function ItemsPicker(props: {
           </button>
         </span>
       ))}
-      <SearchCombo label={of === "parts" ? "Part" : "Net"} options={options} onPick={add} />
+      <SearchCombo
+        label={of === "parts" ? "Part" : "Net"}
+        hint={of === "probes" ? PROBE_HINT : undefined}
+        options={options}
+        onPick={add}
+      />
     </div>
   );
 }
 
-function SearchCombo(props: { label: string; options: readonly SelectOption[]; onPick(value: string): void }) {
-  const { label, options, onPick } = props;
+interface SearchComboProps {
+  label: string;
+  /** What it takes, where the label doesn't say that. */
+  hint?: string | undefined;
+  options: readonly SelectOption[];
+  onPick(value: string): void;
+}
+
+function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps) {
   const id = useId();
   const [query, setQuery] = useState("");
   const [open, setOpen] = useState(false);
@@ -160,7 +176,7 @@ function SearchCombo(props: { label: string; options: readonly SelectOption[]; o
         aria-controls={id}
         aria-autocomplete="list"
         aria-activedescendant={listed && active !== null ? `${id}-${active}` : undefined}
-        placeholder={label}
+        placeholder={hint}
         spellCheck={false}
         value={query}
         onChange={(event) => set(event.target.value, true)}
