@@ -29,9 +29,9 @@ interface OfSchematic {
 /** A setup of any kind, as far as its revision matters here. */
 type Revised = { rev: number };
 
-/** A hash of what a setup says, whoever wrote it and when. */
+/** A hash of what a setup's result hangs on, whoever wrote it and when. */
 export function setupSha(setup: Revised): string {
-  const { id: _id, rev: _rev, at: _at, by: _by, ...content } = recordOf(setup);
+  const { id: _id, name: _name, notes: _notes, rev: _rev, at: _at, by: _by, ...content } = recordOf(setup);
   const counted = JSON.stringify(content, (key, value) => (SUBJECTS.has(key) ? undefined : value));
   return shortHash(stableJson(JSON.parse(counted)));
 }

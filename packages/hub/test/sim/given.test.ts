@@ -61,6 +61,8 @@ it("tells what was given for something else than there is now, until it is given
   expect(anew.benches[0]!.checks[0]!.need).toBe("Ripple under 20 mV");
   // No result changes by it.
   expect(setupSha(anew.benches[0]!)).toBe(setupSha(first.benches[0]!));
+  const renamed = edited(anew, { op: "set", id: "SB-1", patch: { name: "Supply", notes: "At full load" } });
+  expect(setupSha(renamed.benches[0]!)).toBe(setupSha(anew.benches[0]!));
 
   said["REQ-1"] = null;
   expect(outlived(anew)).toEqual([

@@ -168,10 +168,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   writeFileSync(settings, before);
   expect((await outcomes())[0]).toBe("ok 1 pass");
   // What a bench said before, it may say again under another revision, as after an Undo.
-  const { notes } = await sim.bench(projectId, "SB-1");
+  const { probes } = await sim.bench(projectId, "SB-1");
   for (const [patch, said] of [
-    [{ notes: "Later" }, "stale 1 pass"],
-    [{ notes }, "ok 1 pass"],
+    [{ probes: [...probes, "V(/in)"] }, "stale 1 pass"],
+    [{ probes, notes: "Later" }, "ok 1 pass"],
   ] as const) {
     await call("sim_bench_edit", { ops: [{ op: "set", id: "SB-1", patch }] });
     expect((await outcomes())[0]).toBe(said);

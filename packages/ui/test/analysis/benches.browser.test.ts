@@ -180,7 +180,10 @@ test("an agent's benches of every kind are saved untouched without a request, an
   expect(await showLast.count()).toBe(0);
   await open.click();
   await showLast.waitFor();
-  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "SB-1", patch: { notes: "" } }] });
+  await ask("sim.edit", {
+    projectId,
+    ops: [{ op: "set", id: "SB-1", patch: { notes: "", options: { temp: "30C" } } }],
+  });
   await page.getByText("Bench changed").waitFor();
   await showLast.click();
   await showLast.waitFor({ state: "detached" });
