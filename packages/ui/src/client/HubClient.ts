@@ -213,6 +213,9 @@ async function checkSession(): Promise<"ok" | "locked" | "down"> {
   }
 }
 
-function post(path: string, body: object): Promise<Response> {
-  return fetch(path, { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(body) });
+async function post(path: string, body: object): Promise<Response> {
+  const headers = { "content-type": "application/json" };
+  return fetch(path, { method: "POST", headers, body: JSON.stringify(body) }).catch(() => {
+    throw new Error("The hub doesn’t answer. Start it again, or check the network.");
+  });
 }

@@ -33,6 +33,10 @@ test("the link's token leaves the address and the history, a second tab works, a
     await page.keyboard.press("Enter");
     await page.getByRole("alert").getByText(refusal).waitFor();
   }
+  await page.route("**/api/session", (route) => route.abort());
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").getByText("The hub doesn’t answer.").waitFor();
+  await page.unroute("**/api/session");
   await look(page, "sign-in");
 
   const enclosure = page.locator('[aria-current="page"]', { hasText: "Enclosure" });
