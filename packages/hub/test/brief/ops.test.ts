@@ -221,6 +221,16 @@ test("a list tells every reason and every change, and leaves its input alone", (
   expect(brief).toEqual(before);
 });
 
+test("a candidate that becomes another part is said to have the former's specs", () => {
+  const specs = [{ param: "Vin max", max: 16 }];
+  const of = apply(brief, [{ op: "candidate", id: "CAND-1", mpn: "LT3045/NOPB", specs }], AGENT).brief;
+  const renamed = (mpn: string, given = {}) =>
+    apply(of, [{ op: "candidate", id: "CAND-1", mpn, ...given }], AGENT).warnings;
+  expect(renamed("LT3045/TR")).toEqual([]);
+  expect(renamed("LT3042", { specs })).toEqual([]);
+  expect(renamed("LT3042")).toEqual(["CAND-1 still has the specs given for LT3045/NOPB: give those of LT3042, or []."]);
+});
+
 test("a change conflicts when its sender has not seen the item's revision", () => {
   const op: BriefOp = { op: "note", id: "heat", text: "Hot" };
   const conflicts = (...args: Parameters<typeof apply>) => apply(...args).conflicts.length;

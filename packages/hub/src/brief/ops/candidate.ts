@@ -1,7 +1,7 @@
 // The operation that records a part for a function. Without an id, the function's candidate of the same part number is
 // the one that is meant.
 
-import { normMpn } from "@gavrovesk/protocol/brief";
+import { mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import {
   type Brief,
   type Candidate,
@@ -54,6 +54,7 @@ export function candidate(step: Step, given: Op): Touched {
   checkValues(op);
 
   const item = found ?? add(step, op, functionId!, mpn!);
+  const { mpn: former } = item;
   const changed = watchFields(item, CANDIDATE_CONTENT);
   item.function = functionId ?? item.function;
   if (mpn !== undefined) {
@@ -62,6 +63,8 @@ export function candidate(step: Step, given: Op): Touched {
     item.mpn = mpn;
   }
   setValues(step, item, op);
+  if (!op.specs && item.specs.length > 0 && mpnBase(item.mpn) !== mpnBase(former))
+    step.warnings.push(`${item.id} still has the specs given for ${former}: give those of ${item.mpn}, or [].`);
   setStatus(step, item, op.status);
 
   if (agent && op.status === "rejected" && item.rationale === null)
