@@ -64,6 +64,26 @@ describe("what parts are for", () => {
     expect([esd("J4.1"), esd("R1.2")]).toEqual(["protects J4", "protects JP1"]);
   });
 
+  it("gives the surge diode of a further supply to the terminal where that comes in", () => {
+    const { roles, model } = modelsOf(
+      netlistOf(
+        {
+          PACK: "J2.1 F1.1",
+          "+BATT": "F1.2 U2.1:VIN:power_in U1.2:BAT D3.1",
+          "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in",
+          PANEL: "J1.1 D1.2:A D2.1",
+          SOLAR: "D1.1:K U1.1:VIN:power_in",
+          GND: "J1.2 J2.2 D2.2 D3.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:VSS:power_in",
+        },
+        { D2: { value: "SMAJ24A" }, D3: { value: "SMAJ18A" } },
+      ),
+    );
+    expect(roles.flatMap(({ ref, role, why }) => (role === "esd" ? [[ref, why]] : []))).toEqual([
+      ["D2", "protects J1"],
+    ]);
+    expect(model.blocks.find(({ refs }) => refs.includes("D2"))?.refs).toContain("J1");
+  });
+
   it.each([
     [
       "the symbol's words",

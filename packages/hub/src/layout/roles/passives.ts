@@ -6,6 +6,7 @@ import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/list
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
+import { powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
 import { matchParts } from "./match.js";
 import { capacitorOwners, isLarge } from "./owners.js";
@@ -151,7 +152,8 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   if (isCoil(part)) return circuit.isOutlet(part) ? null : coilRole(circuit, nets);
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
   if (isTvs(part)) {
-    const [pin] = entriesOf(t, part.ref).sort(
+    const entries = entriesOf(t, part.ref);
+    const [pin] = (entries.length > 0 ? entries : inletOf(t, part.ref)).sort(
       (a, b) =>
         nearerFirst(drawnApart(places, a, part.ref), drawnApart(places, b, part.ref)) ||
         nearerFirst(placedApart(t, gap, a, part.ref), placedApart(t, gap, b, part.ref)),
@@ -177,6 +179,18 @@ export function entriesOf(t: NetTopology, ref: string): NetPin[] {
   // A jumper is a header by its footprint, and a header may be called JP1: it is one where nothing else leads out.
   const outside = pins.filter((pin) => !isJumper(t.parts.get(pin.ref)!));
   return outside.length > 0 ? outside : pins;
+}
+
+/**
+ * The terminal at which a part clamps a further supply, as a solar panel is beside a battery. What clamps the main one
+ * is laid out with all that this passes on its way in.
+ */
+function inletOf(t: NetTopology, ref: string): NetPin[] {
+  const nets = unique(netsOf(t, ref)).filter((net) => !t.isGround(net));
+  const pins = nets.length === 1 ? t.on(nets[0]!).filter((pin) => isConnector(t.parts.get(pin.ref)!)) : [];
+  const [terminal, ...others] = unique(pins.map((pin) => pin.ref));
+  const [main] = terminal && others.length === 0 ? powerChain(t) : [];
+  return main === undefined || main === terminal ? [] : pins;
 }
 
 /** What protects a part's lines stands in them, on the way in from outside. */
