@@ -497,6 +497,7 @@ describe("The rules on routed copper", () => {
     [610, "the same where that has a diode of its own", [SIGNAL], [...ESD.slice(0, 3), part("J2", "30 0", ["A", "0 0"]), tvs("29 0"), tvs("1 0").replace("D1", "D2"), ...path("A", "0 0", "1 0", "20 0", "29 0", "30 0")]],
     [610, "another connector's own diode on a branch", [SIGNAL], [...ESD.slice(0, 3), part("J2", "30 0", ["A", "0 0"]).replace("L:P", "L:Header"), tvs("1 0"), tvs("29 3").replace("D1", "D2"), ...path("A", "0 0", "1 0", "20 0", "30 0"), track("A", "29 0", "29 3")], "warning branches: A: D2 is on a 3 mm branch off the line from J2 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
     [610, "a header within the device that has none", [SIGNAL], [...ESD, part("J2", "30 0", ["A", "0 0"]).replace("L:P", "L:Header"), tvs("29 0"), ...path("A", "20 0", "29 0", "30 0")]],
+    [610, "a line that goes on from its connector's other pad", [SIGNAL], [part("J1", "0 0", ["A", "0 0", 1], ["A", "4 0", 1]), part("U2", "20 0", ["A", "0 0"]), tvs("0 3"), track("A", "0 0", "0 3"), track("A", "0 0", "3.6 0"), track("A", "4.4 0", "20 0")], "warning branches: A: D1 is on a 3 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
     [610, "a diode not joined", [SIGNAL], [...ESD, tvs("10 1.5")], "skipped: A: no tracks join J1, D1 and the line's end yet."],
     [611, "a hole beside a pad", [SIGNAL], [part("U1", "2 0", ["A", "0 0"]), via("A", "2.65 0")]],
     [611, "a ring on a pad", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.7 0")]],

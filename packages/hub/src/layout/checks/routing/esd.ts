@@ -29,7 +29,7 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     const ways = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
-        const way = wayPast(segs, esd, ends.length > 0 ? ends : others, connector);
+        const way = wayPast(segs, pads, esd, ends.length > 0 ? ends : others, connector);
         return way ? { ...way, esd } : [];
       });
       const [from, guard] = [connector.part.reference, near[0]!.part.reference];
@@ -80,17 +80,22 @@ interface Node {
  * How long the branch to the ESD pad is, off the way between the connector and the nearest end, how far the pad is from
  * the connector (`met`), and where the way to it changes layer.
  */
-function wayPast(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
+function wayPast(
+  segs: readonly Seg[],
+  pads: readonly BoardPad[],
+  esd: BoardPad,
+  ends: readonly BoardPad[],
+  connector: BoardPad,
+) {
   const nodes = graphOf(segs);
   const reach = Math.max(0.01, ...segs.map(({ width }) => width / 2));
-  const nodesIn = ({ at: [x, y], size, angle }: BoardPad) => {
-    const inside = nodes.filter(({ at }) =>
+  const nodesIn = ({ at: [x, y], size, angle }: BoardPad) =>
+    nodes.filter(({ at }) =>
       turn([at[0] - x, at[1] - y], -angle).every((off, axis) => Math.abs(off) <= size[axis]! / 2 + reach),
     );
-    // Copper within one pad is one place.
+  // Copper within one pad is one place. The line may run on from another pad of its connector, as from a USB-C one's.
+  for (const inside of pads.map(nodesIn))
     for (const node of inside) node.edges.push(...inside.map((to) => ({ to, length: 0 })));
-    return inside;
-  };
   const [guarded, entry] = [nodesIn(esd), nodesIn(connector)];
   const goals = ends.flatMap((pad) => nodesIn(pad).map((node) => ({ node, to: pad.part.reference })));
 
