@@ -36,6 +36,9 @@ export const footprintChanged = (ref: string, old: string, now: string, place: s
 export const standsAside = (ref: string, by: number, [x, y]: Readonly<Point>, locked: boolean): string =>
   `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}, to (${x}, ${y}).`;
 
+export const standsTurned = (ref: string, angle: number, locked: boolean): string =>
+  `${ref}'s pads lie where the old ones of their nets did only at ${angle}°. ${locked ? "It is locked, so the person unlocks it in KiCad first. Then turn" : "Turn"} it there and leave its tracks: they fit again.`;
+
 /** Two footprints' names, with their libraries where only these tell them apart. */
 export function footprintNames(from: string, to: string): [string, string] {
   const [old, now] = [from, to].map((id) => itemName(id) || "—") as [string, string];

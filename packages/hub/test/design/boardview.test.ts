@@ -1,6 +1,6 @@
 import { boardView } from "@gavrovesk/hub/design/swap";
 import { expect, it } from "vitest";
-import { boardOf } from "../../../kicad/test/copper.js";
+import { boardOf, part } from "../../../kicad/test/copper.js";
 
 it("names a place to route to once, however many tracks ended there", () => {
   const board = boardOf();
@@ -9,4 +9,18 @@ it("names a place to route to once, however many tracks ended there", () => {
   const edit = { text: board.text, summary: [], expect: [], addedNets: [], unconnected, warnings: [] };
   const view = boardView({ edit, refill: false, board, notes: [], renames: new Map() }, []);
   expect(view.unconnected).toEqual(["Track end at (1.00, 2.00) on F.Cu, A"]);
+});
+
+it("tells at which angle an exchanged part's pads lie on the tracks of the old ones", () => {
+  const old = part("U1", "5 5", ["A", "-1 -1"], ["B", "-1 1"], ["C", "1 1"]);
+  const notes = (...pads: [net: string, at: string][]) => {
+    const { text } = boardOf(part("U1", "5 5", ...pads).replace("L:P", "L:Other"));
+    const edit = { text, summary: [], expect: [], addedNets: [], unconnected: [], warnings: [] };
+    return boardView({ edit, refill: true, board: boardOf(old), notes: [], renames: new Map() }, ["U1"]).notes;
+  };
+  expect(notes(["A", "-1 1"], ["B", "1 1"], ["C", "1 -1"])).toEqual([
+    "U1's pads lie where the old ones of their nets did only at 270°. Turn it there and leave its tracks: they fit again.",
+  ]);
+  expect(notes(["A", "-1.2 -1"], ["B", "-1.2 1"], ["C", "1.2 1"]), "as it stands").toEqual([]);
+  expect(notes(["A", "-1 1"], ["B", "-1 -1"], ["C", "1 1"]), "at none").toEqual([]);
 });

@@ -22,6 +22,7 @@ import {
   netRenamed,
   notOnBoard,
   standsAside,
+  standsTurned,
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { hiddenNotes } from "../pcbedit/references.js";
@@ -160,6 +161,20 @@ const numberedPads = ({ pads }: FootprintInfo): string[] => [
 const sharesPad = (old: FootprintInfo, now: FootprintInfo): boolean =>
   now.pads.some(({ number, at }) => old.pads.some((pad) => pad.number === number && distance(pad.at, at) <= SAME_PAD));
 
+/** The angle at which all pads of an exchanged footprint lie on old ones of their nets, if they don't as it stands. */
+function angleOnto(old: FootprintInfo, { at: [x, y], angle, pads }: FootprintInfo): number | null {
+  const fits = (turn: number) => {
+    const [sin, cos] = [Math.sin((turn * Math.PI) / 180), Math.cos((turn * Math.PI) / 180)];
+    return pads.every(({ net, at }) => {
+      const [dx, dy] = [at[0] - x, at[1] - y];
+      const place: Point = [x + dx * cos + dy * sin, y - dx * sin + dy * cos];
+      return !net || old.pads.some((pad) => pad.net === net && distance(pad.at, place) <= SAME_PAD);
+    });
+  };
+  const turn = fits(0) ? undefined : [90, 180, 270].find(fits);
+  return turn === undefined ? null : (angle + turn + 360) % 360;
+}
+
 const MOST_PADS = 40;
 /** How far the middle of a part's pads may move, in mm, before it is told, and how far a pad that stays. */
 const ASIDE = 1;
@@ -189,6 +204,8 @@ export function boardView(
     const by = round1(distance(from, to));
     const back: Point = [round3(x + to[0] - from[0]), round3(y + to[1] - from[1])];
     if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by, back, now.locked));
+    const angle = old.libId === now.libId ? null : angleOnto(old, now);
+    if (angle !== null) aside.push(standsTurned(ref, angle, now.locked));
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
     for (const number of new Set(now.pads.map((pad) => pad.number))) {
       if (number === "") continue;
