@@ -74,8 +74,10 @@ function takeTurn() {
       if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
     }
     const holder = existsSync(file) ? Number(readFileSync(file, "utf8")) : 0;
-    if (holder && !isRunning(holder)) rmSync(file, { force: true });
-    else if (!told) console.error("Waiting for another command that is installing the packages…");
+    // After a restart of the machine or its container another process, or this one, may have the id of one that was killed.
+    if (holder === process.pid || (holder && !isRunning(holder))) rmSync(file, { force: true });
+    else if (!told)
+      console.error(`Waiting for another command that installs the packages. If none does, delete ${file}.`);
     told = true;
   }
 }
