@@ -214,12 +214,15 @@ export function wrongNumbers(before: Netlist, after: Netlist): string[] {
   });
 }
 
-/** A line for each further field that goes on naming a part's old value, such as "6pF 10% 50V". */
+/**
+ * A line for each further field that goes on naming a part's old value, such as "6pF 10% 50V". One without a digit, as
+ * "Fuse", is what the library calls the part, and still true.
+ */
 export function oldTexts(before: Netlist, after: Netlist): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   return after.parts.flatMap(({ ref, value, fields }) => {
     const old = was.get(ref);
-    if (!old?.value || old.value === value) return [];
+    if (!old || old.value === value || !/\d/.test(old.value)) return [];
     const numbers = new Set(allNumbers(fields).map(([name]) => numberField(fields, name)));
     return Object.entries(fields).flatMap(([name, text]) =>
       text === old.fields[name] && !numbers.has(name) && text.split(/[\s,;/]+/).includes(old.value)
