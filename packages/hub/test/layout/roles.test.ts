@@ -84,6 +84,20 @@ describe("what parts are for", () => {
     expect(model.blocks.find(({ refs }) => refs.includes("D2"))?.refs).toContain("J1");
   });
 
+  it("takes no shunt between a charger's coil and its battery for a pull-up", () => {
+    const nets = {
+      COIL: "L1.2 R1.1 U1.1:SENSE:input",
+      SW: "L1.1 U1.2:SW:output",
+      "+BATT": "R1.2 U1.3:BAT J1.1 U2.1:VIN:power_in",
+      GND: "J1.2 U1.4:GND:power_in U2.2:GND:power_in",
+    };
+    const told = (value: string) => modelsOf(netlistOf(nets, { R1: { value } })).roles.find(({ ref }) => ref === "R1");
+    expect([told("0.15"), told("10k")]).toMatchObject([
+      { role: "series", why: "carries the current that U1 measures" },
+      { role: "pull" },
+    ]);
+  });
+
   it.each([
     [
       "the symbol's words",

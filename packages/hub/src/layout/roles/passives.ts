@@ -318,6 +318,8 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     // A bus's may stand at any chip on it that has the rail, and the smallest has the fewest other lines to bar.
     const onBus = [...pins, ...cards(signal)].filter(({ ref }) => netsOf(t, ref).includes(fixed));
     const smallest = greatest(onBus, ({ ref }) => -t.pinsOf.get(ref)!.size);
+    if (isShunt(part) && smallest && !t.isGround(fixed))
+      return serving("series", smallest, `carries the current that ${smallest.ref} measures`);
     const pin = held ?? driven ?? smallest ?? pins[0] ?? connectors(signal)[0] ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
     return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
