@@ -35,6 +35,7 @@ export function RemotePane() {
         {state.enabled && (
           <Check
             label="Allow browsers"
+            hint="A paired browser can do what you can here, such as run programs. Turning this off ends their pairings."
             checked={state.browsers}
             disabled={busy}
             onChange={(enabled) => change(client.request("devices.browsers", { enabled }))}
