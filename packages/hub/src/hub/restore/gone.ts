@@ -84,20 +84,16 @@ export async function itemsOut(
   for (const [place, restore] of restoresInEffect(requireProject(hub, projectId)).entries()) {
     const { before, after, items: names, uuids } = restore;
     if (!names) continue;
-    if (uuids) {
-      left.set(
-        restore,
-        all.filter((key) => uuids.includes(key)),
-      );
-      continue;
-    }
-    // An older log has only names, which wires, labels and tracks share: what a restore left is as it was.
     const made =
       before && after && course.hasMoved(place, place + 1) ? [{ from: before, to: after, files: [path] }] : [];
     const { ids } = await itemsChanged(hub, projectId, made);
     const isNamed = (ref: string) => isNumbered(ref) && !ref.startsWith("#") && names.includes(ref);
+    // Older logs have only names, which wires, labels and tracks share: what a restore left is as it was. So is a
+    // footprint whose reference stays clear of a part that was left.
     const isLeft = ({ key, ref, refs = ref === undefined ? [] : [ref] }: (typeof items)[number]) =>
-      !ids.has(key) || refs.some(isNamed);
+      uuids && !(path.endsWith(".kicad_pcb") && ref !== undefined)
+        ? uuids.includes(key)
+        : !ids.has(key) || refs.some(isNamed);
     left.set(restore, unique(items.filter(isLeft).map(({ key }) => key)));
   }
   const { isIn, but } = heldOf(hub, projectId, { ...step, course: course.named(left) }, count) ?? part;
