@@ -45,9 +45,11 @@ it("solves a case, shows it as a row and a card, and keeps it while a removed ca
   });
   expect(cards()).toHaveLength(1);
   const { result } = (await thermal.result(projectId, "TH-1"))!;
+  // The bench leaves all but R1 out, and U1's power is typed.
+  const verdictOf = ({ max }: typeof result) => `Max ${Math.round(max.t)} °C · no power for 44 parts`;
   expect(await row()).toMatchObject({
     subtitle: "25 °C · Still air · 1 W + SB-1",
-    last: { status: expect.not.stringMatching("stale"), verdict: `Max ${Math.round(result.max.t)} °C` },
+    last: { status: expect.not.stringMatching("stale"), verdict: verdictOf(result) },
   });
   for (const { name } of result.layers) {
     const [map] = (await sim.overlay(projectId, "TH-1", name, null))!.marks;
@@ -75,7 +77,7 @@ it("solves a case, shows it as a row and a card, and keeps it while a removed ca
   await sim.restore(projectId, "TH-1");
   const { doc } = await sim.read(projectId);
   expect(doc.thermal).toEqual([{ ...removed, rev: doc.rev }]);
-  expect((await row())!.last!.verdict).toBe(`Max ${Math.round(last.max.t)} °C`);
+  expect((await row())!.last!.verdict).toBe(verdictOf(last));
 
   await remove("TH-1");
   const others = Array.from({ length: 20 }, (_, i) => `TH-${i + 2}`);
