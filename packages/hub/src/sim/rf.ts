@@ -48,10 +48,16 @@ export const rfSweep = ({ sweep, bands }: Pick<RfSetup, "sweep" | "bands">): Fre
 
 /** An antenna is judged in its first band; its sweep spans all of them. */
 export function rfRequest(setup: RfSetup): RfRequest {
+  if (setup.bands.length === 0) throw new Error(`${setup.id} has no band.`);
+  return askedOf(setup);
+}
+
+/** Also of a feed with a sweep alone: em_run solves that, and judges the whole sweep. */
+function askedOf(setup: RfSetup): RfRequest {
   const { id, net, footprint, ends } = setup;
   const sweep = rfSweep(setup);
   const bands = setup.bands as NamedBand[];
-  if (!sweep || !bands[0]) throw new Error(`${id} has no band.`);
+  if (!sweep) throw new Error(`${id} has no band.`);
   const margin = setup.margin === null ? {} : { margin: setup.margin };
   if (setup.kind === "feed") {
     if (!net) throw new Error(`${id} has no net.`);
@@ -59,6 +65,7 @@ export function rfRequest(setup: RfSetup): RfRequest {
   }
   const antenna = footprint ? { footprint } : net ? { net } : null;
   if (!antenna) throw new Error(`${id} has no antenna.`);
+  if (!bands[0]) throw new Error(`${id} has no band.`);
   const { name, start, stop } = bands[0];
   const band = { ...(name && { name }), start, stop };
   return {
@@ -99,7 +106,7 @@ export const rfKey = (setup: RfSetup, kind: AntennaAnalysis): string | null =>
 /** The key of a setup's feed check or antenna analysis; null when it can't ask for that. */
 export const rfOwnKey = (setup: RfSetup): string | null =>
   unlessRefused(() => {
-    const { kind, request } = rfRequest(setup);
+    const { kind, request } = askedOf(setup);
     return kind === "feed" ? feedKeyOf(emRequest(request)) : antennaKeyOf(emAntennaRequest(request));
   });
 

@@ -74,6 +74,9 @@ const setup = (fields: Partial<RfSetup>): RfSetup =>
 
 test("a setup asks for its own check, Tune and Match, and a check finds its setup", () => {
   expect(() => rfRequest(setup({ bands: [] }))).toThrow("RF-1 has no band.");
+  // what em_run solves of the same feed without a band
+  expect(rfOwnKey(setup({ kind: "feed", bands: [] }))).toBe(feedKeyOf(emRequest({ net: "/ANT", sweep })));
+  expect(rfOwnKey(setup({ bands: [] }))).toBeNull();
   const chip = setup({ id: "RF-2", footprint: "AE1", match: { q: { inductor: 20, capacitor: null }, parts: [] } });
   expect(rfMatchRequest(chip)).toEqual({ kind: "match", footprint: "AE1", sweep, band, q: { inductor: 20 } });
   expect(rfKey(chip, "tune")).toBeNull();
