@@ -1,4 +1,4 @@
-// What stands over the workspace while the page has no connection. The page goes on by itself once the hub answers.
+// What stands over the workspace while the page has no connection. The page goes on by itself once a hub answers at its address.
 
 import { useEffect, useState } from "react";
 import { type ClientSnapshot, gavroveskDesktop, useSnapshot } from "../../client.js";
@@ -26,5 +26,5 @@ export function Connecting() {
 function downText({ device, hub }: ClientSnapshot): string {
   if (device) return `${hub ?? "The other computer"} doesn’t answer. Start Gavro Vesk there, or check the network.`;
   if (gavroveskDesktop) return "The hub has ended. Quit Gavro Vesk and open it again: it then starts one of its own.";
-  return "The hub has ended. Start it again, for example with “npm start”. This page then goes on by itself.";
+  return "The hub has ended. Start it again, for example with “npm start”. This page goes on if the hub is back at the same address.";
 }
