@@ -11,16 +11,21 @@ import type { LayoutRecord } from "../layout/model.js";
 import type { Survey } from "../layout/walk/survey.js";
 import { named } from "../threads.js";
 import { parseImpedanceInput, withFab } from "./request.js";
-import { type ImpedanceService, SupersededError } from "./service.js";
+import { type CheckProgress, type ImpedanceService, SupersededError } from "./service.js";
 import type { LineChoice, traceDesign } from "./trace.js";
 
 const TRACE = import.meta.resolve("./trace.js");
 
 /** The impedance of the board's controlled lines as they are routed. */
-export async function impedanceBoard(hub: Hub, projectId: string, choice: LineChoice = {}): Promise<BoardImpedance> {
+export async function impedanceBoard(
+  hub: Hub,
+  projectId: string,
+  choice: LineChoice = {},
+  progress?: CheckProgress,
+): Promise<BoardImpedance> {
   const survey = await hub.walk().survey(projectId);
   const { layout } = await (await hub.layout()).peek(projectId);
-  return measureLines(survey, layout, await hub.impedance(), choice);
+  return measureLines(survey, layout, await hub.impedance(), choice, progress);
 }
 
 /** The same for facts that are gathered already. */
@@ -29,6 +34,7 @@ export async function measureLines(
   layout: LayoutRecord,
   impedance: ImpedanceService,
   choice: LineChoice = {},
+  progress?: CheckProgress,
 ): Promise<BoardImpedance> {
   const found = await survey.askOnce(TRACE, named<typeof traceDesign>("traceDesign"), layout, [choice]);
   if (!found) throw new Error("The project has no board.");
@@ -36,7 +42,8 @@ export async function measureLines(
   // Vesk infers them from the netlist: without it, a board with many would pass for one with none.
   if (found.traced.lines.length === 0 && found.from === "none" && facts.design.sch !== null && !facts.netlist)
     throw new Error(`Which lines have a controlled impedance can’t be told. ${facts.problems.join(" ")}`);
-  return { ...(await impedance.check(found.traced, fabOfFacts(facts))), from: found.from, boardSha: facts.boardSha };
+  const report = await impedance.check(found.traced, fabOfFacts(facts), progress);
+  return { ...report, from: found.from, boardSha: facts.boardSha };
 }
 
 /** Each client's latest request. Looking up the fab takes its time, so requests may reach the queue out of order. */

@@ -18,6 +18,12 @@ export class SupersededError extends Error {
   }
 }
 
+/** How many of its lines a check has done. While the board is still read and its lines are traced, there are none. */
+export interface CheckProgress {
+  done: number;
+  of: number;
+}
+
 interface Job {
   input: ImpedanceInput;
   from: object | undefined;
@@ -32,8 +38,6 @@ export class ImpedanceService {
   #waiting: Job[] = [];
   #busy = false;
   #closed = false;
-  /** How many lines the latest check has done. */
-  progress = { done: 0, of: 0 };
 
   /** A calculation that takes longer than the limit fails alone. */
   constructor(limitMs = 60_000) {
@@ -51,10 +55,9 @@ export class ImpedanceService {
   }
 
   /** Measures traced lines. What one check has solved no later one solves again, also when nobody waited for it. */
-  check(traced: TracedBoard, fab: Fab): Promise<ImpedanceReport> {
+  check(traced: TracedBoard, fab: Fab, progress: CheckProgress = { done: 0, of: 0 }): Promise<ImpedanceReport> {
     if (this.#solves.size > SOLVES_KEPT) this.#solves.clear();
-    const progress = { done: 0, of: traced.lines.length };
-    this.progress = progress;
+    progress.of = traced.lines.length;
     return impedanceCheck(
       traced,
       (input) => this.calc(input),

@@ -11,7 +11,7 @@ import { within } from "../within.js";
 import { fail, text } from "./answers.js";
 import { boardNets } from "./board-tools/nets.js";
 import { designOf, projectOf } from "./design.js";
-import { describeCheck, describeImpedance } from "./impedance-tools/describe.js";
+import { describeCheck, describeImpedance, stillChecking } from "./impedance-tools/describe.js";
 import { READS, type ToolContext, tool } from "./registry.js";
 
 /** Agents give up on a call after a minute. */
@@ -59,13 +59,10 @@ const check = tool(
   async (chat, { nets: written = [] }) => {
     const nets = await boardNets(chat, written);
     // Only the lines that were asked for are solved: all of a large board's take minutes.
-    const report = await within(impedanceBoard(chat.hub, projectOf(chat).projectId, { nets }), CHECK_WAIT_MS);
-    if (!report) {
-      const { done, of } = (await chat.hub.impedance()).progress;
-      return text(
-        `The impedance check is still solving: ${done} of ${of} lines done. Call impedance_check again to wait for it, or name nets to solve only their lines.`,
-      );
-    }
+    const progress = { done: 0, of: 0 };
+    const asked = impedanceBoard(chat.hub, projectOf(chat).projectId, { nets }, progress);
+    const report = await within(asked, CHECK_WAIT_MS);
+    if (!report) return text(stillChecking(progress));
     if (report.from === "none")
       return fail(
         "No controlled nets: no class row has an impedance target (layout_edit class with target), and Vesk infers none from the netlist.",

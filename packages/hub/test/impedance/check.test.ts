@@ -6,7 +6,7 @@ import type { LineClass } from "@gavrovesk/hub/impedance/lines";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
-import { describeCheck } from "@gavrovesk/hub/mcp/impedance-tools/describe";
+import { describeCheck, stillChecking } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
@@ -546,10 +546,14 @@ describe("the queue", () => {
 
   it("tells how many lines a check has done", async () => {
     const queue = service();
-    const report = queue.check(traceLines(boardOf(...ENDS, STACKUP, LINE, plane("In1.Cu")), [RF]), fabOf());
-    expect(queue.progress).toEqual({ done: 0, of: 1 });
+    const traced = traceLines(boardOf(...ENDS, STACKUP, LINE, plane("In1.Cu")), [RF]);
+    const [first, next] = [0, 0].map((none) => ({ done: none, of: none }));
+    const report = queue.check(traced, fabOf(), first);
+    expect(first).toEqual({ done: 0, of: 1 });
     await report;
-    expect(queue.progress).toEqual({ done: 1, of: 1 });
+    expect(first).toEqual({ done: 1, of: 1 });
+    // The next one's board is still read: what the one before has done says nothing of it.
+    expect(stillChecking(next!)).toMatch(/^The impedance check is still reading the board/);
   });
 
   it("stops a job that is late, and fails all when it is closed", async () => {

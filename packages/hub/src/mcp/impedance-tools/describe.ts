@@ -16,6 +16,7 @@ import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
+import type { CheckProgress } from "../../impedance/service.js";
 import { isLong } from "../../impedance/stretches.js";
 import { faultNames, inRouting } from "../../layout/checks/routing/lines.js";
 import { waiversIn } from "../../layout/model/items.js";
@@ -204,4 +205,11 @@ function sectionRow(run: readonly SectionReport[]): string[] {
     span("z", (z) => ohm(z, 1)),
     from.map((coordinate) => coordinate.toFixed(2)).join(", "),
   ];
+}
+
+/** For a check that goes on after the agent's call has been answered. */
+export function stillChecking({ done, of }: CheckProgress): string {
+  if (of === 0)
+    return "The impedance check is still reading the board and tracing its lines; none is solved yet. Call impedance_check again to wait for it.";
+  return `The impedance check is still solving: ${done} of ${of} lines done. Call impedance_check again to wait for it, or name nets to solve only their lines.`;
 }
