@@ -181,6 +181,26 @@ it("takes no figure for a proof that depends on a part without a model, and doub
   expect(proven(of, powered, ["D1"], { measures, checks: failed })).toEqual({ checks: failed, doubts: [] });
 });
 
+it.each([
+  ["whose way is through a part without a model", { "/LED": ["D1"], GND: ["D1"] }, null],
+  ["whose way is through two of them", { "/LED": ["D1"], "/MID": ["D1", "D2"], GND: ["D2"] }, null],
+  ["that another part lets through as well", { "/LED": ["D1"], GND: ["D1"] }, false, "R2 /VCC GND 1k"],
+  ["that has no way, beside a part without a model that makes none", { "/LED": ["D1"] }, false],
+])("a check of a current %s fails, or isn't judged", (_what, pins, pass, more = "") => {
+  const nodesOf = (refs: string[] = []) => refs.map((ref) => ({ ref, pin: "1", fn: null, type: "passive" }));
+  const lit = {
+    parts: ["V1", "R1", "R2", "D1", "D2"].map((ref) => ({ ...netlist.parts[0]!, ref })),
+    nets: ["/VCC", "/LED", "/MID", "GND"].map((name) => {
+      return { name, netClass: null, nodes: nodesOf((pins as Record<string, string[]>)[name]) };
+    }),
+  };
+  const read = readCircuit(`V1 /VCC GND 5\nR1 /VCC /LED 330\n${more}\nD1 __D1\nD2 __D2`, lit);
+  const { of } = render({ probes: ["I(V1)"] }, null, { ...design, netlist: lit, circuit: read });
+  const checks = [{ id: "on", measure: "led", pass: false, text: "−10 pA (≥ 5 mA)" }];
+  const judged = proven(of, lit, [], { measures: [{ id: "led", of: "I(V1)" }], checks });
+  expect(judged.checks[0]!.pass).toBe(pass);
+});
+
 const LOW_PASS = {
   spice: "V1 /IN GND 5\nR1 /IN /OUT 1k\nD1 /OUT GND BAT46\nU1 __U1\nR9 /OUT GND 1k",
   values: { V1: "5", R1: "1k", D1: "BAT46", U1: "AMP", R9: "1k" } as Record<string, string>,

@@ -18,8 +18,9 @@ const IDLE: ReadonlySet<string | null> = new Set(["input", "no_connect"]);
 type Element = ReturnType<typeof inBench>[number];
 
 /**
- * The checks, of which none has passed without a part that its figure depends on, and what to say where one has passed
- * on the simulator's default parts. `generic` are the references of those.
+ * The checks, of which none has passed without a part that its figure depends on, nor failed by a current that flows
+ * only through such parts; and what to say where one has passed on the simulator's default parts. `generic` are the
+ * references of those.
  */
 export function proven(
   circuit: BenchCircuit,
@@ -32,9 +33,11 @@ export function proven(
   const others = otherParts(circuit);
   const lent = new Map<string, string[]>();
   const judged = checks.map((check): CheckResult => {
-    const of = check.pass && measures.find(({ id }) => id === check.measure)?.of;
+    const of = check.pass !== null && measures.find(({ id }) => id === check.measure)?.of;
     if (!of) return check;
-    const { elements, missing } = restsOn(of);
+    const { elements, missing, isCut } = restsOn(of);
+    // Any other figure that fails without a part may well be a fault of the design.
+    if (!check.pass && !isCut) return check;
     if (missing.length > 0) {
       const [are, few] = [missing.length > 1 ? "are" : "is", firstFew(missing, PARTS_SHOWN, ", ")];
       return { ...check, pass: null, text: `${check.text}, not judged: ${few} ${are} left out` };
@@ -79,12 +82,26 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
   );
   const open = new Map<string, string[]>();
   for (const { name, nodes } of left.size > 0 ? nets : []) {
-    const node = circuit.nodes.get(name);
+    // Between parts that are left out, a net has no node in the deck.
+    const node = name === circuit.ground ? "0" : (circuit.nodes.get(name) ?? `net ${name}`);
     const refs = nodes.flatMap(({ ref, type }) => (left.has(ref) && !IDLE.has(type) ? ref : []));
-    if (node !== undefined && refs.length > 0) open.set(node, refs);
+    if (refs.length > 0) open.set(node, refs);
   }
 
-  return (of: string): { elements: Set<string>; missing: string[] } => {
+  const landsOf = (ref: string) => [...open].flatMap(([node, refs]) => (refs.includes(ref) ? node : []));
+  /** Whether what flows through the element has a way back, through the deck or also through what is left out. */
+  const hasWayBack = (element: Element, through: "deck" | "all"): boolean => {
+    const [from, ...others] = element.nodes!;
+    const reached = new Set([from!]);
+    for (const node of reached) {
+      for (const one of beside.get(node) ?? [])
+        if (one !== element && !onlyListens(one, node)) for (const next of one.nodes!) reached.add(next);
+      if (through === "all") for (const next of (open.get(node) ?? []).flatMap(landsOf)) reached.add(next);
+    }
+    return others.some((node) => reached.has(node));
+  };
+
+  return (of: string): { elements: Set<string>; missing: string[]; isCut: boolean } => {
     const { current, args } = readProbe(of);
     const probed = current
       ? (all.find(({ ref }) => ref === args[0]) ?? all.find(({ ref }) => ref.toLowerCase() === args[0]?.toLowerCase()))
@@ -108,7 +125,9 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
           for (const next of nodes!) if (!held.has(next)) reached.add(next);
       }
     const missing = unique([...reached].flatMap((node) => open.get(node) ?? [])).sort(naturalOrder);
-    return { elements, missing };
+    const isCut =
+      probed !== undefined && missing.length > 0 && !hasWayBack(probed, "deck") && hasWayBack(probed, "all");
+    return { elements, missing, isCut };
   };
 }
 

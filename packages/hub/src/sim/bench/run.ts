@@ -110,15 +110,19 @@ function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench[
 
 /**
  * A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed.
- * What the judgement reads of the design beside the deck, it tells itself: by a run whose checks all pass.
+ * What the judgement reads of the design beside the deck, it tells itself: by a run whose checks all pass, and by those
+ * that it would not let fail.
  */
 export async function benchReads(rig: Rig, bench: Bench): Promise<string> {
   const { circuit, doubts, notes, ...made } = await prepare(rig, bench, {});
   const run = made.job ? runId(made.job, wantedOf(rig, circuit)) : made.error;
-  const checks = bench.checks.map(({ id, measure }) => ({ id, measure, pass: true, text: "" }));
-  const judged = proven(circuit, rig.netlist, genericParts(rig.circuit), { measures: bench.measures, checks });
+  const judgedAs = (pass: boolean) => {
+    const checks = bench.checks.map(({ id, measure }) => ({ id, measure, pass, text: "" }));
+    return proven(circuit, rig.netlist, genericParts(rig.circuit), { measures: bench.measures, checks });
+  };
+  const unfailed = judgedAs(false).checks.flatMap(({ id, pass }) => (pass === null ? id : []));
   const left = leftOutOf(circuit).filter(({ why }) => why !== NEEDS_NONE);
-  return shortHash(JSON.stringify([run, doubts, notes, left, suppliesOf(circuit), judged]));
+  return shortHash(JSON.stringify([run, doubts, notes, left, suppliesOf(circuit), judgedAs(true), ...unfailed]));
 }
 
 /** The parts that would be in the bench's scope. */
