@@ -145,7 +145,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   if (!result) return judged(null, `no measure ${measure}`);
   const { value, unit, error, text } = result;
   if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
-  const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : numberIn(limit)));
+  const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : limitIn(limit, unit)));
   if (min === null || max === null) return judged(null, "a limit is not a number");
   // What can't fail has not passed.
   if (min === undefined && max === undefined) return judged(null, `${text} (no limits)`);
@@ -184,6 +184,14 @@ function numberIn(text: string): number | null {
   const [, behind = ""] = /^\S+\s+(.+)$/.exec(text.trim()) ?? [];
   const whole = text.trim().replace(UNIT_SIGNS, "");
   return scaleOf(behind) === null && isSpiceValue(whole) ? parseSpiceNumber(text) : null;
+}
+
+const SCALED_UNIT = /^([+-]?[\d.]+)\s+([TGkmuµμnp])(\S+)$/;
+
+/** Also "15 mA" for a current: before the measure's own unit, the scale can't be anything else. */
+function limitIn(text: string, unit: string): number | null {
+  const [, number, scale, behind] = SCALED_UNIT.exec(text.trim()) ?? [];
+  return numberIn(behind === unit ? `${number}${scale}` : text);
 }
 
 const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;

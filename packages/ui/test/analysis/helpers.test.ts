@@ -165,6 +165,7 @@ describe("a bench's edit", () => {
     [{ measures: [{ id: "g", of: "V(OUT)", fn: "gain" }] }, "g: at is empty"],
     [{ checks: [{ id: "low", measure: "peak", max: "1" }] }, "low: no measure peak"],
     [{ checks: [{ id: "low", measure: "top" }] }, "low: min or max"],
+    [{ checks: [{ id: "low", measure: "top", min: "15 mA", max: "15 k" }] }, "low max: not a number"],
     [{ measures: [{ id: "s", of: "V(OUT)", fn: "settle", band: "2,5%" }] }, "s band: not a number"],
     [{ sweep: { target: "R1", values: "1k, big" } }, "Sweep: not a number"],
     [

@@ -87,10 +87,13 @@ function* checkProblems({ checks, measures }: BenchInputs): Problems {
   for (const { id, measure, min, max } of checks) {
     if (blank(id) || blank(measure)) yield "Check: name or measure is empty";
     if (!measures.some((known) => known.id === measure)) yield `${id}: no measure ${measure}`;
-    yield* [...optional(`${id} min`, min), ...optional(`${id} max`, max)];
+    yield* [...optional(`${id} min`, withUnit(min)), ...optional(`${id} max`, withUnit(max))];
     if (blank(min) && blank(max)) yield `${id}: min or max`;
   }
 }
+
+/** A limit may have a blank before what a measure is in: "15 mA". */
+const withUnit = (limit?: string) => limit?.replace(/(?<=[\d.])\s+(?=[TGkmuµμnp]?(?:V|A|s|Hz|dB)\s*$)/, "");
 
 const blank = (text = "") => text.trim() === "";
 const required = (label: string, text: string) => (isSpiceValue(text.trim()) ? [] : [`${label}: not a number`]);
