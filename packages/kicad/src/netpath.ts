@@ -5,7 +5,7 @@
 import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import {
@@ -105,6 +105,21 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
   if (found === null) return route;
   const path = pathTo(found.search, graph.nodeOfPad(found.ends[1]));
   return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path), found.ends) };
+}
+
+/** How long a signal's way is: along its tracks, and across a pad that it passes where one ends and the next begins. */
+export function routeLength({ path, pads }: Pick<NetRoute, "path" | "pads">): number {
+  const across = path.slice(1).map((next, i) => {
+    const piece = path[i]!;
+    const gaps = endsOf(piece).flatMap((a) => endsOf(next).map((b) => ({ a, b, gap: distance(a, b) })));
+    const { a, b, gap } = greatest(gaps, (one) => -one.gap)!;
+    const joins = (pad: NetPad) =>
+      [piece, next].every(({ layer }) => pad.layers.includes(layer)) &&
+      reachesPad({ piece, at: a }, pad) &&
+      reachesPad({ piece: next, at: b }, pad);
+    return gap > EQUAL && pads.some(joins) ? gap : 0;
+  });
+  return sum(path.map(({ length }) => length)) + sum(across);
 }
 
 /**

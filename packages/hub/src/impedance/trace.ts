@@ -3,7 +3,14 @@
 
 import { type BoardFile, copperLayers, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
+import {
+  type NetPad,
+  type NetPiece,
+  type NetRoute,
+  type NetStub,
+  netRoute,
+  routeLength,
+} from "@gavrovesk/kicad/netpath";
 import { type Obstacle, obstacles } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { grow } from "@gavrovesk/protocol/box";
@@ -154,7 +161,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
   return {
     report: {
       line,
-      length: round3(lengthOf(route)),
+      length: round3(routeLength(route)),
       vias: route.vias.length + (partner?.vias.length ?? 0),
       layers: [...new Set(route.path.map(({ layer }) => layer))],
       refChanges: sections.filter(({ refs }, i) => i > 0 && `${refs}` !== `${sections[i - 1]!.refs}`).length,
@@ -246,8 +253,6 @@ function withoutArm(board: BoardFile, { net, stubs }: NetRoute): NetStub[] {
 /** In mm. What goes on for less past the planes is a stub that ends over a void in them. */
 const LEAST_ARM = 5;
 
-const lengthOf = ({ path }: NetRoute) => path.reduce((sum, { length }) => sum + length, 0);
-
 const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step }) => sum + step, 0);
 
 /** Of a pair's length. What is held for less is a way round something. */
@@ -291,7 +296,7 @@ function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineS
   return {
     coupled: round3(stepsOf(samples.filter(atGap))),
     uncoupled: round3(stepsOf(samples.filter((sample) => !atGap(sample)))),
-    skew: { mm: round3(Math.abs(lengthOf(route) - lengthOf(partner))), ps: null },
+    skew: { mm: round3(Math.abs(routeLength(route) - routeLength(partner))), ps: null },
   };
 }
 

@@ -401,6 +401,13 @@ describe("the check of routed lines", () => {
     expect(traceLines(board, [USB]).lines[0]!.report).toMatchObject({ length: 20, skew: { mm: 0 } });
   });
 
+  it("counts what a line goes across a pad that it passes", () => {
+    const passed = part("D1", "10 0", ["A", "0 0", 1]);
+    const tracks = [track("A", "0 0", "9.6 0"), track("A", "10 0", "20 0"), track("B", "0 0.5", "20 0.5")];
+    const board = boardOf(STACKUP, ...ENDS, passed, ...tracks);
+    expect(traceLines(board, [USB]).lines[0]!.report).toMatchObject({ length: 20, skew: { mm: 0 } });
+  });
+
   it("sees a void under the pair's other track, and one under both once", async () => {
     const pair = [STACKUP, LINE, track("B", "0 0.5", "20 0.5", { width: 0.3 })];
     const errors = async (...planes: string[]) =>

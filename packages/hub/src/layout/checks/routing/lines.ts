@@ -2,7 +2,7 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { NetRoute } from "@gavrovesk/kicad/netpath";
+import { type NetRoute, routeLength } from "@gavrovesk/kicad/netpath";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -370,8 +370,8 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
  */
 function waysOf(board: BoardFile, pair: readonly [string, string]): [number, number] | null {
   const routes = pairRoutes(board, pair);
-  const [p, n] = routes.map(({ path }) => sum(path.map(({ length }) => length))) as [number, number];
-  return routes.every(({ path }) => path.length > 0) ? [p, n] : null;
+  const [p, n] = routes;
+  return routes.every(({ path }) => path.length > 0) ? [routeLength(p), routeLength(n)] : null;
 }
 
 export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray }: Routed) {
