@@ -303,6 +303,21 @@ it("refuses a part on another net's pad, and a hole through one, unless that mak
   for (const ops of [[place("C1", 18)], [place("C1", 20), place("C2", 10)]]) await placed(...ops);
 });
 
+it("takes off a track from a part's own pad that this comes to lie on, though another runs close beside it", async () => {
+  const ways = [
+    ["0 0", "0.9 0", "2.3 1.4", "9 1.4"],
+    ["0.4 0", "1.9 1.5", "1.9 6"],
+  ];
+  const on = boardOf(
+    ...ways.map((way, i) => part(`J${i}`, way.at(-1)!, ["V", "0 0"])),
+    part("C1", "0 0", ["V", "0 0"], ["G", "3 0"]),
+    ...ways.flatMap((way) => way.slice(1).map((to, i) => drawn("V", way[i]!, to, { width: 0.5 }))),
+  );
+  const { board: after } = await run([{ op: "move", ref: "C1", by: [0, 0.9], tracks: "remove" }], emptyLayout(), on);
+  const left = copperItems(after!).map(({ uuid }) => uuid);
+  expect([left.includes("2.3 1.4>9 1.4"), left.includes("1.9 1.5>1.9 6")]).toEqual([false, true]);
+});
+
 it("takes off what led to several parts of a block alone", async () => {
   const parts = ["U1 0 4", "C1 8 0", "R1 -6 0"].map((each) => part(each.slice(0, 2), each.slice(3), ["A", "0 0"]));
   // Their ends overlap, though none lies in the other.

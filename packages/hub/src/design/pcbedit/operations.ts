@@ -13,7 +13,7 @@ import {
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
 import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
-import { type ConnectResult, copperItems, copperServing, padsOf, withHanging } from "@gavrovesk/kicad/route";
+import { type ConnectResult, copperItems, copperServing, padsOf, stretches, withHanging } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -445,6 +445,15 @@ interface Cleared {
 /** Whether an item has no uuid, and is named by its offset in the board's text. */
 const isOffset = (uuid: string): boolean => uuid.startsWith("@");
 
+/**
+ * The tracks and vias that end on some parts' pads, each up to the next pad or branch: where two of a net leave a pad
+ * side by side, they touch further on. Without those named by offsets in the text, which name others after an edit.
+ */
+const leadingTo = (board: BoardFile, refs: readonly string[]): ReadonlySet<string> => {
+  const ending = stretches(board, [...copperServing(board, new Set(refs), false)]);
+  return new Set(ending.flatMap(({ uuid }) => (isOffset(uuid) ? [] : uuid)));
+};
+
 const standing = ([ref]: readonly string[]): string => `${ref} stands there already`;
 
 /** What an edit has made up to now, which later operations leave alone. */
@@ -684,7 +693,7 @@ class Operations {
   /** Takes off the tracks of some parts that others were put on, as far as the next pads. */
   #makeWay(before: BoardFile, refs: readonly string[], moved: readonly string[]): void {
     const board = this.edited.board!;
-    const ending = new Set([...copperServing(before, new Set(refs), false)].filter((uuid) => !isOffset(uuid)));
+    const ending = leadingTo(before, refs);
     const under = new Set(moved.flatMap((ref) => itemsUnder(board, ref, ending, rulesOf(this.settings))));
     const items = copperItems(board).filter(({ uuid }) => under.has(uuid));
     const gone = withHanging(board, items, false).map(({ uuid }) => uuid);
@@ -713,8 +722,7 @@ class Operations {
     for (const { refs, before } of this.#moving) {
       const own = onCopper.filter((ref) => refs.includes(ref));
       if (own.length === 0) continue;
-      // Offsets in the text name others by now.
-      const ending = new Set([...copperServing(before, new Set(refs), false)].filter((uuid) => !isOffset(uuid)));
+      const ending = leadingTo(before, refs);
       const under = own.flatMap((ref) => itemsUnder(edited.board!, ref, ending, rulesOf(settings)));
       this.#takeOff(before, refs, unique(under));
     }
