@@ -385,7 +385,7 @@ it("takes along what waits at a connector in no region, and the places in an RF 
 
   const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] });
   const toPlace = (board: BoardFile) =>
-    madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r", { also: ["L1"] })).ops.map(({ ref }) => ref);
+    madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r", { also: ["U1"] })).ops.map(({ ref }) => ref);
   expect(toPlace(board)).toContain("D1");
   // It found no room there; or somebody put it at its connector.
   expect(toPlace(withPart(board, "D1", { at: [30, 37], rotation: 0 }))).toContain("D1");
@@ -1613,8 +1613,8 @@ function controller() {
   const netlist = netlistOf(nets, { D1: { lib: "Device:LED" }, C1: { value: "100n" }, Y1: { value: "8M" } });
   const waiting = inARow(netlist, (ref) => ({ J2: 2, Y1: 1.5 })[ref] ?? 0.8);
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1", "j2"] })];
-  const place = (board: BoardFile, reasoned: string[] = []) => {
-    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { reasoned }) as Expanded;
+  const place = (board: BoardFile, reasoned: string[] = [], also: string[] = []) => {
+    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { reasoned, also }) as Expanded;
     return { ...made, ...tryOut(board, made.ops as SpotOp[], fromBox([10, 5, 50, 35]), { avoid: [] }) };
   };
   return { parts: standing(waiting, { J1: "56 20" }), place };
@@ -1642,6 +1642,13 @@ it("finds the same places wherever the parts lay before, and leaves them until o
   const again = place(first);
   expect([again.ops, again.notes]).toEqual([[], [expect.stringContaining("Here stands as well as it would anew")]]);
   expect(again.standing).toEqual(expect.arrayContaining(refs));
+  // One that is named gets its place beside the others.
+  const strayed = withPart(first, "D1", { at: [48, 33], rotation: 0 });
+  const named = place(strayed, [], ["D1"]);
+  expect([named.ops.map((op) => "ref" in op && op.ref), named.notes]).toEqual([
+    ["D1"],
+    [expect.stringContaining("the block gains nothing if they are placed anew")],
+  ]);
   // What was put outside for a reason is no reason to place the others anew.
   const aside = withPart(first, "D1", { at: [first.footprint("D1")!.at[0], 3], rotation: 0 });
   const countsIt = ({ notes }: Expanded) => /parts outside the region 1 → 0/.test(notes.join());

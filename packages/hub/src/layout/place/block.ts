@@ -266,6 +266,8 @@ interface Site {
   meant: ReadonlySet<string>;
   /** The parts that the call names to be placed anew. */
   also: readonly string[];
+  /** Whether the others stay. */
+  alone?: boolean;
   tracks: Known["tracks"];
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
@@ -281,7 +283,9 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const { left, called } = leftInPlace(given, members, pinned);
   for (const ref of left) pinned.add(ref);
   const routed = keepingTracks(given, refs, pinned);
-  for (const ref of routed) pinned.add(ref);
+  const others = refs.filter((ref) => !pinned.has(ref) && !routed.includes(ref) && !given.also.includes(ref));
+  const still = [...routed, ...(given.alone ? others : [])];
+  for (const ref of still) pinned.add(ref);
   const offCopper = offTracks(
     given,
     refs.filter((ref) => !pinned.has(ref)),
@@ -313,7 +317,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
   const held = refs.filter(
-    (ref) => pinned.has(ref) && !left.has(ref) && !routed.includes(ref) && partsOf(board).has(ref),
+    (ref) => pinned.has(ref) && !left.has(ref) && !still.includes(ref) && partsOf(board).has(ref),
   );
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...flips, ...guards, ...ops],
@@ -346,10 +350,21 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const isSet = recorded.every(({ ref, at, rotation, side }) =>
       standsAt(partsOf(given.board).get(ref)!, at, rotation, side),
     );
-    if (given.also.length > 0 || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
-    if (!hasPlaces(given.board, moving)) return anew;
+    if (given.alone || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
+    const unnamed = moving.filter((ref) => !given.also.includes(ref));
+    if (!hasPlaces(given.board, unnamed)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
+    if (given.also.length > 0) {
+      // The others stand round the key part.
+      if (members.some(({ anchor }) => anchor !== null && given.also.includes(anchor))) return anew;
+      const alone = arranged({ ...given, alone: true }, members);
+      const clear = { avoid, offCopper: offTracks(given, given.also) };
+      const beside = tryOut(given.board, alone.ops as SpotOp[], box, clear).board;
+      if (gain(beside, after, measured) !== null) return anew;
+      const rest = `${firstFew(unnamed, 8, ", ")} ${stay(unnamed)}: the block gains nothing if they are placed anew, which also: [refs] does.`;
+      return { ...alone, notes: [...alone.notes, rest] };
+    }
     const gained = gain(begun, after, measured);
     if (gained !== null)
       return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
