@@ -73,7 +73,13 @@ function takeTurn() {
     } catch (error) {
       if (/** @type {NodeJS.ErrnoException} */ (error).code !== "EEXIST") throw error;
     }
-    const holder = existsSync(file) ? Number(readFileSync(file, "utf8")) : 0;
+    let holder = 0;
+    try {
+      holder = Number(readFileSync(file, "utf8"));
+    } catch {
+      // The other one has just ended.
+      continue;
+    }
     // After a restart of the machine or its container another process, or this one, may have the id of one that was killed.
     if (holder === process.pid || (holder && !isRunning(holder))) rmSync(file, { force: true });
     else if (!told)
