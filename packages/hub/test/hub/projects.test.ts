@@ -311,7 +311,8 @@ describe("a project", () => {
     const { version } = hub.state.projects[projectId]!;
     expect(String(await hub.history(projectId).read(version!, "amp.kicad_sch"))).toBe(SHEET);
 
-    rmSync(top, { recursive: true });
+    // What the hub still records there may go on elsewhere.
+    renameSync(top, join(scratch("away"), "repository"));
     mkdirSync(top);
     init();
     cpSync(design, moved, { recursive: true });
