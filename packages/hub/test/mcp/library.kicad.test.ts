@@ -67,6 +67,9 @@ test.each([
       ["U1", "TS100", "in library", "ok", "none", "yes", "yes"],
     ]);
     expect(await call("parts_health")).toMatch(/^2 parts; 1 with a gap\./);
+    expect(await call("parts_health", { all: true, limit: 1 })).toMatch(
+      /^2 parts; 2 listed\. The first 1 are below \(raise limit\)\. Gaps of all parts: footprint: none set \(1\), no datasheet \(1\), no source \(1\)\.\n(?!.*U1)/s,
+    );
     expect((await hub.library()).index.progress.symbols).toBe(0);
 
     if (mode === "review") expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });

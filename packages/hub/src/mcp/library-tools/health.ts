@@ -1,6 +1,7 @@
 // `parts_health`.
 
 import { dirname, join } from "node:path";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
@@ -20,17 +21,20 @@ export const partsHealth = tool(
     title: "Parts health",
     description:
       "For each part of the design: whether its symbol is in a library or only embedded in the schematic, whether its footprint and footprint library exist, whether the 3D model's file exists, and whether it has a datasheet and a source (the number by which the profile's fab buys the parts that it assembles, else an MPN). Lists only parts with a gap unless all is true.",
-    inputSchema: z.object({ all: z.boolean().optional() }),
+    inputSchema: z.object({
+      all: z.boolean().optional(),
+      limit: z.int().min(1).max(2000).optional().describe("Rows to list (default 80)"),
+    }),
     annotations: READS,
   },
-  async (chat, { all }) => {
+  async (chat, { all, limit = 80 }) => {
     const found = await designOf(chat);
     const netlist = await netlistOf(chat, found);
     const folder = dirname(join(found.root, found.design.pro));
     const health = await (await chat.hub.library()).health(netlist, folder, await sourcing(chat.hub, found.projectId));
     const parts = partsOf(netlist);
     const rows = health
-      .filter((part) => all || hasGap(part))
+      .filter((part) => all || gapsOf(part).length > 0)
       .sort((a, b) => naturalOrder(a.ref, b.ref))
       .map(({ ref, symbol, footprint, model, datasheet, sourced }) => [
         ref,
@@ -45,13 +49,19 @@ export const partsHealth = tool(
     const unseen = health.filter(lacksKicadModels).length;
     const count = `${health.length} parts; ${rows.length} ${all ? "listed" : "with a gap"}.`;
     const models = `KiCad’s own 3D models are not installed on this machine: those of ${plural(unseen, "part")} were not looked for.`;
-    return text(`${joined([count, unseen > 0 && models], " ")}\n\n${table(head, rows)}`);
+    const gaps = [...groupBy(health.flatMap(gapsOf), (gap) => gap)].map(([gap, { length }]) => `${gap} (${length})`);
+    const cut = `The first ${limit} are below (raise limit). Gaps of all parts: ${gaps.join(", ")}.`;
+    return text(
+      `${joined([count, unseen > 0 && models, rows.length > limit && cut], " ")}\n\n${table(head, rows.slice(0, limit))}`,
+    );
   },
 );
 
-const hasGap = ({ symbol, footprint, model, datasheet, sourced }: PartHealth): boolean =>
-  symbol !== "library" ||
-  footprint !== "ok" ||
-  model === "missing" ||
-  (!datasheet && sourced !== null) ||
-  sourced === false;
+/** What a part lacks, in the words of the table. */
+const gapsOf = ({ symbol, footprint, model, datasheet, sourced }: PartHealth): string[] => [
+  ...(symbol === "library" ? [] : [`symbol ${SYMBOL[symbol]}`]),
+  ...(footprint === "ok" ? [] : [`footprint: ${FOOTPRINT[footprint]}`]),
+  ...(model === "missing" ? [`3D model: ${MODEL.missing}`] : []),
+  ...(datasheet || sourced === null ? [] : ["no datasheet"]),
+  ...(sourced === false ? ["no source"] : []),
+];
