@@ -19,6 +19,8 @@ export const CORE_GAP = 0.2;
  */
 export const BESIDE = 3;
 export const BEHIND = 2;
+/** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
+export const ROUND_CRYSTAL = 0.5;
 
 /** What draws some of a part's pads to the nearest of others' that have their places. */
 export interface Tie {

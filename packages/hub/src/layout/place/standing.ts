@@ -34,7 +34,8 @@ const ROUNDING = 0.5;
 /** How far parts may reach into each other by rounding, in mm. */
 const TOUCH = 0.01;
 
-interface Site {
+/** What is measured of a block. */
+export interface Measured {
   refs: readonly string[];
   /** All of the block, those that stay among them. */
   block: readonly string[];
@@ -68,7 +69,7 @@ export function hasPlaces(board: BoardFile, refs: readonly string[]): boolean {
 }
 
 /** What a block gains if it is placed anew; null where that is next to nothing. */
-export function gain(before: BoardFile, after: BoardFile, site: Site): string | null {
+export function gain(before: BoardFile, after: BoardFile, site: Measured): string | null {
   const [was, is] = [before, after].map((board) => figuresOf(board, site)) as [Figures, Figures];
   // Where they are placed anew, the tracks that they had go.
   was.clashing += site.refs.filter((ref) => shortsAt(before, ref).length > 0).length;
@@ -94,13 +95,13 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
 }
 
 /** Whether a block stands better in other places in one way and worse in none. */
-export function isBetter(after: BoardFile, before: BoardFile, site: Site): boolean {
+export function isBetter(after: BoardFile, before: BoardFile, site: Measured): boolean {
   const [was, is] = [before, after].map((board) => figuresOf(board, site)) as [Figures, Figures];
   const changes = (Object.keys(was) as (keyof Figures)[]).map((name) => is[name] - was[name]);
   return changes.every((change) => change < ROUNDING) && changes.some((change) => change < -ROUNDING);
 }
 
-function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, region }: Site): Figures {
+function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, region }: Measured): Figures {
   const { t, rows, roles, decoupling } = facts;
   const outline = boardOutline(board).box;
   const isOnBoard = ({ at }: { at: Point }) => outline === null || boxHolds(outline, at);

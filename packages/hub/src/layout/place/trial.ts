@@ -33,6 +33,12 @@ import {
 export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
 export type Spot = Pick<PartSpot, "at" | "rotation">;
 
+export type Spots = ReadonlyMap<string, Spot>;
+export const NOWHERE: Spots = new Map();
+
+/** Each part that is tried out has the board read again; of a board with more characters only one plan is tried. */
+export const LARGE = 8e6;
+
 export interface Trial {
   ops: SpotOp[];
   /** The parts that found no room in the region. */

@@ -1,0 +1,183 @@
+// Finds the place of a block's key part, with room beside it for the small parts that serve its pins.
+
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import type { BoardBlock } from "../blocks.js";
+import { isCrystal } from "../classify/names.js";
+import type { EdgeSide } from "../floorplan/boxes.js";
+import { regionName } from "../model.js";
+import { isConnector } from "../roles/parts.js";
+import { isSupply, partIs, pinsOfPart } from "../roles/topology.js";
+import { guardsOf, type NetPin } from "../roles.js";
+import { rule } from "../rules.js";
+import { boxTaken, type PartSpot, type Pull, type SpotOptions, sideOfPad, spotFor, yielding } from "../slots.js";
+import { asideOf, FEED, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "./feed.js";
+import { BEHIND, BESIDE, ROUND_CRYSTAL } from "./laying.js";
+import type { LineRow } from "./line.js";
+import type { Progress } from "./progress.js";
+import { hasPair, linesHere, pullsFor } from "./pulls.js";
+
+export function placeKey(progress: Progress, ref: string, block: BoardBlock): void {
+  const name = regionName(progress.region);
+  const row = rowFor(progress, ref);
+  const pulls = row ? pullsPast(progress, row, ref) : pullsFor(progress, ref);
+  // Between a chip and its antenna runs their own line alone.
+  const fed = row ? progress.shared.t.on(row.end.net).map((pin) => pin.ref) : [];
+  const own = sortedNames(unique([...block.refs, ...guardsOf(progress.shared.t, progress.shared.roles, ref), ...fed]));
+  if (progress.keepsPlace(ref)) {
+    progress.done.add(ref);
+    progress.notes.push(`${ref} stays where it is, inside ${name}; also: [refs] has it placed anew.`);
+    return;
+  }
+  // Where a search places what comes before it, its own has to wait for that.
+  const isFirst =
+    progress.ops.length === 0 || (ref === progress.members[0]!.anchor && progress.ops.length === progress.planned.size);
+  if (!isFirst) {
+    searchForKey(progress, ref, pulls, own);
+    return;
+  }
+  const { spot, hasChannel } = spotForKey(progress, ref, pulls, own, row);
+  if (!spot && progress.ops.length > 0) {
+    // It may go closer to the others.
+    searchForKey(progress, ref, pulls, own);
+    return;
+  }
+  if (!spot) {
+    const { x1, y1, x2, y2 } = progress.box;
+    const size = [x2 - x1, y2 - y1].map((side) => Number(side.toFixed(1))).join(" × ");
+    progress.notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
+    return;
+  }
+  if (row && progress.atAntenna.size === 0) {
+    progress.atAntenna = partedFrom(progress, row, ref, spot);
+    if (progress.atAntenna.size > 0) {
+      placeKey(progress, ref, block);
+      return;
+    }
+  }
+  if (!hasChannel)
+    progress.notes.push(
+      `${ref} has no room in ${name} ${rule("LW-517").params.channel} mm clear of the other blocks' parts (LW-517); placed closer.`,
+    );
+  progress.put(ref, spot);
+}
+
+/**
+ * A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel.
+ */
+function spotForKey(
+  progress: Progress,
+  ref: string,
+  pulls: readonly Pull[],
+  own: readonly string[],
+  row: LineRow | null,
+): { spot: PartSpot | null; hasChannel: boolean } {
+  const board = progress.withPlanned();
+  const box = progress.box;
+  const ignore = new Set(progress.waiting());
+  const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
+  const straight = pulls.filter((pull) => pull.straight);
+  const feed = row || straight.length === 1 ? straight.at(-1) : undefined;
+  const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
+  const rooms = roomBeside(progress, ref).map((boxes) => boxes.map(withRow));
+  const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
+    const tight =
+      (row && spotFor(board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
+      spotFor(board, ref, box, pulls, { ignore, ...more });
+    // Its lines turn it as they would without its small parts, unless there is less room for those then. An
+    // antenna's feed turns it even so.
+    if (!tight) return null;
+    // Where it can't run straight anyway, the small parts count.
+    const aside = feed ? asideOf(progress, feed, ref, tight) : 0;
+    const isAside = (spot: PartSpot) =>
+      feed !== undefined && aside <= FEED && asideOf(progress, feed, ref, spot) > aside + NEARER;
+    const isAway = (spot: PartSpot) =>
+      row !== null && leftFrom(progress, row, ref, spot) > leftFrom(progress, row, ref, tight) + FEED;
+    const unlessAway = (spot: PartSpot | null) => (spot && (isAside(spot) || isAway(spot)) ? null : spot);
+    const spotIn = (rooms: readonly Box[], rotation?: number) =>
+      rooms.reduce<PartSpot | null>(
+        (spot, company) => spot ?? unlessAway(spotFor(board, ref, box, pulls, { ignore, ...more, company, rotation })),
+        null,
+      );
+    // A pair that would have to go round its chip costs more than small parts that find their places farther off.
+    const isTurned = hasPair(progress, pulls, ref);
+    const roomy = rooms.reduce<PartSpot | null>(
+      (spot, each) => spot ?? spotIn(each, tight.rotation) ?? (isTurned ? null : spotIn(each)),
+      null,
+    );
+    return roomy ?? tight;
+  };
+  const { offCopper } = progress;
+  const wishes = yielding(offCopper).flatMap((off) => [{ offCopper: off, channel }, { offCopper: off }]);
+  for (const wish of wishes) {
+    const spot = spotWith(wish);
+    if (spot) return { spot, hasChannel: "channel" in wish };
+  }
+  return { spot: null, hasChannel: false };
+}
+
+function searchForKey(progress: Progress, ref: string, pulls: readonly Pull[], own: string[]): void {
+  // What its lines lead to elsewhere says where a chip goes, and a socket hangs on the chip.
+  const isHanging = pulls.length === 0 || partIs(progress.shared.t, ref, isConnector);
+  const lines = isHanging ? linesHere(progress, ref) : [];
+  const others = pulls.filter(({ pin }) => !lines.some((line) => line.pin === pin));
+  progress.add({
+    ...{ op: "place_in", ref, pulls: [...others, ...lines], channel: { gap: rule("LW-517").params.channel, own } },
+    ...(lines.length > 0 && { offLines: true }),
+  });
+}
+
+/**
+ * The key part with room for its small parts: on all sides, else only where they must be close to their pins; first
+ * with a second row of them there, then without.
+ */
+export function roomBeside(progress: Progress, ref: string): Box[][] {
+  const { t, roles, decoupling } = progress.shared;
+  const part = progress.footprints.get(ref)!;
+  const taken = boxTaken(progress.board, part);
+  if (!taken) return [];
+  const served = [
+    ...decoupling.flatMap(({ pin, caps }) => (caps.length > 0 ? pin : [])),
+    // A charger's output has no other capacitor than its large one.
+    ...roles.flatMap(({ role, anchor }) => (role === "bulk" && anchor ? anchor : [])),
+  ];
+  const isServed = ({ pin }: NetPin) => served.some((each) => each.ref === ref && each.pin === pin);
+  const isClocked = ({ net }: NetPin) =>
+    !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
+  const sidesOf = (isClose: (pin: NetPin) => boolean) => {
+    const close = pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : []));
+    return part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOfPad(part, pad) : []));
+  };
+  const clocked = sidesOf(isClocked);
+  const forClock = Math.max(
+    0,
+    ...pinsOfPart(t, ref)
+      .filter(isClocked)
+      .flatMap((pin) => crystalDepth(progress, pin)),
+  );
+  const withRoom = (sides: readonly EdgeSide[], everywhere: number, there: number): Box => {
+    const margin = (side: EdgeSide) =>
+      sides.includes(side) ? Math.max(there, clocked.includes(side) ? forClock : 0) : everywhere;
+    const { x1, y1, x2, y2 } = taken;
+    return { x1: x1 - margin("left"), y1: y1 - margin("top"), x2: x2 + margin("right"), y2: y2 + margin("bottom") };
+  };
+  const deep = BESIDE + BEHIND;
+  // Another IC needs what is left in one piece, but an antenna's feed begins with its match.
+  if (progress.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) {
+    const fed = sidesOf((pin) => progress.isFeed(pin.net));
+    return fed.length > 0 ? [[withRoom(fed, 0, deep)], [withRoom(fed, 0, BESIDE)]] : [];
+  }
+  const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || progress.isFeed(pin.net));
+  return [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
+}
+
+/** The room that the crystal on a pin's net needs beside its chip, as it stands there with its longer side. */
+function crystalDepth(progress: Progress, { net }: NetPin): number[] {
+  return progress.shared.t.on(net).flatMap(({ ref }) => {
+    const part = isCrystal(ref) && progress.footprints.get(ref);
+    const box = part && boxTaken(progress.board, part);
+    return box ? Math.min(box.x2 - box.x1, box.y2 - box.y1) + ROUND_CRYSTAL : [];
+  });
+}

@@ -1,0 +1,55 @@
+// What the answer to placing a block says of the parts that stay where they are, or that have no room.
+
+import { firstFew } from "@gavrovesk/protocol/text";
+
+export const lentNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${refs.join(", ")} ${stay(refs)}, beside another block's part that needs ${refs.length > 1 ? "them" : "it"}; also: [refs] has them placed here.`,
+      ]
+    : [];
+
+export const refsOf = (ops: readonly { ref: string }[]) => ops.map(({ ref }) => ref);
+
+export const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays where it is" : "stay where they are");
+
+export const homelessNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
+
+export const alongNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${refs.join(", ")} of another region ${refs.length === 1 ? "is" : "are"} placed as well: what protects lines that lead here stands in them, at their connector.`,
+      ]
+    : [];
+
+export const routedNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${firstFew(refs, 8, ", ")} ${stay(refs)}, with ${refs.length > 1 ? "their" : "its"} tracks; tracks: "remove" has all placed anew.`,
+      ]
+    : [];
+
+export const calledNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `Placed for a reason, and moved with the block all the same: ${firstFew(refs, 8, ", ")}. What must stay is fixed with layout_edit edge {id, fixed: true, reason}.`,
+      ]
+    : [];
+
+/** What there is to say of the parts that no place is searched for. */
+export function stayingNotes(
+  held: readonly string[],
+  left: readonly string[],
+  planned: readonly string[],
+  cards: readonly string[],
+): string[] {
+  return [
+    ...(held.length > 0 ? [`${held.join(", ")} ${stay(held)} (fixed or at an edge).`] : []),
+    ...(left.length > 0
+      ? [`${left.join(", ")} ${stay(left)} (placed for a reason, or an edge item); also: [refs] has them placed anew.`]
+      : []),
+    ...(planned.length > 0 ? [`${planned.join(", ")}: placed as the layout plan records.`] : []),
+    ...cards.map((ref) => `${ref}: on the outline’s tab that its gold fingers fit.`),
+  ];
+}

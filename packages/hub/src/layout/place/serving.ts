@@ -1,0 +1,262 @@
+// Places what serves a chip, in the order in which the room at its pins is worth most.
+
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { PlaceInOp } from "../../design/pcbops/types.js";
+import type { BoardBlock } from "../blocks.js";
+import { isCrystal } from "../classify/names.js";
+import { WIDE } from "../regions.js";
+import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
+import { matchParts } from "../roles/match.js";
+import { isCap, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
+import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
+import { rule } from "../rules.js";
+import { type Compass, isFine } from "../slots.js";
+import { AIR, partnerOf, placePart, pumpedPin } from "./atpin.js";
+import { headerLines } from "./headers.js";
+import type { Progress } from "./progress.js";
+import { linesHere } from "./pulls.js";
+import { areaOfPart } from "./trial.js";
+
+const LATER = ["esd", "series", "filter", "pull", "led"] as const;
+/**
+ * How hard the rest of its line pulls a pull-up against its chip's 1: it may stand anywhere
+ * between, but rather near the chip.
+ */
+const ALONG = 0.9;
+
+/** The parts that serve a pin, those first whose distance matters most. */
+export function placeServing(progress: Progress, { refs }: BoardBlock, headersFirst: boolean): void {
+  const { t, roles, decoupling } = progress.shared;
+  const own = new Set(refs);
+  const those = (is: (part: Told) => boolean) => sortedNames(refs).filter((ref) => partIs(t, ref, is));
+  const serving = (...wanted: PassiveRole["role"][]) =>
+    roles.filter(({ ref, role }) => own.has(ref) && wanted.includes(role)).sort((a, b) => naturalOrder(a.ref, b.ref));
+  const place = (parts: readonly PassiveRole[]) => {
+    for (const { ref, anchor } of parts) placePart(progress, ref, anchor);
+  };
+  const atAnchors = (role: PassiveRole["role"]) => place(serving(role));
+  const atIcPin = (ref: string, fits: (pin: NetPin) => boolean) => {
+    const pin = pinsOfPart(t, ref)
+      .flatMap(({ net }) => t.on(net))
+      .find((other) => other.ref !== ref && isIc(other.ref) && fits(other));
+    if (pin) placePart(progress, ref, pin);
+  };
+  // a diode's value, 1N5819, reads like a capacitor's
+  const capacity = (ref: string) => (partIs(t, ref, isCap) && farads(t.parts.get(ref)?.value ?? "")) || 1;
+  /** A capacitor that is larger than its IC would take the room beside several pins, so the small parts go first. */
+  const large: [ref: string, anchor: PinRef][] = [];
+  const placeCapacitor = (ref: string, anchor: PinRef | null) => {
+    if (anchor && partIs(t, ref, isCap) && isLarger(progress, ref, anchor.ref)) large.push([ref, anchor]);
+    else placePart(progress, ref, anchor);
+  };
+
+  for (const ref of those(isCoil)) atIcPin(ref, (pin) => isSwitchPin(t, pin));
+  for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
+    placeCapacitor(ref, anchor);
+  atAnchors("bootstrap");
+  // An RF line's match stands in the line's way, before what serves the pins beside it.
+  const inMatch = (role: PassiveRole["role"]) =>
+    [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
+  const isAtChip = ({ anchor }: PassiveRole) => anchor !== null && isIc(anchor.ref);
+  place([...inMatch("series"), ...inMatch("filter").filter(isAtChip)]);
+  // A coil that feeds the line from a supply of its chip hangs on it there, before that
+  // supply's capacitors take the place.
+  const isOnFeed = ({ ref }: PassiveRole) => netsOf(t, ref).some((net) => progress.isFeed(net));
+  place(serving("series").filter((each) => partIs(t, each.ref, isCoil) && isOnFeed(each)));
+  // A crystal's lines must be short and go past nothing. What stands in them comes before it.
+  const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
+  const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
+  for (const ref of those((part) => isCoil(part) || isRes(part)))
+    if (pinsOfPart(t, ref).some(isClock)) atIcPin(ref, (pin) => isLine(pin) && !isClock(pin));
+  // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
+  for (const ref of sortedNames(refs).filter(isCrystal)) atIcPin(ref, isLine);
+  const supplied = decoupling
+    .filter(({ pin }) => own.has(pin.ref))
+    .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
+  for (const [i, { pin, net, caps }] of supplied.entries()) {
+    const sharer = supplied.slice(0, i).find((each) => each.caps[0] === caps[0]);
+    const [larger] =
+      sharer && isFar(progress, pin, sharer.pin)
+        ? serving("bulk").filter((each) => each.net === net && each.anchor?.ref === pin.ref && progress.waits(each.ref))
+        : [];
+    const first = larger?.ref ?? caps[0];
+    if (first) placeCapacitor(first, pin);
+  }
+  for (const ref of sortedNames(refs)) {
+    const pin = pumpedPin(t, ref);
+    if (pin) placePart(progress, ref, pin);
+  }
+  place(inMatch("filter"));
+  // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
+  const isOwn = ({ net, anchor }: PassiveRole) =>
+    net !== null &&
+    t.on(net).every(({ ref }) => ref === anchor?.ref || partIs(t, ref, isCap) || partIs(t, ref, isCoil));
+  place(serving("filter").filter(isOwn));
+  place(serving("series").filter(({ ref }) => partIs(t, ref, isCoil)));
+  atAnchors("crystal-load");
+  for (const { ref, anchor } of serving("feedback"))
+    if (anchor) placePart(progress, ref, anchor, quietSide(progress, anchor));
+  // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
+  const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
+  for (const ref of those(isInductor))
+    if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) placePart(progress, ref);
+  for (const [ref, anchor] of large.splice(0)) placePart(progress, ref, anchor);
+  // A pin's further capacitors can stand back.
+  for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
+  place(serving("filter").filter((each) => isAtChip(each) && !isUnhurried(t, each)));
+  for (const { ref, anchor, beside, net } of serving("decoupling", "bulk")) {
+    const pin =
+      anchor ??
+      t.on(net ?? "").find((p) => p.ref === beside && own.has(p.ref)) ??
+      t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
+    if (pin) placeCapacitor(ref, pin);
+  }
+  // A supply's way, with what clamps it, comes before what only holds a level beside it.
+  for (const ref of progress.way.inTurn(refs)) placePart(progress, ref);
+  for (const ref of sortedNames(refs)) {
+    const pin = freewheelPin(t, ref);
+    if (pin) placePart(progress, ref, pin);
+  }
+  for (const header of headersFirst ? refs.filter(isIc).flatMap((ref) => headersOf(progress, ref)) : [])
+    progress.add({
+      op: "place_in",
+      ref: header,
+      pulls: linesHere(progress, header),
+      ...offChips(progress),
+      offLines: true,
+    });
+  for (const role of LATER)
+    for (const each of serving(role)) {
+      const half = otherHalf(progress, each);
+      // One that serves nothing here follows the parts whose line it measures.
+      if (!half && !each.anchor && role === "pull") continue;
+      if (half || !isUnhurried(t, each) || !placeOff(progress, each))
+        placePart(progress, each.ref, half ?? each.anchor);
+    }
+  for (const [ref, anchor] of large) placePart(progress, ref, anchor);
+}
+
+/** What hangs on a chip by one signal stands together, and leaves the chip's pins their ways out. */
+export function placeHanging(progress: Progress, { at, refs }: Hanging): void {
+  const { t } = progress.shared;
+  // Of equal ones, that at the chip's line: the next would else stand between it and the chip.
+  const isFirst = (ref: string) => Number(leadsOf(t, ref).includes(at.net));
+  const key = greatest(
+    refs.toSorted((a, b) => isFirst(b) - isFirst(a)),
+    (ref) => areaOfPart(progress.board, ref),
+  );
+  if (key !== undefined && progress.canAnchor(at) && refs.every((ref) => progress.waits(ref))) {
+    const lines = leadsOf(t, key);
+    const line = lines.includes(at.net) ? at.net : lines[0];
+    const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
+    progress.add({
+      op: "place_in",
+      ref: key,
+      gap: AIR,
+      pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }],
+      ...offChips(progress),
+      offLines: true,
+    });
+  }
+  // The others follow from those that have their places.
+  const met = refs.filter((ref) => !progress.waits(ref));
+  for (const ref of met)
+    for (const next of refs) {
+      const pin = pinsOfPart(t, ref).find(({ net }) => leadsOf(t, next).includes(net));
+      if (!pin || !progress.waits(next)) continue;
+      placePart(progress, next, pin);
+      met.push(next);
+    }
+  for (const ref of refs) placePart(progress, ref);
+}
+
+/**
+ * Places a part a way off its pin where that is one of many at a fine pitch, which need their
+ * ways out; tells whether it is.
+ */
+function placeOff(progress: Progress, { ref, role, anchor: served }: PassiveRole): boolean {
+  // A button's capacitor serves no pin of its own.
+  const anchor = served ?? partnerOf(progress, ref, false);
+  const chip = anchor && isIc(anchor.ref) && progress.footprints.get(anchor.ref);
+  if (!chip || !isFine(chip) || !progress.waits(ref)) return false;
+  placePart(progress, anchor.ref);
+  const { t } = progress.shared;
+  const net = t.pinsOf.get(anchor.ref)?.get(anchor.pin)?.net;
+  const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
+  if (!own || !progress.canAnchor(anchor)) return false;
+  const pulls: PlaceInOp["pulls"] = [{ pin: own.pin, to: `${anchor.ref}.${anchor.pin}`, w: 1 }];
+  // A pull does as well anywhere along its line.
+  const ends = role === "pull" ? otherEnds(progress, own.net, [ref, anchor.ref]) : [];
+  for (const to of ends) pulls.push({ pin: own.pin, to, w: ALONG / ends.length });
+  progress.add({ op: "place_in", ref, gap: AIR, pulls, ...offChips(progress), offLines: true });
+  return true;
+}
+
+/** Where a line leads besides some parts. */
+function otherEnds(progress: Progress, net: string, but: readonly string[]): Point[] {
+  const others = progress.shared.t.on(net).filter(({ ref }) => !but.includes(ref));
+  return others.flatMap((pin) => {
+    const to = progress.stands(pin.ref) ? progress.pointOf(pin) : progress.otherRegionOf(pin.ref);
+    return to ? [to] : [];
+  });
+}
+
+/** Keeps a part as far off the region's chips as off other blocks. */
+function offChips(progress: Progress): Pick<PlaceInOp, "channel"> {
+  const isKey = (ref: string) => isIc(ref) || progress.members.some(({ anchor }) => anchor === ref);
+  return { channel: { gap: rule("LW-517").params.channel, own: progress.refs.filter((ref) => !isKey(ref)) } };
+}
+
+/** Of a divider's second resistor, the first one's pin that they share. */
+function otherHalf(progress: Progress, { ref, role, net, anchor }: PassiveRole): PinRef | undefined {
+  const { t, roles } = progress.shared;
+  if (role !== "pull" || !anchor) return;
+  const first = roles.find(
+    (each) => each.ref !== ref && each.role === role && each.net === net && progress.done.has(each.ref),
+  );
+  return first && pinsOfPart(t, first.ref).find((pin) => pin.net === net);
+}
+
+/** Whether two pins are too far from each other to share a capacitor. */
+function isFar(progress: Progress, pin: PinRef, other: PinRef): boolean {
+  const [a, b] = [progress.pointOf(pin), progress.pointOf(other)];
+  return a !== null && b !== null && distance(a, b) > rule("LW-503").params.pass;
+}
+
+/** The side of a feedback pin that faces away from its IC's switch node. */
+function quietSide(progress: Progress, feedback: PinRef): Compass | undefined {
+  const { t } = progress.shared;
+  const switching = pinsOfPart(t, feedback.ref).find((pin) => isSwitchPin(t, pin));
+  const [from, to] = [switching && progress.pointOf(switching), progress.pointOf(feedback)];
+  return from && to ? away(from, to) : undefined;
+}
+
+/** The headers that wait for their places, each with its chip. */
+export function headersWaiting(progress: Progress): [ref: string, chip: string][] {
+  return progress.refs
+    .filter(isIc)
+    .flatMap((chip) => headersOf(progress, chip).map((ref): [string, string] => [ref, chip]));
+}
+
+/** The headers of a chip that wait for their places. */
+function headersOf(progress: Progress, chip: string): string[] {
+  return [...progress.toPlace].filter(
+    (ref) => progress.waits(ref) && headerLines(progress.shared.t, ref, chip).length > 0,
+  );
+}
+
+function isLarger(progress: Progress, ref: string, than: string): boolean {
+  const area = (each: string) => (progress.footprints.has(each) ? areaOfPart(progress.board, each) : 0);
+  return area(ref) > area(than);
+}
+
+/** On which side of a point a pin lies. */
+export function away(from: Point, pin: Point): Compass {
+  const [x, y] = [pin[0] - from[0], pin[1] - from[1]];
+  if (Math.abs(x) >= Math.abs(y)) return x > 0 ? "e" : "w";
+  return y > 0 ? "s" : "n";
+}
