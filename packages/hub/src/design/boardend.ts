@@ -17,6 +17,8 @@ export interface ChangedBoard extends Omit<RefillRequest, "root" | "check"> {
   parity: boolean;
   /** Whether pads or copper changed, so that the zones must keep clear of other things. */
   refill: boolean;
+  /** False where nobody asks what KiCad's DRC finds on the whole board, which KiCad 10 would tell as it fills it. */
+  isChecked?: boolean;
 }
 
 export interface BoardEnd {
@@ -31,13 +33,15 @@ export interface BoardEnd {
 }
 
 export async function endBoard(
-  { folder, parity, refill: isDue, ...request }: ChangedBoard,
+  { folder, parity, refill: isDue, isChecked = true, ...request }: ChangedBoard,
   hub: Pick<HubCalls, "fillZones" | "keepReport" | "noteFilled">,
 ): Promise<BoardEnd> {
   const { pcb, text } = request;
-  const check = { dir: folder, parity };
+  const check = isChecked && { check: { dir: folder, parity } };
   const filled =
-    isDue && hasFills(text) ? await refill({ ...request, root: folder, check }, (job) => hub.fillZones(job)) : { text };
+    isDue && hasFills(text)
+      ? await refill({ ...request, root: folder, ...check }, (job) => hub.fillZones(job))
+      : { text };
   const now = "error" in filled ? text : filled.text;
   const bytes = new TextEncoder().encode(now);
   await replaceFile(join(folder, pcb), bytes);

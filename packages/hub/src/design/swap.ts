@@ -1,15 +1,19 @@
 // Replaces one part by another symbol, footprint or value and keeps every connection. On a scratch copy KiCad confirms
 // that nothing is joined otherwise and that the board reads as changed, and its checks tell what the swap adds to them.
 // Only then is anything written. A plan writes nothing, and says no more than how unless it is to be `judged`, too.
+// All of a large board would take KiCad's DRC many minutes, so that sees an excerpt: what lies around the part.
 
+import { stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { reachOf } from "@gavrovesk/kicad/excerpt";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
+import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
-import { messageOf } from "@gavrovesk/protocol/text";
-import { readFile } from "../files.js";
+import { firstFew, messageOf } from "@gavrovesk/protocol/text";
+import { nullIfMissing, readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
 import { rulesFile } from "../kicad/project.js";
@@ -38,6 +42,8 @@ import { newBoardFindings, newErcFindings } from "./swap/findings.js";
 import type {
   BoardJob,
   BoardLook,
+  cutBoard,
+  fillExcerpt,
   JudgeJob,
   judgeSwap,
   lookAtBoard,
@@ -64,14 +70,43 @@ export { flagsOf, padCheck, padNumbers, swapView } from "./swap/view.js";
 const THREAD = new URL("./swap/thread.js", import.meta.url).href;
 
 export async function swapPart(input: SwapInput): Promise<SwapResult> {
-  const { root, design } = input;
-  if (design.sch === null) return refused(NO_SCHEMATIC);
-  const sheets = await designSheets(root, design, design.sch);
-  if ("error" in sheets) return sheets;
-  return inScratchFolder(input.kicad, "gavrovesk-swap-", (scratch) =>
-    swap(input, scratch, { folder: join(scratch, "before"), design, sheets }),
-  );
+  const { root, design, kicad, apply, judged = apply, copying = (copy) => copy() } = input;
+  const { pro, sch, pcb } = design;
+  if (sch === null) return refused(NO_SCHEMATIC);
+  return inScratchFolder(kicad, "gavrovesk-swap-", async (scratch) => {
+    const folder = join(scratch, "before");
+    const copied = await copying(async () => {
+      const sheets = await designSheets(root, design, sch);
+      if ("error" in sheets) return sheets;
+      const files = [pro, rulesFile(pro), ...sheets, ...tablesOf(design)];
+      if (pcb !== null) files.push(pcb);
+      if (judged) files.push(...(await librariesOf(root, design, kicad)));
+      await copyFiles(root, folder, files);
+      return { sheets, files, stamps: await stampsOf(root, files) };
+    });
+    if ("error" in copied) return copied;
+    const { sheets, files, stamps } = copied;
+    const result = await swap(input, scratch, { folder, design, sheets }, files);
+    if (apply || !result.swap) return result;
+    const now = await stampsOf(root, files);
+    const saved = files.filter((_, i) => now[i] !== stamps[i]);
+    return saved.length > 0 ? { ...result, swap: withWarning(result.swap, savedMeanwhile(saved)) } : result;
+  });
 }
+
+/** By which a file is known that nobody has saved since. */
+const stampsOf = (root: string, files: readonly string[]): Promise<string[]> =>
+  Promise.all(
+    files.map(async (file) => {
+      const found = await stat(join(root, file)).catch(nullIfMissing);
+      return found ? `${found.ino} ${found.mtimeMs} ${found.size}` : "";
+    }),
+  );
+
+const savedMeanwhile = (files: readonly string[]): string =>
+  `${firstFew(files, 3, ", ")} changed while this was planned: the plan is of the files before. Plan it again if that concerns the part.`;
+
+const withWarning = (swap: SwapView, warning: string): SwapView => ({ ...swap, warnings: [...swap.warnings, warning] });
 
 const refuse = (error: string, swap: SwapView, failed?: readonly string[]): SwapResult => ({
   ...refused(error, failed),
@@ -82,15 +117,15 @@ const refuse = (error: string, swap: SwapView, failed?: readonly string[]): Swap
 const refuseAs = (error: string, swap: SwapView): SwapResult =>
   refuse(error, { ...swap, errors: [...swap.errors, error] });
 
-async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promise<SwapResult> {
+async function swap(
+  input: SwapInput,
+  scratch: string,
+  copy: DesignCopy,
+  files: readonly string[],
+): Promise<SwapResult> {
   const { root, design, kicad, index, request, openInKicad, apply, judged = apply } = input;
   const { pro, pcb } = design;
   const folder = dirname(join(root, pro));
-  const files = [pro, rulesFile(pro), ...copy.sheets, ...tablesOf(design)];
-  if (pcb !== null) files.push(pcb);
-  if (judged) files.push(...(await librariesOf(root, design, kicad)));
-  await copyFiles(root, copy.folder, files);
-
   const [before, offers] = await Promise.all([
     keptNetlist(kicad, copy, "vesk-check.net"),
     symbolOffers(request.symbol ? [request.symbol] : [], index, folder, kicad),
@@ -158,6 +193,69 @@ interface Ready {
   scratch: string;
   /** What the scratch copy holds. */
   files: readonly string[];
+  /** The parts of a large board to which KiCad's DRC keeps; null for all of it. */
+  around?: readonly Box[] | null;
+}
+
+/**
+ * A board of so many characters takes KiCad's DRC a minute, and one of 70 million now and then more than the ten that
+ * it gets: then it looks only at what lies around the part.
+ */
+const LARGE = 20_000_000;
+/** No rule of a usual board asks for more between two of its items, in mm. */
+const AROUND = 10;
+
+const boxesAround = ({ places }: BoardLook, { footprint: { text } }: BoardJob): Box[] =>
+  places.map(({ at, reach }) => grow(boxOf([at]), Math.max(reach, text === null ? 0 : reachOf(text)) + AROUND));
+
+/** What KiCad finds on tracks that are cut off, or whose other end lies beyond. */
+const OF_CUTS = /_dangling$|^(?:length|skew)_out_of_range$|^diff_pair_uncoupled/;
+
+/** ERC on a whole design, and DRC on some parts of its board, which it does not compare with the schematic. */
+async function checkAround(
+  { design, kicad, kicadFor, configHome }: SwapInput,
+  files: readonly string[],
+  folder: string,
+  major: number,
+  boxes: readonly Box[],
+): Promise<CheckReport> {
+  const pcb = design.pcb!;
+  const part = { ...design, sch: null };
+  const onBoard = async (): Promise<CheckReport> => {
+    const near = `${folder}-near`;
+    await copyFiles(
+      folder,
+      near,
+      files.filter((file) => !/\.kicad_(?:sch|pcb)$/.test(file)),
+    );
+    const pcbnew = await kicadFor(major);
+    const hub = {
+      fillZones,
+      keepReport: (copy: string, report: string) => keepDrcReport(copy, part, kicad, report),
+      noteFilled: (copy: string) => noteFilled(copy, part, [kicad, pcbnew]),
+    };
+    const excerpt = {
+      from: join(folder, pcb),
+      boxes,
+      folder: near,
+      pcb,
+      major,
+      kicad,
+      pcbnew,
+      configHome,
+      parity: false,
+    };
+    const fault = await offThread(THREAD, named<typeof fillExcerpt>("fillExcerpt"), [excerpt, askHub(hub)]);
+    if (fault !== null)
+      return { findings: [], problems: [{ check: "drc", text: `KiCad could not fill the zones: ${fault}.` }] };
+    const { findings, problems } = await runChecks(near, part, kicad);
+    return { findings: findings.filter(({ type }) => !OF_CUTS.test(type)), problems };
+  };
+  const reports = await Promise.all([runChecks(folder, { ...design, pcb: null }, kicad), onBoard()]);
+  return {
+    findings: reports.flatMap(({ findings }) => findings),
+    problems: reports.flatMap(({ problems }) => problems),
+  };
 }
 
 async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<SwapResult> {
@@ -165,7 +263,7 @@ async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<
   const { copy, plan } = job;
   const { pcb } = design;
   let { board } = ready;
-  if (pcb !== null && board?.holds && input.board) {
+  if (pcb !== null && board && board.places.length > 0 && input.board) {
     const open = await input.board.read();
     if (open.unsaved) {
       const file = join(copy.folder, pcb);
@@ -179,10 +277,17 @@ async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<
     }
   }
 
+  const around = pcb !== null && board && board.size >= (input.largeFrom ?? LARGE) ? boxesAround(board, job) : null;
+  if (around && !input.apply)
+    await offThread(THREAD, named<typeof cutBoard>("cutBoard"), [join(copy.folder, pcb!), around]);
+
   // KiCad's checks take longest, so those before run beside everything that comes after.
   const checks: Promise<CheckReport>[] = [];
   const check = (folder: string) => {
-    const report = runChecks(folder, design, kicad).catch(
+    const run = around
+      ? checkAround(input, ready.files, folder, board!.major, around)
+      : runChecks(folder, design, kicad);
+    const report = run.catch(
       (error): CheckReport => ({
         findings: [],
         problems: (["erc", "drc"] as const).map((check) => ({ check, text: messageOf(error) })),
@@ -192,7 +297,7 @@ async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<
     return report;
   };
   try {
-    return await carryOutChecked(input, job, { ...ready, board }, check(copy.folder), check);
+    return await carryOutChecked(input, job, { ...ready, board, around }, check(copy.folder), check);
   } finally {
     // they read the scratch folder, which is removed next
     await Promise.all(checks);
@@ -202,7 +307,7 @@ async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<
 async function carryOutChecked(
   { root, design, kicad, kicadFor, configHome, heldNow, apply }: SwapInput,
   job: BoardJob,
-  { view, swapped, board, scratch, files }: Ready,
+  { view, swapped, board, scratch, files, around }: Ready,
   checksBefore: Promise<CheckReport>,
   check: (folder: string) => Promise<CheckReport>,
 ): Promise<SwapResult> {
@@ -221,13 +326,13 @@ async function carryOutChecked(
     ...job,
     after: await keptNetlist(kicad, { folder, design }, "vesk-check.net"),
     expect: swapped.expect,
-    to: pcb !== null && board ? { folder, kicad, pcbnew, configHome, parity: true } : null,
+    to: pcb !== null && board ? { folder, kicad, pcbnew, configHome, parity: true, isChecked: !around } : null,
   };
   const hub = {
     fillZones,
     keepReport: (copy: string, report: string) => keepDrcReport(copy, design, kicad, report),
     noteFilled: (copy: string) => noteFilled(copy, design, [kicad, pcbnew]),
-    isFilled: () => isFilled(root, design, [kicad, pcbnew]),
+    isFilled: () => isFilled(job.copy.folder, design, [kicad, pcbnew]),
   };
   const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging, askHub(hub)]);
   if ("broken" in judged)
@@ -275,7 +380,7 @@ async function carryOutChecked(
   };
   const failed = [...problems, ...more];
   const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
-  const isCompared = major !== null && !names.includes("drc");
+  const isCompared = major !== null && !around && !names.includes("drc");
   const before = isCompared ? await withoutOldFills(was, place, hub, again, after) : was;
   if (names.length > 0) {
     const reasons = [...new Set(failed.map(({ text }) => text))].join(" ");
@@ -287,7 +392,12 @@ async function carryOutChecked(
   }
   if (!names.includes("erc")) told.erc = newErcFindings(before, after, refs);
   if (!names.includes("drc")) {
-    counts = boardCounts(before, after);
+    if (around)
+      told.warnings = [
+        ...told.warnings,
+        `KiCad’s DRC looked only within ${AROUND} mm of ${refs.join(", ")}: the whole board would take it many minutes. Run it on the whole before you order.`,
+      ];
+    else counts = boardCounts(before, after);
     if (told.board && judged.board && boardChanged)
       told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
   }

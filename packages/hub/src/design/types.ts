@@ -178,6 +178,13 @@ export interface SwapInput extends EditBase, KicadHolds {
   apply: boolean;
   /** Whether KiCad judges a plan, too, as it does what is applied; that takes as long. */
   judged?: boolean;
+  /**
+   * Runs the copying of the design's files, which nobody may write meanwhile. A plan needs no more than that: everybody
+   * may edit while KiCad judges it.
+   */
+  copying?<T>(copy: () => Promise<T>): Promise<T>;
+  /** From how many characters on a board counts as too large for KiCad's DRC of all of it. */
+  largeFrom?: number;
 }
 
 export interface SwapDone {

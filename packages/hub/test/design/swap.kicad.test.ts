@@ -241,7 +241,7 @@ it("has KiCad fill the zones around the new pads, and says so where it can't", a
 });
 
 it("tells in a judged plan all that the replacement then tells, also what its pads touch", async () => {
-  const { design, swap, read } = await open("pic_programmer");
+  const { root, design, swap, read } = await open("pic_programmer");
   const before = read(design.pcb!);
   const wide = { ref: "D2", footprint: "Resistor_THT:R_Axial_DIN0309_L9.0mm_D3.2mm_P25.40mm_Horizontal" };
   const plan = done(await swap(wide, false, { judged: true }));
@@ -259,7 +259,36 @@ it("tells in a judged plan all that the replacement then tells, also what its pa
     ...others,
     board: { ...board, drc: board!.drc.flatMap(kinds).sort() },
   });
-  expect(comparable(done(await swap(wide, true)).swap)).toEqual(comparable(plan.swap));
+
+  // Of a large board, KiCad judges only what lies around the part, and finds the same there.
+  const save = async <T>(copy: () => Promise<T>) => {
+    const copied = await copy();
+    writeFileSync(join(root, design.pcb!), before);
+    return copied;
+  };
+  const near = comparable(done(await swap(wide, false, { judged: true, largeFrom: 0, copying: save })).swap);
+  const whole = comparable(plan.swap);
+  expect(near.warnings).toEqual([
+    ...whole.warnings,
+    expect.stringMatching(/^KiCad’s DRC looked only within 10 mm of D2: /),
+    `${design.pcb} changed while this was planned: the plan is of the files before. Plan it again if that concerns the part.`,
+  ]);
+  // The plan tells of these itself.
+  expect(near.board.drc).toEqual(whole.board.drc.filter((kind) => !/unconnected end|only one layer/.test(kind)));
+
+  expect(comparable(done(await swap(wide, true)).swap)).toEqual(whole);
+});
+
+it("replaces a part on a large board, of which KiCad judges what lies around it", async () => {
+  const { design, swap, read } = await open("pic_programmer");
+  const wide = "Resistor_THT:R_Axial_DIN0309_L9.0mm_D3.2mm_P12.70mm_Horizontal";
+  const { files, counts } = done(await swap({ ref: "D2", footprint: wide }, true, { largeFrom: 0 }));
+  expect(files).toContain(design.pcb);
+  // They are of the whole board.
+  expect(counts).toBeUndefined();
+  const board = new BoardFile(design.pcb!, read(design.pcb!));
+  expect(board.footprint("D2")!.libId).toBe(wide);
+  expect(board.footprints().length).toBeGreaterThan(50);
 });
 
 it("tells new findings from known ones in other words", () => {

@@ -3,14 +3,18 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { excerptOf, reachOf } from "@gavrovesk/kicad/excerpt";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
+import type { Box } from "@gavrovesk/protocol/box";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
@@ -36,6 +40,7 @@ import {
   putSheets,
   readNetlist,
   readSheets,
+  replaceFile,
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
@@ -133,15 +138,17 @@ export interface BoardLook {
   major: number;
   /** Why the board can't be read. */
   fault: string | null;
-  /** Whether it has one of the parts. */
-  holds: boolean;
+  /** In characters. */
+  size: number;
+  /** Where it has the parts, and how far these reach, in mm. */
+  places: readonly { at: Point; reach: number }[];
 }
 
 /** Null when there is no such file. */
 export async function lookAtBoard(file: string, refs: readonly string[]): Promise<BoardLook | null> {
   const found = await readHashed(file).catch(nullIfMissing).catch(messageOf);
   if (!found) return null;
-  if (typeof found === "string") return { hash: "", major: 0, fault: found, holds: false };
+  if (typeof found === "string") return { hash: "", major: 0, fault: found, size: 0, places: [] };
   const { hash, text } = found;
   try {
     const board = new BoardFile(file, text);
@@ -149,11 +156,33 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
       hash,
       major: boardMajor(board),
       fault: null,
-      holds: refs.some((ref) => board.footprint(ref) !== undefined),
+      size: text.length,
+      places: refs.flatMap((ref) => {
+        const footprint = board.footprint(ref);
+        return footprint ? { at: footprint.at, reach: reachOf(textOf(text, footprint.node)) } : [];
+      }),
     };
   } catch (error) {
-    return { hash, major: 0, fault: (error as Error).message, holds: false };
+    return { hash, major: 0, fault: (error as Error).message, size: text.length, places: [] };
   }
+}
+
+export interface ExcerptJob extends Omit<ChangedBoard, "text" | "refill"> {
+  /** The board to cut it out of. */
+  from: string;
+  boxes: readonly Box[];
+}
+
+/** Puts what lies in some boxes of a board into a folder as a board of its own, with its zones filled. */
+export async function fillExcerpt({ from, boxes, ...end }: ExcerptJob, hub: Parameters<typeof endBoard>[1]) {
+  const board = new BoardFile(from, await readFile(from, "utf8"));
+  const { fault } = await endBoard({ ...end, text: excerptOf(board, boxes), refill: true }, hub);
+  return fault ?? null;
+}
+
+/** The same in the board's own place, and without fills. */
+export async function cutBoard(file: string, boxes: readonly Box[]): Promise<void> {
+  await replaceFile(file, excerptOf(new BoardFile(file, await readFile(file, "utf8")), boxes));
 }
 
 export interface BoardJob {

@@ -35,7 +35,9 @@ export async function swapPart(
   if (apply && hub.inPlan(threadId)) return refused(PLAN_REFUSALS.swap(request.ref));
   const running = threadId === null ? null : (entryOf(hub.state.threads, threadId)?.runningTurn ?? null);
   const now = () => swapNow(hub, projectId, { threadId, request, apply, running });
-  const swap = apply && threadId === null ? () => withChangeNoted(hub, asAsked(projectId, request), now) : now;
+  // A plan takes KiCad minutes on a large board, and holds the section only while it copies the files.
+  if (!apply) return now();
+  const swap = threadId === null ? () => withChangeNoted(hub, asAsked(projectId, request), now) : now;
   return hub.exclusive(projectId, swap, "the replacement of a part");
 }
 
@@ -83,6 +85,7 @@ async function swapNow(
     apply,
     // The person's plan is made anew whenever the form changes, so it has to be quick.
     judged: apply || threadId !== null,
+    ...(!apply && { copying: (copy) => hub.exclusive(projectId, copy, "the plan for replacing a part") }),
   };
   if (apply) await numbersNoted(hub, root, design);
   const byPerson = apply && threadId === null;

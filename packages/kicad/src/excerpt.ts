@@ -1,0 +1,76 @@
+// Cuts a board down to what lies around some places, so that KiCad fills and checks in seconds what would take it many
+// minutes on a whole large board. The excerpt has no fills: have KiCad make them.
+
+import { type Box, boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, ptsOf } from "./board.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance, parseCst, textOf } from "./cst.js";
+import { numberOf } from "./util.js";
+
+/** A board with the footprints, tracks, vias and zones that reach into these boxes, and all of its drawings. */
+export function excerptOf({ root, text }: BoardFile, boxes: readonly Box[]): string {
+  const isNear = (box: Box) => boxes.some((each) => boxesMeet(each, box));
+  const items = root.items.flatMap((item) => {
+    if (item.kind !== "list") return textOf(text, item);
+    switch (item.name) {
+      case "segment":
+      case "arc":
+      case "via":
+        return isNear(trackBox(glance(item))) ? textOf(text, item) : [];
+      case "footprint":
+        return isNear(footprintBox(text, item)) ? textOf(text, item) : [];
+      case "zone":
+        return isNear(boxOf(cornersOf(item))) ? withoutFills(text, item) : [];
+      // The first two name items that may be gone.
+      case "group":
+      case "generated":
+      case "embedded_files":
+        return [];
+      default:
+        return textOf(text, item);
+    }
+  });
+  return `(${root.name}\n\t${items.join("\n\t")}\n)\n`;
+}
+
+const pointIn = (list: CstList, name: string): Point[] => {
+  const [x, y] = atomsOf(child(list, name));
+  return x === undefined ? [] : [[numberOf(x), numberOf(y)]];
+};
+
+function trackBox(item: CstList): Box {
+  const width = numberOf(firstOf(item, item.name === "via" ? "size" : "width"));
+  const points = ["at", "start", "mid", "end"].flatMap((name) => pointIn(item, name));
+  return grow(boxOf(points), width / 2);
+}
+
+const cornersOf = (zone: CstList): Point[] =>
+  childrenOf(glance(zone), "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")));
+
+const withoutFills = (text: string, zone: CstList): string => {
+  const own = glance(zone).items.filter((item) => item.kind !== "list" || item.name !== "filled_polygon");
+  return `(zone\n\t\t${own.map((item) => textOf(text, item)).join("\n\t\t")}\n\t)`;
+};
+
+const footprintBox = (text: string, footprint: CstList): Box =>
+  grow(boxOf(pointIn(footprint, "at")), reachOn(text, footprint));
+
+/** How far a footprint reaches from its origin at most, in mm, whichever way it is turned. */
+export const reachOf = (footprint: string): number => reachOn(footprint, parseCst(footprint));
+
+function reachOn(text: string, footprint: CstList): number {
+  let reach = 0;
+  let size = 0;
+  for (const item of glance(footprint).items) {
+    // Its zones stand in the board's own coordinates.
+    if (item.kind !== "list" || ["at", "zone", "model"].includes(item.name)) continue;
+    for (const [, name, x, y] of textOf(text, item).matchAll(PLACE)) {
+      const length = Math.hypot(Number(x), Number(y));
+      if (name === "size") size = Math.max(size, length);
+      else reach = Math.max(reach, length);
+    }
+  }
+  return reach + size / 2;
+}
+
+const PLACE = /\((at|xy|start|mid|end|center|size) (-?[\d.]+) (-?[\d.]+)/g;
