@@ -127,8 +127,8 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
   if (isFrugal(part)) return FRUGAL_AMPS;
-  // On a supply it may be where that comes in.
-  if (isGround(net) && (isTestPoint(part) || isLinear(info, rowOf))) return 0;
+  if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;
+  if (isGround(net) && isLinear(info, rowOf)) return 0;
   // What these lead to is often taken for a signal.
   if (isRes(part) || isInductor(part) || isFerrite(part) || isFuse(part) || isJumper(part))
     return Number.POSITIVE_INFINITY;
@@ -145,6 +145,11 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
     }),
   );
 }
+
+/** Whether a supply has a part to come by: one without any comes in by a test point. */
+const comesIn = (board: BoardFile, net: string, rowOf: RowOf): boolean =>
+  outletsOn(board, net, rowOf).length > 0 ||
+  (padsByNet(board).get(net) ?? []).some((pad) => isConnector(toldOf(pad.part)) || isBattery(toldOf(pad.part)));
 
 /**
  * Whether a chip or a resistor leads from a net only to what large resistors and capacitors part from all else, as the
