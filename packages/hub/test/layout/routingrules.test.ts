@@ -7,6 +7,7 @@ import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } f
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
@@ -577,6 +578,17 @@ describe("The rules on routed copper", () => {
       "A: the via at 18, 0 carr",
       ["U2.1"],
     ]);
+  });
+
+  it("tell again of a via that carries nothing once more is to flow there than when it was waived", () => {
+    const board = boardOf(via("A", "2 0").replace("0.3", "0.1"));
+    const hitsAt = (current: number) =>
+      check("routing", { board }, { classes: [power(current)] }).hits.filter(({ rule }) => rule === "LW-608");
+    const [{ rule, target, names, off }] = hitsAt(1) as [RuleHit];
+    const isWaived = waiversIn({
+      decisions: [item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule, target, ...(names && { names }), off })],
+    });
+    expect([1, 3].map((current) => hitsAt(current).map(isWaived))).toEqual([["LD-1"], [undefined]]);
   });
 
   it("know what a call's own via budget allows beyond the plan's", () => {

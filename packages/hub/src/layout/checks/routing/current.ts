@@ -168,6 +168,9 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
   return new Map(weak.map((place) => [place.key, flows.get(place)!]));
 }
 
+/** By which a via that is credited no current is the worse the more flows there, in A. */
+const LEAST_CAPACITY = 0.01;
+
 const capacityOf = (vias: readonly Via[]) => sum(vias.map(({ drill }) => viaCurrent(drill)));
 
 /** Where a net's current enters and leaves it. */
@@ -222,7 +225,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
         ),
       }))
       .filter(({ capacity, amps }) => capacity < amps - 1e-9)
-      .map((each) => ({ ...each, off: each.amps / each.capacity }))
+      .map((each) => ({ ...each, off: each.amps / Math.max(LEAST_CAPACITY, each.capacity) }))
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
     tellOnce(
       out,
