@@ -176,7 +176,7 @@ describe("Anchors", () => {
     const netlist = netlistOf({ "+3V3": "X1.1 U1.1:VDD:power_in C1.1", GND: "C1.2" });
     const board = boardOf(...["X1", "U1", "C1"].map((ref, i) => part(ref, `${20 * i} 0`, ["+3V3", "0 0"])));
     expect(check("anchors", { netlist, board }).said(403)).toEqual([]);
-    expect(check("placement", { netlist, board }).said(509)).toEqual(["skipped: No crystal."]);
+    expect(check("placement", { netlist, board }).said(509)).toEqual(["skipped: No crystal with load capacitors."]);
   });
 
   it("let power cross no region, whichever way its corners are recorded", () => {
@@ -264,6 +264,21 @@ describe("Placement", () => {
       expect.stringMatching(
         /: 5 supply pins .* U1 VCC: .*; U2 VCC: .*; U3 VCC: .*; and U4\.1, U5\.1 \(6 mm at most\)\.$/,
       ),
+    ]);
+  });
+
+  it("tells of a rail whose capacitors are all left out", () => {
+    const said = (...unfitted: string[]) => {
+      const netlist = netlistOf(
+        { "+5V": "J1.1 U1.1:VCC:power_in C1.1 C2.1 R1.1", GND: "J1.2 U1.2 C1.2 C2.2 R1.2" },
+        Object.fromEntries([...unfitted, "R1"].map((ref) => [ref, { dnp: true as const }])),
+      );
+      const placed = ["J1", "U1", "C1", "C2"].map((ref, i) => part(ref, `${2 + 2 * i} 10`, ["+5V", "0 0"]));
+      return check("placement", { netlist, board: boardOf(OUTLINE, ...placed) }, { classes }).said(503);
+    };
+    expect([said(), said("C1")].flat()).toEqual([]);
+    expect(said("C1", "C2")).toEqual([
+      "warning +5V: U1 VCC: no capacitor from +5V to ground is fitted (not populated: C1, C2).",
     ]);
   });
 

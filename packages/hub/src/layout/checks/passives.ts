@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -235,6 +235,29 @@ function decoupling(out: Verdicts, scene: Scene) {
       return `${count}${list.slice(0, 3).join("; ")}${more} (${warn} mm at most).`;
     });
   roundabout(out, scene, pins.filter(isServed));
+  leftOff(out, scene);
+}
+
+/** The chips on a rail whose capacitors are all drawn but not fitted. */
+function leftOff(out: Verdicts, scene: Scene) {
+  const { t, pad } = scene;
+  const byRail = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
+  for (const [rail, pins] of byRail) {
+    if (capsOn(scene, rail).length > 0) continue;
+    const caps = [...t.unfitted].flatMap(([ref, nets]) =>
+      prefixOf(ref) === "C" && nets.includes(rail) && nets.some(t.isGround) ? ref : [],
+    );
+    if (caps.length === 0) continue;
+    const found = pins.map((pin) => ({ name: pinName(pin), lead: pinText(scene, pin), at: pad(pin.ref, pin.pin) }));
+    tellOnce(out, scene.layout, ["LW-503", rail], found, (left) => {
+      const chips = firstFew(
+        left.map(({ lead }) => lead),
+        3,
+        ", ",
+      );
+      return `${chips}: no capacitor from ${rail} to ground is fitted (not populated: ${firstFew(sortedNames(caps), 3, ", ")}).`;
+    });
+  }
 }
 
 /** The supply pin that a large capacitor is for, where a chip takes a heavy load's current in. */
@@ -379,7 +402,7 @@ function feedback(out: Verdicts, scene: Scene) {
 
 function loadCaps(out: Verdicts, scene: Scene) {
   const caps = serving(scene, "crystal-load");
-  if (caps.length === 0) out.skip("LW-509", "No crystal.");
+  if (caps.length === 0) out.skip("LW-509", "No crystal with load capacitors.");
   const { max } = rule("LW-509").params;
   const away = caps.flatMap(({ ref: name, anchor, near }) => {
     const crystal = anchor.ref;

@@ -36,6 +36,8 @@ export interface NetTopology {
   pinsOf: ReadonlyMap<string, ReadonlyMap<string, NetPin>>;
   /** The pins on a net, in the order of `pinsOf`. */
   on(net: string): readonly NetPin[];
+  /** The parts that are drawn but not fitted, with their nets. */
+  unfitted: ReadonlyMap<string, readonly string[]>;
   isGround(net: string): boolean;
   /** The nets that feed an IC. */
   rails: ReadonlySet<string>;
@@ -75,6 +77,8 @@ export function topology(
         pinsOf.set(ref, (pinsOf.get(ref) ?? new Map()).set(pin, { ref, pin, fn: pinFn(node), net, node }));
     }
   }
+  const unfitted = new Map(netlist.parts.flatMap(({ ref, dnp }) => (dnp ? [[ref, [] as string[]]] : [])));
+  for (const { name, nodes } of netlist.nets) for (const { ref } of nodes) unfitted.get(ref)?.push(name);
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
   const isGround = (net: string) => ground.has(net) || isNamedGround(net);
@@ -90,6 +94,7 @@ export function topology(
     parts,
     pinsOf,
     on: (net) => byNet.get(net) ?? [],
+    unfitted,
     isGround,
     rails: new Set(supplies.map(({ net }) => net)),
     power,
