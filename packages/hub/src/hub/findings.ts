@@ -40,6 +40,8 @@ export interface DesignFindings {
   named: readonly ControlledLine[];
   /** How many lines miss their impedance by more than its tolerance, though not by twice that, which is an error. */
   offTarget: number;
+  /** The nets whose tracks or vias don't carry the current that is recorded for them: a warning of the layout's. */
+  overloaded: readonly string[];
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
   /** Pins with a net that have no pad, since their parts' footprints lack it: no update of the board connects them. */
@@ -68,16 +70,17 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named, offTarget }, drc, choices, analyses, unrun, unchecked, unmade, em] = await Promise.all([
-    checkErrors(hub, projectId),
-    lastDrc(hub, projectId),
-    hub.brief().then((brief) => brief.choiceFaults(projectId)),
-    sim.judged(projectId),
-    sim.unrun(projectId),
-    sim.unchecked(projectId),
-    unmadeNets(hub, projectId),
-    hub.em().then((em) => em.installStatus()),
-  ]);
+  const [{ errors, named, offTarget, overloaded }, drc, choices, analyses, unrun, unchecked, unmade, em] =
+    await Promise.all([
+      checkErrors(hub, projectId),
+      lastDrc(hub, projectId),
+      hub.brief().then((brief) => brief.choiceFaults(projectId)),
+      sim.judged(projectId),
+      sim.unrun(projectId),
+      sim.unchecked(projectId),
+      unmadeNets(hub, projectId),
+      hub.em().then((em) => em.installStatus()),
+    ]);
   const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
   const conflicts = unlike.filter((one) => netWithoutPad(one) === undefined).length;
   const unpadded = unlike.filter(netWithoutPad);
@@ -91,6 +94,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     errors,
     named,
     offTarget,
+    overloaded,
     conflicts,
     noPads,
     choices,
@@ -126,10 +130,11 @@ async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]>
 async function checkErrors(
   hub: Hub,
   projectId: string,
-): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget">> {
+): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget" | "overloaded">> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const errors = await kicadErrors(root, design, kicad);
-  if (design.pcb === null) return { errors, named: [], offTarget: 0 };
+  const none = { named: [], offTarget: 0, overloaded: [] };
+  if (design.pcb === null) return { errors, ...none };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
   // run.
   const own = await hub
@@ -139,7 +144,7 @@ async function checkErrors(
   const read = own === kicad ? errors : await kicadErrors(root, design, own);
   const isKnown = ![...read.values()].includes(null);
   if (!isKnown) {
-    return { errors: errors.set("Layout rules", null).set("Impedance", null), named: [], offTarget: 0 };
+    return { errors: errors.set("Layout rules", null).set("Impedance", null), ...none };
   }
   const measured = measuredLines(hub, projectId);
   const lines = measured.then(({ findings }) => findings);
@@ -161,13 +166,31 @@ async function checkErrors(
     measured.then(namedLines, () => []),
     RULES_MS,
   );
+  const weak = within(
+    hits.then(
+      (found) => overloadedNets(found ?? []),
+      () => [],
+    ),
+    RULES_MS,
+  );
   const [layout, impedance] = await Promise.all(asked.map(soon));
   return {
     errors: errors.set("Layout rules", layout!).set("Impedance", impedance!),
     named: (await named) ?? [],
     offTarget: (await off) ?? 0,
+    overloaded: (await weak) ?? [],
   };
 }
+
+/** Rules that rest on practice only warn. What they say of the ways between a net's parts is no such matter. */
+export const overloadedNets = (hits: readonly RuleHit[]): string[] =>
+  sortedNames(
+    new Set(
+      hits.flatMap(({ rule, severity, target, on, waived }) =>
+        ["LW-601", "LW-608"].includes(rule) && severity !== "info" && waived === null && on === undefined ? target : [],
+      ),
+    ),
+  );
 
 /** A line's warning that names no fault is of its impedance; the board's own are of its stackup. */
 const isFault = ({ severity, line, fault }: ImpedanceFinding) =>

@@ -15,7 +15,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
 import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
-import { type DesignCheck, type ErrorCount, impedanceFaults } from "@gavrovesk/hub/hub/findings";
+import { type DesignCheck, type ErrorCount, impedanceFaults, overloadedNets } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
@@ -413,6 +413,7 @@ describe("the order notes", () => {
       errors: new Map(),
       named: [],
       offTarget: 0,
+      overloaded: [],
       conflicts: 0,
       noPads: { count: 0, refs: [] },
       choices: [],
@@ -510,6 +511,7 @@ Before ordering
       conflicts: 2,
       named: [],
       offTarget: 0,
+      overloaded: [],
       noPads: { count: 0, refs: [] },
       unchecked: [],
       unmade: [],
@@ -602,6 +604,21 @@ Before ordering
     expect(given.slice(0, 2).map(({ text }) => text)).toEqual([
       "TH-1 Busy (Simulate): U3 was A when its power was typed, and is B now.",
       "Needs that no bench has a check for: REQ-2 “Fits 50 × 30 mm” and REQ-3 “No lithium cell” (Brief). Compare the design with them yourself.",
+    ]);
+    const warm = { ...hot, last: { ...hot.last, verdict: "Max 106 °C" }, failed: false };
+    const hit = { rule: "LW-601", severity: "warning", target: "VBUS", text: "", at: null, waived: null } as const;
+    const hits = [
+      hit,
+      { ...hit, rule: "LW-608", target: "VIN", waived: "LD-1" },
+      { ...hit, target: "A drop", on: "A" },
+    ];
+    const warned = { ...input.design!, analyses: [warm], overloaded: overloadedNets(hits) };
+    expect(orderNotes({ ...input, design: warned }).missing.slice(0, 2)).toEqual([
+      {
+        text: "Tracks or vias too small for the current recorded for VBUS (Review).",
+        short: "Too thin for its current: VBUS · Review",
+      },
+      { text: "With a warning: TH-1 Busy, Max 106 °C (Simulate).", short: "TH-1 warns · Max 106 °C · Simulate" },
     ]);
     const pin = { spec: "U1.3", ref: "U1", pin: "3", state: "elsewhere" as const, net: "/SCL" };
     const unmade = [

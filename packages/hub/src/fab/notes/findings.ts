@@ -5,7 +5,7 @@ import { plannedPinTitle } from "@gavrovesk/protocol/kicad/plannedpin";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
-import { allOf, clipLine, joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { allOf, clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
@@ -51,7 +51,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, offTarget, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
+  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -79,6 +79,11 @@ export function designFaults(form: Form, input: NotesInput): void {
   if (offTarget > 0) {
     const found = `Impedance: ${plural(offTarget, "line")} outside the tolerance`;
     todo(form, `${found} (${place(input, ...CHECKS.Impedance)}).`, `${found} · ${CHECKS.Impedance[0]}`);
+  }
+  if (overloaded.length > 0) {
+    const seen = CHECKS["Layout rules"];
+    const text = `Tracks or vias too small for the current recorded for ${firstFew(overloaded, NETS_NAMED, ", ")}`;
+    todo(form, `${text} (${place(input, ...seen)}).`, `Too thin for its current: ${fewOf(overloaded)} · ${seen[0]}`);
   }
   if (conflicts > 0) {
     const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
@@ -124,6 +129,9 @@ export function designFaults(form: Form, input: NotesInput): void {
     } else if (uncounted) {
       const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;
       todo(form, text, `${short} not judged with its match · ${seen[0]}`);
+    } else if (last.status === "warn" && !last.outlived) {
+      const text = `With a warning: ${found} (${place(input, ...seen)}).`;
+      todo(form, text, joined([`${short} warns`, verdict, seen[0]], " · "));
     }
   }
   const subjects = [...analyses, ...unrun].flatMap(({ kind, subject }) => (kind === "antenna" && subject) || []);
@@ -147,6 +155,8 @@ export function designFaults(form: Form, input: NotesInput): void {
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
   uncheckedNeeds(form, input, input.design.unchecked);
 }
+
+const NETS_NAMED = 8;
 
 const PLANNED_SHOWN = 8;
 
