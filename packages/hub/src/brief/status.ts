@@ -5,6 +5,7 @@ import { setImmediate } from "node:timers/promises";
 import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
 import { type Brief, type BriefFunction, candidatesOf, choiceOf, itemsOf } from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
+import { sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import { bracketed, joined, labelled } from "@gavrovesk/protocol/text";
 import { logFailure } from "../hub/core.js";
 import { type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
@@ -81,9 +82,19 @@ function functionStatus(
   const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (partOf(ref) ?? [])));
   const absent = refs.filter((ref) => !partOf(ref));
   const gone = absent.length > 0 && `${absent.join(", ")} not in the schematic`;
-  if (others.length > 0) {
-    const instead = others.map((part) => `${part.ref} has ${partMpn(part) || "no part number"}`);
-    return { state: "differs", ...plain, detail: joined([...instead, gone, `chosen: ${chosen.mpn}`], "; ") };
+  const size = sizeCode(chosen.footprint ?? "") || sizeCode(chosen.package ?? "");
+  const sizeAt = (ref: string) => sizeCode(partOf(ref)?.footprint ?? "");
+  const unfit = placed.filter((ref) => size && sizeAt(ref) && sizeAt(ref) !== size);
+  // Where the function names none, others may have the same value.
+  const isShort = placed.length - unfit.length < qty;
+  const misfits = refs.length > 0 ? unfit.filter((ref) => refs.includes(ref)) : isShort ? unfit : [];
+  if (others.length > 0 || misfits.length > 0) {
+    const instead = [
+      ...others.map((part) => `${part.ref} has ${partMpn(part) || "no part number"}`),
+      ...misfits.map((ref) => `${ref} has a footprint for ${sizeAt(ref)}`),
+    ];
+    const wanted = `chosen: ${chosen.mpn}${misfits.length > 0 ? ` (${size})` : ""}`;
+    return { state: "differs", ...plain, detail: joined([...instead, gone, wanted], "; ") };
   }
   const few = placed.length < qty && `${placed.length} of ${qty}`;
   if (placed.length === 0) return { state: "chosen", ...plain, ...(gone && { lacks: gone, detail: gone }) };

@@ -171,6 +171,26 @@ test.each<[mpn: string, dnp: boolean, min: number, fault: string | null]>([
   expect(choiceFaults(brief, [placed])).toEqual(fault ? [{ name: "Bulk", text: fault }] : []);
 });
 
+test("a chosen part is not placed on a footprint for another size, nor by another LCSC number", () => {
+  const brief = briefOf(
+    { op: "function", id: "bulk", name: "Bulk", refs: ["C5"] },
+    part("CL10A105", { function: "bulk", status: "chosen", value: "1uF", package: "0603", lcsc: "C15849" }),
+  );
+  const text = (size: string, LCSC = "C15849") => {
+    const [own, other] = [size, "0402_1005"].map((code) => `Capacitor_SMD:C_${code}Metric`);
+    const parts = [
+      { ref: "C5", value: "1uF", fields: { LCSC }, footprint: own! },
+      { ref: "C6", value: "1uF", fields: { LCSC }, footprint: other! },
+    ];
+    return choiceFaults(brief, parts).map((fault) => fault.text);
+  };
+  expect([text("0603_1608"), text("0402_1005"), text("0603_1608", "C52923")]).toEqual([
+    [],
+    ["C5 has a footprint for 0402; chosen: CL10A105 (0603)"],
+    ["C5 has 1uF C52923; chosen: CL10A105"],
+  ]);
+});
+
 test("a part that a function names is missed, whatever other parts have the chosen one's value", async () => {
   const brief = briefOf(
     { op: "function", id: "bulk", name: "Bulk", qty: 2, refs: ["C51", "C52"] },

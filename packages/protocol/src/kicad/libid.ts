@@ -19,3 +19,7 @@ export function footprintFilter(filters = ""): ((id: string) => boolean) | null 
     .map((filter) => wildcards(filter.includes(":") ? filter : `*:${filter}`));
   return patterns.length > 0 ? (id) => patterns.some((pattern) => pattern.test(id)) : null;
 }
+
+/** "0402" of "Capacitor_SMD:C_0402_1005Metric"; empty without one. */
+export const sizeCode = (footprint: string): string =>
+  /(?:^|[_:])(0201|0402|0603|0805|1206|1210|1812|2010|2512)(?![A-Za-z0-9])/.exec(footprint)?.[1] ?? "";

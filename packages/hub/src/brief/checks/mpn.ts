@@ -9,10 +9,12 @@ import { LCSC_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { sameValue, valueNumber } from "@gavrovesk/protocol/partvalue";
+import { joined } from "@gavrovesk/protocol/text";
 
 export const LCSC_NUMBER = /^C\d{3,9}$/;
 
-export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp">;
+export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp"> &
+  Partial<Pick<NetlistPart, "footprint">>;
 
 /**
  * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.
@@ -52,7 +54,9 @@ const namesOf = once((part: PlacedPart) => {
 export const fieldOf = ({ fields }: Pick<PlacedPart, "fields">, names: RegExp): string =>
   Object.entries(fields).find(([name, value]) => names.test(name) && value !== "" && value !== "~")?.[1] ?? "";
 
-export const partMpn = (part: PlacedPart): string => fieldOf(part, MPN_FIELDS) || part.value;
+/** By which one tells a part from the chosen one: its part number, else its value and the LCSC number. */
+export const partMpn = (part: PlacedPart): string =>
+  fieldOf(part, MPN_FIELDS) || joined([part.value, fieldOf(part, LCSC_FIELDS)], " ");
 
 // Part numbers. `norm` and `base` are the candidate's, from `normMpn` and `mpnBase`.
 

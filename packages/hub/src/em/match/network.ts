@@ -5,7 +5,7 @@
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
-import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { itemName, sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -17,7 +17,7 @@ import { saysFifty } from "./lines.js";
 import { heldKind } from "./parts.js";
 import { currentNetwork, isEmptyPlace } from "./solutions.js";
 import type { DrawnAs } from "./sourcing.js";
-import { kindOfValue, parseValue, sizeCode } from "./values.js";
+import { kindOfValue, parseValue } from "./values.js";
 
 export class MatchError extends Error {
   /** `unclear` are the parts of which any may belong to the network. */

@@ -1,6 +1,7 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
 import { distributorOf, isSourcingField, MAKER_FIELDS, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import { passiveNamed, passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
@@ -13,7 +14,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { DrawnAs, Fields } from "./sourcing.js";
-import { formatLike, formatValue, kindOfValue, parseValue, sizeCode } from "./values.js";
+import { formatLike, formatValue, kindOfValue, parseValue } from "./values.js";
 
 export interface KnownPart {
   libId: string;

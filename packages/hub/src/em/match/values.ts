@@ -47,7 +47,3 @@ export function formatLike(value: number, kind: "L" | "C", before: string): stri
   const plain = /^\d*\.?\d+(\s*)[fpnuµm]([FH]?)$/.exec(before.trim());
   return plain ? `${number}${plain[1]}${prefix}${plain[2] && unit}` : text;
 }
-
-/** "0402" of "Capacitor_SMD:C_0402_1005Metric"; empty without one. */
-export const sizeCode = (footprint: string): string =>
-  /(?:^|[_:])(0201|0402|0603|0805|1206|1210)(?![A-Za-z0-9])/.exec(footprint)?.[1] ?? "";
