@@ -148,8 +148,10 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
 
 /** Whether a supply has a part to come by: one without any comes in by a test point. */
 const comesIn = (board: BoardFile, net: string, rowOf: RowOf): boolean =>
-  outletsOn(board, net, rowOf).length > 0 ||
-  (padsByNet(board).get(net) ?? []).some((pad) => isConnector(toldOf(pad.part)) || isBattery(toldOf(pad.part)));
+  outletsOn(board, net, rowOf).length > 0 || (padsByNet(board).get(net) ?? []).some(({ part }) => isEnd(part));
+
+/** By which a supply may come to the board, or leave it. */
+export const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
 
 /**
  * Whether a chip or a resistor leads from a net only to what large resistors and capacitors part from all else, as the
@@ -174,7 +176,8 @@ function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: R
   return reached.size > 0;
 }
 
-const passesLittle = (info: FootprintInfo): boolean => {
+/** Whether a part never takes more than little of a supply. */
+export const passesLittle = (info: FootprintInfo): boolean => {
   const part = toldOf(info);
   return isCap(part) || isTvs(part) || (isRes(part) && (ohmsOf(info.value) ?? 0) >= LEAST_OHMS);
 };

@@ -9,7 +9,9 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { padName, padsByNet } from "./checks/survey.js";
 import { takesSupply } from "./classify/names.js";
-import { nodeOf, outletsOn, type Return, type RowOf } from "./padvias.js";
+import { isEnd, nodeOf, outletsOn, passesLittle, pinOf, type Return, type RowOf } from "./padvias.js";
+import { isTestPoint, toldOf } from "./roles/parts.js";
+import { isControl } from "./roles/topology.js";
 
 /** Parts of a net through which more flows, together, than the currents on their other sides tell. */
 export interface Unaccounted {
@@ -40,6 +42,12 @@ export function unaccounted(
   const alone = () => less.map(({ pads, amps }) => ({ pads, amps: all - amps }));
   // A converter's switch, coil and diode take turns at carrying all of it.
   if (row.kind === "switching") return alone();
+  const [only, ...more] = takers.filter(({ amps }) => amps > 0);
+  // What its other parts lead to may all be taken for signals, as a relay's coil and its transistor are.
+  if (only && more.length === 0 && (isEnd(only.part) || feedersOf(board, net, rowOf).includes(only.part))) {
+    const pads = takers.flatMap((taker) => (taker !== only && leadsOn(taker.part, net) ? taker.pads : []));
+    return pads.length > 0 ? [{ pads, amps: all }] : [];
+  }
   // Between two it all flows through both.
   if (takers.filter(({ amps }) => amps > 0).length === 2) return alone();
 
@@ -60,6 +68,12 @@ export function unaccounted(
     of.length > 0 && amps > 1e-9 ? { pads: of.flatMap(({ pads }) => pads), amps } : [],
   );
 }
+
+const leadsOn = (part: FootprintInfo, net: string): boolean =>
+  !isIc(part.reference) &&
+  !isTestPoint(toldOf(part)) &&
+  !passesLittle(part) &&
+  part.pads.some((pad) => pad.net === net && !isControl(pinOf(part.reference, pad)));
 
 /**
  * What of a ground's own current flows through the pads of which `limits` tells nothing, nobody knows how much through

@@ -6,9 +6,9 @@ import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { outletsOn, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
+import { isEnd, outletsOn, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
 import { feedersOf, type Taker, takersOn } from "../../recorded.js";
-import { isBattery, isConnector, isLed, toldOf } from "../../roles/parts.js";
+import { isLed, toldOf } from "../../roles/parts.js";
 import { lightTaps, tapsOn } from "../../taps.js";
 import { padsByNet } from "../survey.js";
 import type { Routed } from "./nets.js";
@@ -82,8 +82,6 @@ function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonl
   const share = Math.min(1, all / sum(others.map(({ amps }) => amps)));
   return { main, others: others.map((taker) => ({ ...taker, amps: taker.amps * share })) };
 }
-
-const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
 
 /**
  * Whether a supply comes to a net by a part: from outside, or through a fuse, a diode or the like from where one does.
