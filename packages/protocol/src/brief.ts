@@ -163,7 +163,7 @@ export interface Need {
 
 export function needText(need: Need): string {
   const { param, op, min, max, text } = need;
-  if (op === null) return text ?? param;
+  if (op === null) return text ?? ((min ?? max) === null ? param : `${param}: ${specValue(need)}`);
   const unit = need.unit ? ` ${need.unit}` : "";
   const note = text ? ` (${text})` : "";
   if (op === "covers") {

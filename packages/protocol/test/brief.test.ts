@@ -33,6 +33,7 @@ test("needs and specs read as engineers write them", () => {
   expect(need({ op: ">=", param: "Iout", unit: "A" })).toBe("Iout ≥ ? A");
   expect(need({ op: "<=", min: 0.6, text: "at 85 °C" })).toBe("Vout ≤ 0.6 V (at 85 °C)");
   expect(need({ op: null })).toBe("Vout");
+  expect(need({ op: null, min: 20 })).toBe("Vout: ≥ 20 V");
   expect(need({ op: null, text: "USB 2.0" })).toBe("USB 2.0");
 
   expect(specValue({ min: 2.7, max: 5.5, typ: 3.3, unit: "V" })).toBe("2.7–5.5 V (typ 3.3 V)");

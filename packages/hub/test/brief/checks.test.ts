@@ -177,6 +177,11 @@ test("what earlier boards, a datasheet and a made part say of a candidate", asyn
     "MPN field may hold a Mouser number: 926-LM2675MX (lamp).",
   ]);
 
+  put(root, { "docs/there.pdf": "" });
+  const filed = (datasheet: string) => checkCandidate(candidate("NEW1", { datasheet }), env);
+  expect(await filed("docs/there.pdf")).toMatchObject({ evidence: "linked", datasheet: { state: "linked" } });
+  expect(await filed("docs/nowhere.pdf")).toMatchObject({ evidence: "none", datasheet: { state: "none" } });
+
   const bare = await checkCandidate(candidate("296-1-ND", { package: "SOIC-8" }), env);
   expect(bare).toMatchObject({
     evidence: "none",

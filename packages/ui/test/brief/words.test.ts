@@ -10,6 +10,7 @@ import {
   rationaleView,
   starterDiagram,
   theirsIn,
+  withChecks,
 } from "../../src/stages/brief/words.js";
 
 const candidate = (id: string, status: string, params: string, recommended = false) =>
@@ -89,4 +90,17 @@ test("typed texts become ids, options, facts and diagrams", () => {
   expect(optionsFromText("yes\n\n maybe", [yes, { id: "b", text: "no" }])).toEqual([yes, "maybe"]);
   expect(["x".repeat(150), "- a\n- b", "\n"].map(rationaleView)).toEqual(["x".repeat(150), ["a", "b"], null]);
   expect(starterDiagram("block", brief)).toBe(`flowchart LR\n  power["A 1' jack"]`);
+});
+
+test("a need's check follows the bounds that are typed until the person chooses another", () => {
+  const typed = (...steps: Partial<Record<"op" | "min" | "max", string>>[]) =>
+    steps.reduce<Record<"op" | "min" | "max", string>[]>(
+      (rows, step) => withChecks([{ ...rows[0]!, ...step }], rows),
+      [{ op: "", min: "", max: "" }],
+    )[0]!.op;
+  expect(typed({ min: "20" })).toBe(">=");
+  expect(typed({ max: "5" })).toBe("<=");
+  expect(typed({ min: "3" }, { max: "5" })).toBe("covers");
+  expect(typed({ min: "3" }, { op: "" }, { max: "5" })).toBe("");
+  expect(typed({ op: "<=" }, { min: "3" })).toBe("<=");
 });

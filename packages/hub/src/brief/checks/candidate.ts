@@ -114,14 +114,14 @@ function packageCheck(
 }
 
 function evidenceOf(
-  { mpn, datasheet: link, found }: Candidate,
+  { mpn, found }: Candidate,
   { id, datasheet: ofSymbol }: FoundSymbol,
   { used, lcsc, datasheet }: Pick<CandidateCheck, "used" | "lcsc" | "datasheet">,
   notes: CheckNote[],
 ): CandidateCheck["evidence"] {
   const isUsed = used.length > 0;
   if ((isUsed && !lcsc.seen.some(({ same }) => same === false)) || datasheet.mpnPage !== null) return "verified";
-  if (link || found.url || datasheet.state === "cached") return "linked";
+  if (found.url || datasheet.state !== "none") return "linked";
   if (id && /^https?:/i.test(ofSymbol ?? "") && isVariant(splitId(id)[1], mpn)) {
     const text = `${id} names its datasheet: ${ofSymbol}. Give it as datasheet to have Vesk keep it.`;
     notes.push({ level: "info", text });

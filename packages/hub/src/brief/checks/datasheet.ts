@@ -1,10 +1,14 @@
 // Whether a candidate's datasheet is kept, and names its part number.
 
+import { resolve } from "node:path";
 import { mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { findPages } from "../../design/datasheets/pages.js";
+import { exists } from "../../files.js";
+import { EMBEDDED } from "../../library/models.js";
+import { expandVars } from "../../library/tables.js";
 import { type CandidateCheckEnv, oncePerRead, type SheetIndex } from "./env.js";
 
 type DatasheetCheck = CandidateCheck["datasheet"];
@@ -20,7 +24,11 @@ export async function datasheetCheck(
   const id = entryOf(datasheets, `mpn:${normMpn(mpn)}`) ?? (link ? entryOf(datasheets, `url:${link}`) : undefined);
   // A datasheet whose index can't be read is as good as not kept.
   const index = id && sheets && (await oncePerRead(env, `datasheet ${id}`, () => sheets.index(id).catch(() => null)));
-  if (!id || (sheets && !index)) return { state: link ? "linked" : "none", id: null, ...UNREAD };
+  if (!id || (sheets && !index)) {
+    const isThere = link !== null && (await leadsSomewhere(link, env));
+    if (link && !isThere) notes.push({ level: "warning", text: `Its datasheet ${link} is not there.` });
+    return { state: isThere ? "linked" : "none", id: null, ...UNREAD };
+  }
 
   const found = index ? mpnInDatasheet(index, mpn) : UNREAD;
   if (found.text && found.mpnPage === null)
@@ -34,6 +42,12 @@ export async function datasheetCheck(
       text: `The datasheet names the base part ${mpnBase(mpn)} (p. ${found.mpnPage}), not ${mpn} itself.`,
     });
   return { state: "cached", id, ...found };
+}
+
+/** Whether a file is there; a link to a web page is taken at its word. */
+async function leadsSomewhere(link: string, env: CandidateCheckEnv): Promise<boolean> {
+  if (/^(?:https?:|www\.)/i.test(link) || EMBEDDED.test(link)) return true;
+  return exists(resolve(env.root, expandVars(link, await env.vars()) ?? link));
 }
 
 /** The page that names the part most often; one of the ordering information, if there is one. */

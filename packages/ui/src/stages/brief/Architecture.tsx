@@ -13,7 +13,7 @@ import { useBrief, useBriefSave } from "./context.js";
 import { BriefField, ChoiceField, ItemEditor, useFields } from "./editors.js";
 import { AddButton, BriefSection, EditButton, RowButton, useItemPlace } from "./items.js";
 import { useOpenEditors } from "./open-editors.js";
-import { diagramErrorLine, orNull, type Starter, slugsOf, starterDiagram } from "./words.js";
+import { diagramErrorLine, idFault, orNull, type Starter, slugsOf, starterDiagram } from "./words.js";
 
 const STARTERS = [
   ["block", "Block diagram"],
@@ -141,7 +141,7 @@ function BriefDiagramEditor(props: { diagram?: BriefDiagram; start: DiagramField
           <BriefField
             label="Id"
             mono
-            error={taken && "Id taken"}
+            error={idFault(id, taken)}
             value={id}
             onChange={(id) => field("id").onChange(id.trim())}
           />

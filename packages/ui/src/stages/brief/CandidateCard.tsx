@@ -323,7 +323,7 @@ function SourceLink({ url }: { url: string }) {
 }
 
 function Found({ candidate }: { candidate: Candidate }) {
-  const { found, symbol, footprint, value, by, at } = candidate;
+  const { found, datasheet, symbol, footprint, value, by, at } = candidate;
   return (
     <div className="group">
       <h3>Found</h3>
@@ -331,6 +331,9 @@ function Found({ candidate }: { candidate: Candidate }) {
         <Fact name="Via">{FOUND_VIA_LABELS[found.via]}</Fact>
         <Fact name="Date">{found.date}</Fact>
         <Fact name="Source">{found.url && <SourceLink url={found.url} />}</Fact>
+        <Fact name="Datasheet" mono>
+          {!httpsLink(datasheet) && datasheet}
+        </Fact>
         <Fact name="Symbol" mono>
           {symbol}
         </Fact>

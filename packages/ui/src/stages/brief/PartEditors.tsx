@@ -19,7 +19,7 @@ import { type CandidateSeed, todayIso } from "../../parts/hits.js";
 import { useBrief } from "./context.js";
 import { type Bound, BriefField, ChoiceField, ItemEditor, useFields } from "./editors.js";
 import { RowButton } from "./items.js";
-import { FOUND_VIA_LABELS, JLC_TIERS, orNull, slugsOf } from "./words.js";
+import { FOUND_VIA_LABELS, idFault, JLC_TIERS, noteId, orNull, slugsOf, withChecks } from "./words.js";
 
 /** A column of a small table that is edited as texts. */
 interface Column<Key extends string = string> {
@@ -85,7 +85,7 @@ export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): v
     },
     fn,
   );
-  const { id } = typed;
+  const id = typed.id || noteId(typed.name, brief);
   const qty = parseNumber(typed.qty) ?? 0;
   const taken = !fn && slugsOf(brief).has(id);
   const op: BriefOp<"function"> = {
@@ -115,8 +115,9 @@ export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): v
           mono
           focus={!fn}
           disabled={Boolean(fn)}
-          error={taken && "Id taken"}
-          value={id}
+          error={idFault(id, taken)}
+          placeholder={id}
+          value={typed.id}
           onChange={(id) => field("id").onChange(id.trim())}
         />
         <BriefField label="Name" focus={Boolean(fn)} {...field("name")} />
@@ -127,7 +128,14 @@ export function FunctionEditor({ fn, onDone }: { fn?: BriefFunction; onDone(): v
           ))}
         </datalist>
         <BriefField label="Qty" {...field("qty")} />
-        <RowsField label="Needs" columns={NEED_COLUMNS} add="Add need" remove="Remove need" {...field("needs")} />
+        <RowsField
+          label="Needs"
+          columns={NEED_COLUMNS}
+          add="Add need"
+          remove="Remove need"
+          value={typed.needs}
+          onChange={(rows) => field("needs").onChange(withChecks(rows, typed.needs))}
+        />
         <BriefField label="Requirements" mono {...field("requirements")} />
         <BriefField label="Refs" mono {...field("refs")} />
         <BriefField label="Note" wide {...field("note")} />

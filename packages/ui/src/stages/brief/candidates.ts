@@ -50,14 +50,12 @@ function earlierLcsc({ lcsc }: Candidate, { used }: CandidateCheck): string[] {
   return lcsc && numbers.has(lcsc.toUpperCase()) ? [] : [...numbers];
 }
 
-export function datasheetCheck({
-  state,
-  mpnPage,
-  match,
-  text,
-}: CandidateCheck["datasheet"]): [label: string, text: string] {
-  if (state === "linked") return ["Linked", "Datasheet linked, not kept"];
-  if (state === "none") return ["No datasheet", "No datasheet"];
+export function datasheetCheck(
+  { state, mpnPage, match, text }: CandidateCheck["datasheet"],
+  link: string | null,
+): [label: string, text: string] {
+  if (state === "linked") return ["Datasheet linked", "Datasheet linked, not kept"];
+  if (state === "none") return link ? ["Datasheet not found", `No file ${link}`] : ["No datasheet", "No datasheet"];
   if (mpnPage === null)
     return text ? ["Not in datasheet", "MPN not found in the datasheet"] : ["Datasheet", "Datasheet kept"];
   if (match === "base") return [`Base part p. ${mpnPage}`, `Base part only, datasheet p. ${mpnPage}`];
@@ -72,9 +70,9 @@ export interface CheckLine {
 
 export function checkLines(candidate: Candidate, check: CandidateCheck): CheckLine[] {
   const { needs, distributor, placed } = check;
-  const [label, text] = datasheetCheck(check.datasheet);
+  const [label, text] = datasheetCheck(check.datasheet, candidate.datasheet);
   // The part in the schematic may have one.
-  const isNone = check.datasheet.state === "none" && placed.length > 0;
+  const isNone = check.datasheet.state === "none" && !candidate.datasheet && placed.length > 0;
   return [
     ...libraryLines(check),
     ...earlierLines(candidate, check),

@@ -5,6 +5,7 @@ import {
   type DiagramKind,
   type FoundVia,
   factLines,
+  isBriefSlug,
   needText,
   type Priority,
   type RequirementCategory,
@@ -132,6 +133,27 @@ export const slugsOf = ({ functions, diagrams, notes }: Brief): Set<string> =>
 
 /** Empty for a title without a letter or a digit. */
 export const noteId = (title: string, brief: Brief): string => freeSlug(title, "n_", slugsOf(brief));
+
+/** Why Save refuses an id that was typed. */
+export const idFault = (id: string, taken: boolean): string | false =>
+  taken ? "Id taken" : id !== "" && !isBriefSlug(id) && "Only a–z, 0–9 and _, a letter first";
+
+type Bounds = Record<"op" | "min" | "max", string>;
+
+const checkOf = ({ min, max }: Bounds): string => {
+  if (min.trim()) return max.trim() ? "covers" : ">=";
+  return max.trim() ? "<=" : "";
+};
+
+/**
+ * Typed needs, whose check follows the bounds until the person chooses another: a bound without a check is neither shown
+ * nor compared with a part.
+ */
+export const withChecks = <Row extends Bounds>(rows: readonly Row[], before: readonly Row[]): Row[] =>
+  rows.map((row, at) => {
+    const was = rows.length === before.length ? before[at]! : row;
+    return row.op === was.op && was.op === checkOf(was) ? { ...row, op: checkOf(row) } : row;
+  });
 
 export const needsText = ({ needs }: BriefFunction): string => needs.map(needText).join(" · ");
 
