@@ -12,7 +12,7 @@ import type { Rig } from "@gavrovesk/hub/sim/bench/rig";
 import { benchReads, engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
 import { undriven } from "@gavrovesk/hub/sim/bench/undriven";
-import { isClearValue, sourceValue, valueWords, withDc } from "@gavrovesk/hub/sim/bench/values";
+import { frequenciesOf, isClearValue, sourceValue, valueWords, withDc } from "@gavrovesk/hub/sim/bench/values";
 import { writeDeck } from "@gavrovesk/hub/sim/bench/write";
 import { modelHealth } from "@gavrovesk/hub/sim/health";
 import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
@@ -509,7 +509,9 @@ it("measures the current of any part with two terminals, and tells what stands a
 it.each([
   ["5 ac 1 90", "dc 5 ac 1 90"],
   ["PULSE (0, 2A, 1m5, 3μ, 2mA)", "pulse(0 2 1.5m 3u 2mA)"],
-  ["1 2", { reason: "“2” in “1 2”" }],
+  ["5 V ac 10 mV", "dc 5V ac 10mV"],
+  ["dc 1 pulse 0 5 0 1n ac 1", "dc 1 pulse(0 5 0 1n) ac 1"],
+  ["1 2", { reason: expect.stringMatching(/^“2” in “1 2” can’t be read: a source takes a number, dc, /) }],
   ["1\n.control", { reason: "one line only" }],
   ["dc 1,5", { reason: "dc takes a number" }],
   ["pwl(0,0 1m,5)", "pwl(0 0 1m 5)"],
@@ -519,6 +521,10 @@ it.each([
   ["sin(0 1 (2))", { reason: "“sin(0 1 (2))” is not a source value" }],
 ])("reads the source %j", (text, value) => {
   expect(sourceValue(text)).toEqual(value);
+});
+
+it("finds the frequencies of a source with and without brackets", () => {
+  expect(["sin(0 1 1M)", "dc 0 sin 0 1 1M"].map(frequenciesOf)).toEqual([["1M"], ["1M"]]);
 });
 
 it("takes ngspice's warning of a model with the lines that say what it is", () => {

@@ -45,6 +45,11 @@ const FREQUENCY_ARGS: Readonly<Record<string, readonly number[]>> = { sin: [2], 
 /** A source's DC value, which may be an expression: "5", "DC {vcc}". */
 const DC = /^\s*(?:[+-]?[\d.]\S*|\{[^}]*\}|'[^']*')|\bdc\b(?:[\s=]+(?:[+-]?[\d.]\S*|\{[^}]*\}|'[^']*'))?/i;
 const SOURCE_FN = /^(pulse|sin|pwl|exp|sffm|am)\s*\((.*)\)$/is;
+/** A function without brackets, which ngspice takes as well: "pulse 0 5 0 1n". */
+const BARE_FN = /\b(pulse|sin|pwl|exp|sffm|am)\s+((?:[+-]?[\d.][^\s,()]*(?:[\s,]+|$))+)/gi;
+/** The blank before a unit: "5 V". */
+const BEFORE_UNIT = /(?<=\d)\s+(?=[pnuµμmk]?[VA](?![\w(]))/g;
+const SOURCE_FORMS = "a source takes a number, dc, ac, pulse(…), sin(…), pwl(…), exp(…), sffm(…) or am(…)";
 
 /** The value at its shortest. */
 export const shortest = (value: number): string => formatSpice(value, DIGITS);
@@ -159,8 +164,9 @@ export function sourceValue(typed: string): string | Reason {
   const text = typed.trim();
   if (text === "") return { reason: "empty" };
   if (/[\r\n]/.test(text)) return { reason: "one line only" };
-  const words: string[] = text.match(/[a-z]+\s*\([^()]*\)|[^\s()]+/gi) ?? [];
-  if (words.join("").replace(/\s/g, "") !== text.replace(/\s/g, ""))
+  const plain = spelledOut(text);
+  const words: string[] = plain.match(/[a-z]+\s*\([^()]*\)|[^\s()]+/gi) ?? [];
+  if (words.join("").replace(/\s/g, "") !== plain.replace(/\s/g, ""))
     return { reason: `“${text}” is not a source value` };
 
   const pieces: string[] = [];
@@ -176,10 +182,12 @@ export function sourceValue(typed: string): string | Reason {
       pieces.push(mode, forDeck(words.shift()!));
       if (mode === "ac" && strictNumber(words[0] ?? "") !== null) pieces.push(forDeck(words.shift()!));
     } else if (pieces.length === 0 && strictNumber(word) !== null) pieces.push("dc", forDeck(word));
-    else return { reason: `“${word}” in “${text}”` };
+    else return { reason: `“${word}” in “${text}” can’t be read: ${SOURCE_FORMS}` };
   }
   return pieces.join(" ");
 }
+
+const spelledOut = (source: string) => source.replace(BEFORE_UNIT, "").replace(BARE_FN, "$1($2) ");
 
 /** A source's value with another DC value. */
 export const withDc = (source: string, value: string): string =>
@@ -187,7 +195,7 @@ export const withDc = (source: string, value: string): string =>
 
 /** The arguments of a source's functions that are frequencies, as typed. */
 export const frequenciesOf = (source: string): string[] =>
-  [...source.matchAll(/\b(sin|sffm|am)\s*\(([^()]*)\)/gi)].flatMap(([, name, inside]) => {
+  [...spelledOut(source).matchAll(/\b(sin|sffm|am)\s*\(([^()]*)\)/gi)].flatMap(([, name, inside]) => {
     const args = inside!.split(/[\s,]+/).filter(Boolean);
     return args.filter((_, i) => FREQUENCY_ARGS[name!.toLowerCase()]!.includes(i));
   });
