@@ -1,5 +1,6 @@
 // An RF setup's row in the list of setups: its latest outcome, and whether the board or the setup has changed since.
 
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, type RfStatus } from "@gavrovesk/protocol/sim";
@@ -162,11 +163,12 @@ export function keptStale(
 }
 
 function subtitleOf({ kind, net, footprint, bands }: RfSetup): string {
-  const subject = kind === "antenna" ? footprint || net || "No antenna" : net || "No net";
-  const named = bands.map(
+  const named = unescapeNet(net ?? "");
+  const subject = kind === "antenna" ? footprint || named || "No antenna" : named || "No net";
+  const ranges = bands.map(
     ({ name, start, stop }) => name || `${rounded(start / 1e6, 2)}–${rounded(stop / 1e6, 2)} MHz`,
   );
-  return [subject, ...named].join(" · ");
+  return [subject, ...ranges].join(" · ");
 }
 
 function ownOutcome(setup: RfSetup, em: EmProjectStatus | null, live: RunProgress | undefined): SetupOutcome | null {

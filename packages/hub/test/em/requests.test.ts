@@ -108,6 +108,8 @@ test("a setup's row goes stale with the board or the setup, and shows a run on i
     tune: { last: { status: "ok", verdict: "−2.7 mm" }, blocked: null },
     match: { last: { at: 9, status: "running" } },
   });
+  const slashed = setup({ kind: "feed", net: "/{slash}PCRD" });
+  expect(rfRow(slashed, null, undefined, kept).subtitle).toBe("//PCRD · 2400–2483.5 MHz");
   const stale = { last: { status: "stale" }, tune: { last: { status: "stale" } } };
   expect(rfRow(own, em("b"), undefined, kept)).toMatchObject(stale);
   expect(rfRow(setup({ margin: 9 }), em("a"), undefined, kept)).toMatchObject(stale);

@@ -1,6 +1,7 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { ignoredCheck } from "@gavrovesk/hub/kicad/checks/ignored";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
+import { tenths } from "@gavrovesk/hub/layout/checks/words";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type {
   ClassRow,
@@ -44,6 +45,15 @@ describe("A phase's check", () => {
     ]);
     expect(checked).toMatchObject({ pass: 14, blocking: 1 });
     expect(() => hit("LW-999", "", "")).toThrow("No layout rule LW-999");
+  });
+
+  it("never writes a length as the limit that it misses", () => {
+    expect([tenths(6.04, 6), tenths(6.0004, 6), tenths(6.14, 6), tenths(2)]).toEqual([
+      "6.04 mm",
+      "6.0004 mm",
+      "6.1 mm",
+      "2.0 mm",
+    ]);
   });
 
   it("passes only rules on the class table when there is no design to look at", () => {

@@ -109,7 +109,7 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), nodeCopper(board, switching));
   if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
   else if (gap < min)
-    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap)} from switch-node copper (${min} mm at least).`, {
+    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap, min)} from switch-node copper (${min} mm at least).`, {
       missed: [gap, min],
     });
   else out.fact("RF to converters", tenths(gap));
@@ -133,7 +133,7 @@ function crystalsAtPins(out: Verdicts, { t, pad, gap, crystals }: Scene) {
     else if (d > (far.get(ref)?.d ?? 0))
       far.set(ref, {
         d,
-        text: `${ref} pin ${pin} is ${tenths(d)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`,
+        text: `${ref} pin ${pin} is ${tenths(d, max)} from ${ic.ref} pin ${ic.pin} (${max} mm at most).`,
         at,
       });
   }
@@ -219,7 +219,7 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     ["LW-405", "switch nodes"],
     near,
     (left) => {
-      const list = left.map(({ name, gap }) => `${name} is ${tenths(gap)}`);
+      const list = left.map(({ name, gap }) => `${name} is ${tenths(gap, min)}`);
       return `${firstFew(list, 6, ", ")} from switch-node copper (${min} mm at least).`;
     },
     ([nearest]) => ({ missed: [nearest!.gap, min] }),

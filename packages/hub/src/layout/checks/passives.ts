@@ -227,7 +227,7 @@ function decoupling(out: Verdicts, scene: Scene) {
     tellOnce(out, scene.layout, ["LW-503", net], pins, (left) => {
       const list = left.map(
         ({ lead, cap, d, planned }) =>
-          `${lead}: ${cap} is ${tenths(d)} from the pin${planned ? `, and ${planned.cap}, which is meant for it, ${tenths(planned.d)}` : ""}`,
+          `${lead}: ${cap} is ${tenths(d, warn)} from the pin${planned ? `, and ${planned.cap}, which is meant for it, ${tenths(planned.d)}` : ""}`,
       );
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
       const others = left.slice(3).map(({ name }) => name);
@@ -359,7 +359,7 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const caps = unique([...group.map(({ ref }) => ref), ...capsOn(scene, net!)]);
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => placedApart(scene.t, scene.gap, input, cap))));
     const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
-    const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d)} from ${anchor.fn || "VIN"}`;
+    const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d, warn)} from ${anchor.fn || "VIN"}`;
     const told = { about: net ?? undefined, at: pin, off: d };
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });
@@ -374,7 +374,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
     const isCatch = netsOf(t, ref).some(t.isGround);
     const loop = isCatch ? "catch diode" : "output diode";
     const what = role !== "bootstrap" ? loop : ref.startsWith("D") ? "bootstrap diode" : "bootstrap cap";
-    const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(scene, anchor)} (${diode} mm at most).`;
+    const text = `${ref} (${what}) is ${tenths(near.d, diode)} from ${pinText(scene, anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
   const ics = [...t.pinsOf.keys()].filter(isIc);
@@ -382,10 +382,15 @@ function hotLoop(out: Verdicts, scene: Scene) {
     for (const coil of new Set(t.on(pin.net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
       const near = nearest(scene, coil, pin);
       if (near && near.d > inductor)
-        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${pin.ref} SW (${inductor} mm at most).`, {
-          at: near.at,
-          missed: [near.d, inductor],
-        });
+        out.hit(
+          "LW-506",
+          coil,
+          `${coil}'s pad is ${tenths(near.d, inductor)} from ${pin.ref} SW (${inductor} mm at most).`,
+          {
+            at: near.at,
+            missed: [near.d, inductor],
+          },
+        );
     }
   }
 }
@@ -394,7 +399,7 @@ function feedback(out: Verdicts, scene: Scene) {
   const { max } = rule("LW-507").params;
   for (const { ref, anchor, near } of serving(scene, "feedback"))
     if (near && near.d > max)
-      out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(scene, anchor)} (${max} mm at most).`, {
+      out.hit("LW-507", ref, `${ref} is ${tenths(near.d, max)} from ${pinText(scene, anchor)} (${max} mm at most).`, {
         at: near.at,
         off: near.d,
       });
@@ -409,7 +414,7 @@ function loadCaps(out: Verdicts, scene: Scene) {
     // The pins of a leaded crystal come out on both sides.
     const isBehind = onOtherSides(scene, name, crystal) && !isLeaded(partsOf(scene.board).get(crystal));
     if (!isBehind && !(near && near.d > max)) return [];
-    return { name, crystal, at: near?.at ?? null, where: isBehind ? "on the other side" : tenths(near!.d) };
+    return { name, crystal, at: near?.at ?? null, where: isBehind ? "on the other side" : tenths(near!.d, max) };
   });
   for (const [crystal, parts] of groupBy(away, (part) => part.crystal))
     tellOnce(out, scene.layout, ["LW-509", crystal], parts, (left) => {
@@ -438,7 +443,7 @@ function esd(out: Verdicts, scene: Scene) {
       ["LW-510", isFar ? "far ESD parts" : "ESD parts"],
       alike,
       (left) => {
-        const list = left.map(({ name, connector, d }) => `${name} is ${tenths(d)} from ${connector}`);
+        const list = left.map(({ name, connector, d }) => `${name} is ${tenths(d, warn)} from ${connector}`);
         return `${firstFew(list, 6, ", ")}${isFar ? ` (${warn} mm at most)` : ""}.`;
       },
       ([farthest]) => (isFar ? { missed: [farthest!.d, warn] } : { severity: "info" }),

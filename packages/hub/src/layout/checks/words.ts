@@ -10,8 +10,11 @@ export const figure = (value: number, decimals = 2): string => `${Math.round(val
 
 export const mm = (length: number, decimals = 2): string => `${figure(length, decimals)} mm`;
 
-/** Always with one decimal: "2.0 mm". */
-export const tenths = (length: number): string => `${length.toFixed(1)} mm`;
+/** With one decimal, "2.0 mm", and with more where that would read as the limit that it misses: "6.04 mm" of 6 mm. */
+export function tenths(length: number, limit?: number): string {
+  const decimals = [1, 2, 3].find((count) => Number(length.toFixed(count)) !== limit) ?? 4;
+  return `${length.toFixed(decimals)} mm`;
+}
 
 export const spot = ([x, y]: Point, decimals = 2): string => `${figure(x, decimals)}, ${figure(y, decimals)}`;
 
