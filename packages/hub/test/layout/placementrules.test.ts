@@ -782,6 +782,13 @@ describe("The floorplan", () => {
     expect(shown.flatMap(({ blocks }) => blocks)).toContain("supply");
   });
 
+  it("lets what protects a connector's lines stand where the region of their chip begins", () => {
+    const regions = [region("mcu", [20, 10, 40, 30], blockOf("U1"))];
+    const said = (ref: string) =>
+      check("anchors", gadget({ J2: "30 38", [ref]: "30 25" }), { classes, regions }).said(408);
+    expect([blockOf("D2") === blockOf("U1"), said("D2"), said("F1").length]).toEqual([false, [], 1]);
+  });
+
   it("says when a region holds a block that the design does not have", () => {
     const regions = [region("buck", [5, 5, 20, 20], "gone")];
     expect(check("anchors", gadget({ U2: "13 10" }), { classes, regions }).said(408)).toEqual([

@@ -66,9 +66,17 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const isIn = (region: string) => (ref: string) => regionOfPart.get(ref) === region;
   // What is not fitted is in no block, and stands where it would serve.
   const unfitted = unfittedRefs(facts);
+  // A connector's protection stands in the lines to the chip, whose region may begin there.
+  const guards = new Map(
+    [...groupBy([...regionOfPart], ([, region]) => region)].map(([region, own]) => [
+      region,
+      new Set(own.flatMap(([ref]) => guardsOf(placed.t, placed.roles, ref))),
+    ]),
+  );
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) ||
     unfitted.has(ref) ||
+    guards.get(region)?.has(ref) === true ||
     standsBeside(placed, ref, isIn(region)) ||
     suppliesAt(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
