@@ -808,6 +808,25 @@ describe("blocks", () => {
     );
   });
 
+  it("tell how much a regulator warms the air by its current, and else that this is a guess", () => {
+    const nets = {
+      "+5V": "J1.1 U2.1:VIN:power_in",
+      "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in",
+      GND: "J1.2 U2.3:GND:power_in U3.3:GND:power_in",
+    };
+    const netlist = netlistOf(nets, { U3: { lib: "Sensor_Humidity:SHT4x" } });
+    const { rows, ...models } = modelsOf(netlist);
+    const heatAt = (current: number | null) => {
+      const [cool] = boardModel({ netlist, ...models, rows: rows.map((row) => ({ ...row, current })) }).cool;
+      return [Number(cool!.from.get("u2")!.toFixed(1)), cool!.guessed];
+    };
+    expect([null, 0.03, 0.6].map(heatAt)).toEqual([
+      [0.5, ["u2"]],
+      [0.2, []],
+      [4, []],
+    ]);
+  });
+
   it("are drawn to the terminals of a heavy load and of its supply more than by the signal that switches it", () => {
     const nets = {
       "+24V": "J1.1 U1.1:VIN:power_in U2.1:VBB:power_in",

@@ -5,6 +5,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { rule } from "../rules.js";
 import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site, warmthOf } from "./arrange.js";
 import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
@@ -346,7 +347,7 @@ const meanOf = (points: Point[]): Point => [
 ];
 
 function reasonFor(
-  { yards, isAiry }: Section,
+  { yards, isAiry, guessed }: Section,
   { neighbours, pins }: Site,
   box: Box,
   copyOf: Section | undefined,
@@ -364,7 +365,8 @@ function reasonFor(
   const warmest = isAiry && greatest(neighbours, (other) => warmthOf(centreOf(box), other));
   if (warmest && warmest.heat! > 0) {
     const gap = Math.round(gapTo(box, warmest));
-    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more`;
+    const guess = guessed.length > 0 ? `; a guess, since the current of ${firstFew(guessed, 3, ", ")} isn't known` : "";
+    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more${guess}`;
   }
   return heaviest
     ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)

@@ -96,6 +96,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   heat: number[];
   /** Whether it is the one that measures the air. */
   isAiry: boolean;
+  /** What gets warm for it by a current that isn't known. */
+  guessed: string[];
 }
 
 /** A block of so many parts or fewer shares a region. */
@@ -133,6 +135,8 @@ export function sectionsOf(input: FloorInput): Section[] {
     const served = refs.flatMap((ref) => (yards.has(ref) ? [] : (input.served?.get(ref) ?? [])));
     const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
     const sides = courtyards.flatMap((box) => (box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : []));
+    const cool = model.cool.filter((each) => members.some(({ id }) => id === each.id));
+    const guessed = new Set(cool.flatMap((each) => each.guessed ?? []));
     const need = sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA)));
     const most = (side: 0 | 1) => Math.max(0, ...sides.map((each) => each[side]! + GRID_PLAY));
     return {
@@ -156,7 +160,8 @@ export function sectionsOf(input: FloorInput): Section[] {
       direct: hosts.map(() => 0),
       apart: hosts.map(() => 0),
       heat: hosts.map(() => 0),
-      isAiry: members.some(({ id }) => model.cool.some((each) => each.id === id)),
+      isAiry: cool.length > 0,
+      guessed: model.blocks.flatMap((warm) => (guessed.has(warm.id) ? warm.name : [])),
     };
   });
 
