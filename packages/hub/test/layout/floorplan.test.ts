@@ -1,9 +1,10 @@
 import type { BoardBlock, BoardModel } from "@gavrovesk/hub/layout/blocks";
 import { type FloorInput, fits, fromBox, proposeFloorplan, rectGap } from "@gavrovesk/hub/layout/floorplan";
-import { arrange, type Floor, type Mode, type Site } from "@gavrovesk/hub/layout/floorplan/arrange";
+import { arrange, type Floor, lacksFor, type Mode, type Site } from "@gavrovesk/hub/layout/floorplan/arrange";
 import { overlaps } from "@gavrovesk/hub/layout/floorplan/boxes";
+import { grown } from "@gavrovesk/hub/layout/floorplan/grown";
 import { chain } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distance } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { random, rounds } from "../../../../testing/kicad.js";
@@ -144,6 +145,32 @@ describe("a floorplan", () => {
     expect([size >= 22, from >= 16, to >= 4]).toEqual([true, true, true]);
   });
 
+  it("has a radio stand in front of its socket also where others would rather have that place", () => {
+    const module = { at: [0, 99] as [number, number], box: box(0, 99, 18, 16), onBoard: false };
+    const parts = new Map<string, typeof module | ReturnType<typeof standing>>([
+      ["jack1", standing(28, 2)],
+      ["entry1", standing(14, 28)],
+      ["radio1", module],
+    ]);
+    const feed = { to: "jack1", at: [28, 2] as [number, number], length: 22, reach: [16, 4] as const };
+    const blocks = [
+      ...[block("radio", 4, { kind: "rf" }), block("jack", 1), block("mcu", 10), block("entry", 1), block("buck", 6)],
+    ];
+    const links = [link("radio", "jack", 8), link("radio", "mcu", 5), link("buck", "entry", 4)];
+    const more = { parts, feeds: new Map([["radio1", feed]]), edgeParts: new Set(["jack1"]) };
+    const { regions } = plan(50, 30, { blocks, links }, { ...more, pinned: new Set(["entry1"]) });
+    expect(lacksFor(fromBox(regions.find(({ id }) => id === "radio")!.box), feed)).toEqual([]);
+  });
+
+  it("gives a region more of an empty stretch beside it, but leaves the others their channel", () => {
+    const outline = box(0, 0, 60, 30);
+    const floor = { usable: outline, chords: edgesOf(outline), edge: 1, gap: 2 };
+    const next = { box: box(22, 10, 10, 10), apart: 2 };
+    const region = grown(box(10, 10, 10, 10), 180, { obstacles: [box(10, 22, 5, 5)], others: [next] }, floor);
+    expect(areaOf(region)).toBeGreaterThanOrEqual(180);
+    expect([region.x2, region.y2]).toEqual([20, 22]);
+  });
+
   it("puts what serves one pad of a part that stays beside that pad", () => {
     const parts = new Map([["sensor1", { ...standing(30, 1), box: box(22, 0, 16, 4) }]]);
     const regionAt = (x: number) => {
@@ -234,6 +261,8 @@ describe("a floorplan", () => {
     expect([x2 > 68, y2 > 38]).toEqual([true, true]);
     const gap = Math.round(rectGap(fromBox(air!.box), fromBox(radio!.box)));
     expect(air!.why).toMatch(new RegExp(`^it measures the air, .*: ${gap} mm from radio; `));
+    const [guess] = planWith({ id: "air", ref: "air1", from, guessed: ["buck"] });
+    expect(guess!.why).toMatch(/; a guess, since the current of buck isn't known$/);
   });
 
   it("puts a converter between the entry that feeds it and the radio that it keeps from, not behind that", () => {

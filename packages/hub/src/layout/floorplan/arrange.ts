@@ -186,6 +186,9 @@ export function lacksFor(box: Box, { at, length, reach }: Feed): { side: EdgeSid
   return lacking.filter(({ mm }) => mm > 0);
 }
 
+/** What it costs that a radio can't stand in a box straight in front of its antenna. */
+export const crampedFor = (box: Box, feed: Feed): number => CRAMPED * sum(lacksFor(box, feed).map(({ mm }) => mm));
+
 /**
  * Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a
  * quarter of the search's time.
@@ -218,7 +221,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
       cost += other.weight * between(centre, other.centre);
     }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
-    for (const feed of site.feeds) cost += CRAMPED * sum(lacksFor(box, feed).map(({ mm }) => mm));
+    for (const feed of site.feeds) cost += crampedFor(box, feed);
     for (const other of warm) cost += warmthOf(centre, other);
     for (const other of kept) {
       if (cost >= limit) break;

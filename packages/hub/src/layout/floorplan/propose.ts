@@ -1,5 +1,6 @@
 // Places the sections one after another, the most constrained first. When that leaves some without room, it begins
-// again with the largest, and then with less room for each.
+// again with the largest, and then with less room for each. Where there are few, each is at last settled anew among the
+// others.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
@@ -7,8 +8,19 @@ import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { rule } from "../rules.js";
-import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site, warmthOf } from "./arrange.js";
+import {
+  arrange,
+  crampedFor,
+  type Floor,
+  gapTo,
+  gapToPin,
+  type Neighbour,
+  SHORT,
+  type Site,
+  warmthOf,
+} from "./arrange.js";
 import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
+import { grown } from "./grown.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -39,8 +51,14 @@ const TIGHTNESS = 0.25;
 const BESIDE = 4;
 const BORDER = 2;
 
+/** The share of that room which a region takes where the board has it, though the others left it less. */
+const ENOUGH = 0.5;
+
 /** So many sections or fewer are quickly tried in further orders. */
 const FEW = 12;
+
+/** What is settled anew has to cost so much less, or the others' regions stay as they were found first. */
+const WORTH = 0.9;
 
 /** How far a region may be from what it lies beside, in mm. */
 const NEXT_TO = 5;
@@ -76,7 +94,9 @@ interface LinkedSite extends Site {
 
 interface Settled {
   regions: Regions;
-  /** Of each section that doesn't stand yet: why it lies there, or why it has no region. */
+  /** Of those whose region was searched for: of which other one it is a copy, and whether it lies too near to some. */
+  arranged: ReadonlyMap<Section, { copyOf: Section | undefined; isLoose: boolean }>;
+  /** Why the others lie where they do, or have no region. */
   whys: ReadonlyMap<Section, string>;
 }
 
@@ -88,11 +108,11 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   const usable = grow(outline, -edge);
   const sections = sectionsOf(input);
-  const homeless = ({ regions, whys }: Settled) =>
-    sum([...whys.keys()].map((section) => (regions.has(section) ? 0 : section.need)));
+  const waiting = sections.filter(isWaiting);
+  const homeless = ({ regions }: Settled) => sum(waiting.map((each) => (regions.has(each) ? 0 : each.need)));
   const { channel } = rule("LW-517").params;
-  const inManner = (manner: Manner): Tried => {
-    const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner);
+  const inManner = (manner: Manner, kept?: Settled): Tried => {
+    const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner, kept);
     const cost = costOf(settled, sections, input, manner) * (1 + TIGHTNESS * (1 - manner.ease) ** 2);
     return { manner, settled, left: homeless(settled), cost };
   };
@@ -109,7 +129,6 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   let best = tried.reduce(better);
   // A section may have taken the place beside another's connector, or what else another belongs to.
-  const waiting = sections.filter(isWaiting);
   const held = waiting.filter(({ pinned }) => pinned.length > 0);
   const tryFirst = (...first: Section[]) => {
     best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
@@ -121,7 +140,10 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   // Or what a section must keep away from has left it no room beside what it belongs to.
   for (const section of joined.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
-  const { regions, whys } = best.settled;
+  if (waiting.length <= FEW) best = settledAnew(best, waiting, inManner);
+  best = { ...best, settled: roomier(best, sections, input, { usable, chords, edge, gap: channel }) };
+  const { regions } = best.settled;
+  const whys = whysOf(best, sections, input);
   const plan: Floorplan = { regions: [], placed: [], unplaced: [], recorded: [] };
   for (const section of sections) {
     const { id, name, isPart, blocks, yards, recorded, stands } = section;
@@ -147,7 +169,7 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
   const boxes = [...regions.values()];
   return sum(
     [...regions].map(([section, box]) => {
-      const { neighbours, pins } = siteOf(section, sections, regions, input, manner);
+      const { neighbours, pins, feeds } = siteOf(section, sections, regions, input, manner);
       const links = neighbours.map((other) => {
         const way = { a: centreOf(box), b: other.centre };
         const between = other.direct > 0 ? boxes.filter((each) => each !== box && !other.boxes.includes(each)) : [];
@@ -158,21 +180,30 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
         // Two regions both tell of it.
         return boxes.includes(other.boxes[0]!) ? cost / 2 : cost;
       });
-      return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin))]);
+      const cramped = feeds.map((feed) => crampedFor(box, feed));
+      return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin)), ...cramped]);
     }),
   );
 }
 
-function settle(input: FloorInput, floor: Floor, sections: readonly Section[], manner: Manner): Settled {
+/** `kept` has regions that stay as they are. */
+function settle(
+  input: FloorInput,
+  floor: Floor,
+  sections: readonly Section[],
+  manner: Manner,
+  kept?: Settled,
+): Settled {
   const standing = sections.filter(({ stands }) => stands);
   const regions = new Map(
-    sections.flatMap((section) =>
-      section.recorded && !section.stands ? [[section, section.recorded.box] as const] : [],
-    ),
+    kept?.regions ??
+      sections.flatMap((section) =>
+        section.recorded && !section.stands ? [[section, section.recorded.box] as const] : [],
+      ),
   );
-  const whys = new Map<Section, string>();
-  const arranged: { section: Section; copyOf: Section | undefined; isLoose: boolean }[] = [];
-  for (const section of sections.filter(isWaiting)) {
+  const whys = new Map(kept?.whys);
+  const arranged = new Map(kept?.arranged);
+  for (const section of kept ? [] : sections.filter(isWaiting)) {
     const box = roundKey(section, regions, input, floor, manner);
     if (!box) continue;
     regions.set(section, box);
@@ -192,15 +223,59 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
         continue;
       }
       regions.set(section, box);
-      arranged.push({ section, copyOf: i > 0 ? group[0] : undefined, isLoose: !strict });
+      whys.delete(section);
+      arranged.set(section, { copyOf: i > 0 ? group[0] : undefined, isLoose: !strict });
     }
   }
-  // What a section connects to most may have got its place after it.
-  for (const { section, copyOf, isLoose } of arranged) {
-    const [site, box] = [siteOf(section, sections, regions, input, manner), regions.get(section)!];
-    whys.set(section, reasonFor(section, site, box, copyOf) + (isLoose ? tooNear(site, box) : ""));
+  return { regions, arranged, whys };
+}
+
+/**
+ * Takes out one or two regions at a time and settles them anew among the others, as long as that is better: each got
+ * its place before it was known where the next ones go.
+ */
+function settledAnew(start: Tried, waiting: readonly Section[], inManner: (manner: Manner, kept: Settled) => Tried) {
+  const movable = waiting.filter(({ copies }) => copies === null);
+  const pairs = movable.flatMap((one) => movable.map((other) => (one === other ? [one] : [one, other])));
+  let best = start;
+  for (let before: Tried | undefined; before !== best; ) {
+    before = best;
+    for (const first of pairs) {
+      const { regions, arranged, whys } = best.settled;
+      if (!first.every((section) => arranged.has(section) || !regions.has(section))) continue;
+      const others = new Map([...regions].filter(([section]) => !first.includes(section)));
+      best = better(best, inManner({ ...best.manner, first }, { regions: others, arranged, whys }));
+    }
   }
-  return { regions, whys };
+  return best.left < start.left || best.cost < WORTH * start.cost ? best : start;
+}
+
+/** The regions with as much of the room beside them as lets their parts be placed in any order. */
+function roomier({ settled, manner }: Tried, sections: readonly Section[], input: FloorInput, floor: Floor): Settled {
+  const regions = new Map(settled.regions);
+  for (const section of settled.arranged.keys()) {
+    const box = regions.get(section);
+    if (!box || section.copies !== null || section.isAiry) continue;
+    const others = [...regions].flatMap(([other, box]) =>
+      other === section ? [] : { box, apart: Math.max(floor.gap, section.apart[other.index]!) },
+    );
+    const alone = siteOf(section, sections, new Map(), input, manner);
+    const enough = section.need + ENOUGH * (section.comfort - section.need);
+    regions.set(section, grown(box, enough, { obstacles: alone.obstacles, others }, floor));
+  }
+  return { ...settled, regions };
+}
+
+/** What a section connects to most may have got its place after it. */
+function whysOf({ settled, manner }: Tried, sections: readonly Section[], input: FloorInput): Map<Section, string> {
+  const { regions, arranged, whys } = settled;
+  const reasons = [...arranged].flatMap(([section, { copyOf, isLoose }]) => {
+    const box = regions.get(section);
+    if (!box) return [];
+    const site = siteOf(section, sections, regions, input, manner);
+    return [[section, reasonFor(section, site, box, copyOf) + (isLoose ? tooNear(site, box) : "")] as const];
+  });
+  return new Map([...whys, ...reasons]);
 }
 
 /**
