@@ -172,7 +172,7 @@ function DecisionEditor({ decision, onDone }: { decision?: BriefDecision; onDone
     <div className="card editing">
       <ItemEditor form={form} item={decision} op={op.title && op.decision ? op : null} onDone={onDone}>
         <BriefField label={decision?.id ?? "Title"} wide focus {...field("title")} />
-        <BriefField label="Decision" rows={2} {...field("decision")} />
+        <BriefField label="Decision" rows={2} placeholder="Needed" {...field("decision")} />
         <BriefField label="Steps" rows={3} {...field("steps")} />
         <BriefField label="Why" rows={3} {...field("rationale")} />
         <BriefField label="Alternatives" wide {...field("alternatives")} />
