@@ -38,10 +38,13 @@ describe("What KiCad finds after an edit", () => {
     expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
   });
 
-  it("is the same one where KiCad measures a length otherwise", () => {
+  it("is the same one where KiCad measures a length otherwise, or names another piece of the track", () => {
     const measured = (min: number, actual: number) => [
-      finding("length_out_of_range", ["Pad 1 [A] of U1"], {
+      finding("length_out_of_range", [], {
         description: `Track length out of range (rule 'DQ' min length ${min} mm; actual ${actual} mm)`,
+        items: ["Pad 1 [A] of U1", `Track [A] on L10, length ${30 - actual} mm`].map((description, i) => {
+          return { description, uuid: i === 0 ? "pad" : `${actual}`, x: i, y: 2 };
+        }),
       }),
       finding("skew_out_of_range", ["Pad 1 [A] of U1"], {
         description: `Skew between tracks out of range (rule 'DQ' min skew ${min} mm; actual ${30 - actual} mm; target net length 30 mm (from B); actual ${actual} mm)`,

@@ -25,12 +25,24 @@ export const REFUSING: ReadonlySet<string> = new Set([
 export const findingKey = (finding: Finding): string =>
   [
     ...[finding.source, finding.type, lastingText(finding)],
-    ...finding.items.map((item) => item.uuid ?? item.description).sort(),
+    ...finding.items
+      .map((item) => (isOfLength(finding) && copperPiece(item)) || (item.uuid ?? item.description))
+      .sort(),
   ].join("|");
 
-/** A finding's text without what KiCad (9.0.2) measures otherwise in each run: a net's length where its tracks meet. */
-export const lastingText = ({ type, description }: Finding): string =>
-  /^(?:length|skew)_out_of_range$/.test(type) ? description.replace(/; actual .*/, "") : description;
+/** KiCad (9.0.2) measures it otherwise in each run where tracks meet, and names another piece of them. */
+const isOfLength = ({ type }: Finding): boolean => /^(?:length|skew)_out_of_range$/.test(type);
+
+/** A finding's text without what another run of KiCad's checks measures otherwise. */
+export const lastingText = (finding: Finding): string =>
+  isOfLength(finding) ? finding.description.replace(/; actual .*/, "") : finding.description;
+
+/** A piece of a net's tracks, whichever it is; null for any other item. */
+export function copperPiece({ description }: Finding["items"][number]): string | null {
+  // "Track (arc) [GND] on F.Cu" is a piece of a track as well
+  const [, kind, net] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(description) ?? [];
+  return kind === undefined ? null : `${kind} ${net}`;
+}
 
 /** What two runs of KiCad's checks tell of the change between them. */
 export interface Comparison {

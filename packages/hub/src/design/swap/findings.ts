@@ -3,7 +3,7 @@
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
+import { copperPiece, judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey(finding: Finding, refs: readonly string[]): string {
@@ -12,10 +12,10 @@ export function findingKey(finding: Finding, refs: readonly string[]): string {
     /\(nets (.+) and (.+)\)/,
     (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
   );
-  const things = items.map(({ description: item, uuid }) => {
-    // "Track (arc) [GND] on F.Cu" is a piece of a track as well
-    const [, kind, copper] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(item) ?? [];
-    if (kind !== undefined) return `${kind} ${copper}`;
+  const things = items.map((thing) => {
+    const piece = copperPiece(thing);
+    if (piece !== null) return piece;
+    const { description: item, uuid } = thing;
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
     // a replaced pin is known by its name, whatever its number
     if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
