@@ -393,6 +393,9 @@ export async function mayWrite(hub: Hub, threadId: string | null, running: strin
   if (!thread) return null;
   const { id, projectId, runningTurn } = thread;
   if (running !== null && runningTurn !== running) return "Not done: the run was stopped.";
+  // A program that works on after its turn, or what a killed one left behind: no reply would show and undo its change.
+  if (runningTurn === null && thread.items.some(({ kind }) => kind === "turn-end"))
+    return "Not done: the run has ended.";
   if (quiet(hub, thread)) return null;
   const baseless = runningTurn !== null && entryOf(thread.turns, runningTurn)?.base === null;
   const refusal = await beforeWrite(hub, id);

@@ -253,4 +253,7 @@ it("lets no design tool write while Undo is not recording or once the run was st
   expect([base, steps]).toEqual([scene.events("StepRecorded")[1]!.step.commit, []]);
   expect(await mayWrite(hub, threadId, "another turn")).toBe("Not done: the run was stopped.");
   expect(await mayWrite(hub, null, null)).toBeNull();
+
+  hub.commit({ type: "TurnEnded", threadId, turnId: turn, status: "failed" });
+  expect(await mayWrite(hub, threadId, null)).toBe("Not done: the run has ended.");
 });
