@@ -181,6 +181,29 @@ describe("a floorplan", () => {
     for (const x of [23, 37]) expect(rectGap(regionAt(x), box(x, 2, 0, 0))).toBeLessThan(3);
   });
 
+  it("holds a surge diode's place at its terminal on a full board", () => {
+    const terminals = { in: 9, bat: 27 };
+    const parts = new Map(
+      Object.entries(terminals).flatMap(([id, y]) => [
+        [`${id}1`, { ...standing(5, y), box: box(0, y - 5, 10, 10) }] as const,
+        [`${id}2`, { at: [0, 99] as [number, number], box: box(0, 99, 5, 3), onBoard: false }] as const,
+      ]),
+    );
+    const served = new Map(
+      Object.entries(terminals).map(([id, y]) => [`${id}2`, { ref: `${id}1`, at: [5, y - 2] as [number, number] }]),
+    );
+    const blocks = [block("mcu", 19), block("charger", 15), block("buck", 10), block("in", 2), block("bat", 2)];
+    const links = [
+      ...[link("charger", "in", 6, "power"), link("charger", "bat", 7, "power")],
+      ...[link("buck", "bat", 4, "power"), link("mcu", "buck", 1)],
+    ];
+    const { regions } = plan(50, 35, { blocks, links }, { parts, served, pinned: new Set(["in1", "bat1"]) });
+    const gaps = regions.flatMap(({ id, box }) =>
+      id in terminals ? rectGap(fromBox(box), parts.get(`${id}1`)!.box) : [],
+    );
+    expect([regions.length, gaps.length, Math.max(...gaps) < 5]).toEqual([5, 2, true]);
+  });
+
   it("leaves room between regions for what joins them, but on a full board", () => {
     const model = { blocks: [block("a", 4), block("b", 4)], links: [link("a", "b", 1)] };
     const gapOn = (...size: [number, number]) => {

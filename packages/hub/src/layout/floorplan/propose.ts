@@ -57,6 +57,9 @@ const ENOUGH = 0.5;
 /** So many sections or fewer are quickly tried in further orders. */
 const FEW = 12;
 
+/** So many further plans are settled anew where the best leaves something away from its pads. */
+const STARTS = 4;
+
 /** What is settled anew has to cost so much less, or the others' regions stay as they were found first. */
 const WORTH = 0.9;
 
@@ -111,10 +114,13 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const waiting = sections.filter(isWaiting);
   const homeless = ({ regions }: Settled) => sum(waiting.map((each) => (regions.has(each) ? 0 : each.need)));
   const { channel } = rule("LW-517").params;
+  const tried: Tried[] = [];
   const inManner = (manner: Manner, kept?: Settled): Tried => {
     const settled = settle(input, { usable, chords, edge, gap: manner.gap }, sections, manner, kept);
     const cost = costOf(settled, sections, input, manner) * (1 + TIGHTNESS * (1 - manner.ease) ** 2);
-    return { manner, settled, left: homeless(settled), cost };
+    const made = { manner, settled, left: homeless(settled), cost };
+    if (!kept) tried.push(made);
+    return made;
   };
   const manners = [
     { ease: 1, gap: channel },
@@ -122,10 +128,9 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     { ease: 0, gap: channel },
     { ease: 0, gap: LEAST_GAP },
   ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst, first: [] })));
-  const tried: Tried[] = [];
   for (const manner of manners) {
     if (manner.gap < channel && tried.some(({ left }) => left === 0)) break;
-    tried.push(inManner(manner));
+    inManner(manner);
   }
   let best = tried.reduce(better);
   // A section may have taken the place beside another's connector, or what else another belongs to.
@@ -140,7 +145,15 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   // Or what a section must keep away from has left it no room beside what it belongs to.
   for (const section of joined.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
-  if (waiting.length <= FEW) best = settledAnew(best, waiting, inManner);
+  if (waiting.length <= FEW) {
+    best = settledAnew(best, waiting, inManner);
+    // A surge diode does nothing away from its terminal: plans that hold that place for it may yet have room for all.
+    const holding = isAway(best) ? tried.filter((each) => !isAway(each)) : [];
+    const starts = holding.toSorted((a, b) => a.left - b.left || a.cost - b.cost).slice(0, STARTS);
+    const others = starts.map((start) => settledAnew(start, waiting, inManner));
+    const [near] = others.filter((each) => each.left <= best.left && !isAway(each)).sort((a, b) => a.cost - b.cost);
+    best = near ?? best;
+  }
   best = { ...best, settled: roomier(best, sections, input, { usable, chords, edge, gap: channel }) };
   const { regions } = best.settled;
   const whys = whysOf(best, sections, input);
@@ -163,6 +176,12 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
 const isWaiting = ({ stands, recorded }: Section) => !stands && !recorded;
 
 const better = (a: Tried, b: Tried): Tried => (b.left < a.left || (b.left === a.left && b.cost < a.cost) ? b : a);
+
+/** Whether the region of what belongs at a part's pads lies away from that part. */
+const isAway = ({ settled: { regions } }: Tried): boolean =>
+  [...regions].some(([{ served, yards }, box]) =>
+    served.some(({ ref }) => yards.has(ref) && rectGap(box, yards.get(ref)!) > NEXT_TO),
+  );
 
 /** How far what belongs together is apart, by what lies between, and how much too near what doesn't is. */
 function costOf({ regions }: Settled, sections: readonly Section[], input: FloorInput, manner: Manner): number {
