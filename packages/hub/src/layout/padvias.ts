@@ -30,6 +30,7 @@ import {
   isFerrite,
   isFrugal,
   isFuse,
+  isHighOhmic,
   isInductor,
   isJumper,
   isLed,
@@ -147,8 +148,43 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
 }
 
 /** Whether a supply has a part to come by: one without any comes in by a test point. */
-const comesIn = (board: BoardFile, net: string, rowOf: RowOf): boolean =>
-  outletsOn(board, net, rowOf).length > 0 || (padsByNet(board).get(net) ?? []).some(({ part }) => isEnd(part));
+function comesIn(board: BoardFile, net: string, rowOf: RowOf): boolean {
+  const parts = unique((padsByNet(board).get(net) ?? []).map(({ part }) => part));
+  return (
+    outletsOn(board, net, rowOf).length > 0 ||
+    parts.some(isEnd) ||
+    parts.some((part) => bringsIn(board, part, net, rowOf))
+  );
+}
+
+/**
+ * Whether a supply comes to a net by a part: from outside, or through a fuse, a jumper, a diode or the like from where
+ * one does. `seen` are the nets that were asked already.
+ */
+export function bringsIn(
+  board: BoardFile,
+  info: FootprintInfo,
+  to: string,
+  rowOf: RowOf,
+  seen = new Set<string>(),
+): boolean {
+  seen.add(to);
+  const others = unique(info.pads.flatMap(({ net }) => net ?? [])).filter((net) => net !== to && !isUnconnected(net));
+  const live = others.filter((net) => !isGround(net));
+  const isGrounded = live.length < others.length;
+  if (isEnd(info)) return isGrounded && !live.some((net) => rowOf(net)?.current);
+  const part = toldOf(info);
+  const leadsOn = !isIc(part.ref) && !isCap(part) && !isLed(part) && !isHighOhmic(part);
+  if (isGrounded || !leadsOn) return false;
+  return live.some((from) => {
+    if (seen.has(from)) return false;
+    const parts = unique((padsByNet(board).get(from) ?? []).map((pad) => pad.part));
+    return (
+      outletsOn(board, from, rowOf).length > 0 ||
+      parts.some((other) => other !== info && bringsIn(board, other, from, rowOf, seen))
+    );
+  });
+}
 
 /** By which a supply may come to the board, or leave it. */
 export const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));

@@ -111,4 +111,7 @@ it("tells of a chip that hangs on a pull-up's thin track, however cool that keep
     ),
   ]);
   expect([drop(0.2), drop(0.5, ...load)]).toEqual([[], []]);
+  // Nothing is lost on the way from there to a test point.
+  const probe = [part("TP1", "99 0", ["+3V3", "0 0"]), track("+3V3", "35 0", "99 0", { width: 0.1 })];
+  expect(drop(0.2, ...load, ...probe)).toEqual([expect.stringContaining("35 mm of track from 0, 0 are 0.2 mm wide")]);
 });

@@ -331,6 +331,13 @@ describe("The rules on routed copper", () => {
     part("U1", "0 0", ["A", "0 0"]),
     part("R1", "9 0", ["A", "0 0"], ["IO", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")'),
   ];
+  const MADE = [
+    part("U1", "0 20", ["SW", "0 0", 1, `${typed("passive")} (pinfunction "SW")`]),
+    part("L1", "0 10", ["SW", "0 0"], ["OUT", "3 0"]),
+    part("R1", "0 0", ["A", "0 0"], ["OUT", "0 3"]).replace('"R1")', '"R1") (property "Value" "R_0R_0603")'),
+    part("U2", "0 -9", ["A", "0 0", 1, typed("power_in")]),
+    track("A", "0 0", "0 -9", { width: 2 }),
+  ];
   const STEPPED = [
     part("U2", "20 0", ["A", "0 0"]),
     track("A", "0 0", "5 0"),
@@ -398,6 +405,8 @@ describe("The rules on routed copper", () => {
     [601, "a neck before the far end of a drawn pad", [power(2)], [drawn("0 -0.1", "4 0.1"), track("A", "4 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })]],
     [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "2 0", { width: 0.25 }), track("A", "2 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to a pull-up", [power(2)], [...PULLED, track("A", "0 0", "5 0"), via("A", "5 0"), track("A", "5 0", "9 0", { layer: "B.Cu" })]],
+    [601, "one to a test point on a supply that a converter makes behind a jumper", [power(2)], [...MADE, part("TP1", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")]],
+    [601, "one to the test point by which a supply comes in", [power(2)], [...PULLED.slice(0, 1), part("TP1", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track past a pull-up", [power(2)], [...PULLED, part("U2", "15 0", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "9 0", "15 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thinner one from a load's thin track to a pull-up", [power(2)], [...PULLED, part("U2", "5 0", ["A", "0 0"]), track("A", "0 0", "4 0"), track("A", "4 0", "5 0"), track("A", "4 0", "9 0", { width: 0.15 })], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to a via amid another that leads to a pull-up", [power(2)], [...PULLED, part("U2", "5 9", ["A", "0 0", 1, 'smd rect (layers "B.Cu")']), track("A", "0 0", "9 0"), via("A", "5 0"), track("A", "5 0", "5 9", { layer: "B.Cu" })], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

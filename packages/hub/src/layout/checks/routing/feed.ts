@@ -1,16 +1,12 @@
 // Between which pads a net's current flows, where its parts and the recorded currents tell it.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { isEnd, outletsOn, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { bringsIn, isEnd, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
 import { feedersOf, type Taker, takersOn } from "../../recorded.js";
-import { isLed, toldOf } from "../../roles/parts.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import { padsByNet } from "../survey.js";
 import type { Routed } from "./nets.js";
 
 interface Feed {
@@ -81,30 +77,4 @@ function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonl
   const others = takers.flatMap((taker) => (taker === main ? [] : { ...taker, amps: through(taker) }));
   const share = Math.min(1, all / sum(others.map(({ amps }) => amps)));
   return { main, others: others.map((taker) => ({ ...taker, amps: taker.amps * share })) };
-}
-
-/**
- * Whether a supply comes to a net by a part: from outside, or through a fuse, a diode or the like from where one does.
- */
-function bringsIn(
-  board: BoardFile,
-  part: FootprintInfo,
-  to: string,
-  rowOf: RowOf,
-  seen: readonly string[] = [],
-): boolean {
-  const others = unique(part.pads.flatMap(({ net }) => net ?? [])).filter((net) => net !== to && !isUnconnected(net));
-  const live = others.filter((net) => !isGround(net));
-  const isGrounded = live.length < others.length;
-  if (isEnd(part)) return isGrounded && !live.some((net) => rowOf(net)?.current);
-  const leadsOn = !isIc(part.reference) && prefixOf(part.reference) !== "C" && !isLed(toldOf(part));
-  if (isGrounded || !leadsOn) return false;
-  return live.some((from) => {
-    if (from === to || seen.includes(from)) return false;
-    const parts = unique((padsByNet(board).get(from) ?? []).map((pad) => pad.part));
-    return (
-      outletsOn(board, from, rowOf).length > 0 ||
-      parts.some((other) => other !== part && bringsIn(board, other, from, rowOf, [...seen, to]))
-    );
-  });
 }

@@ -21,7 +21,8 @@ export function thinFed(out: Verdicts, routed: Routed) {
     const narrow = segs.filter((seg) => seg.width < width - 1e-6 && !isNeck(seg));
     if (narrow.length === 0) continue;
     const flowOf = flowsIn(routed, net, () => width);
-    const runs = runsOf(narrow).map((run) => ({
+    // What only leads on to a test point or a pull-up is no part of the way.
+    const runs = runsOf(narrow.filter((seg) => flowOf(seg) > 0)).map((run) => ({
       run,
       lost: sum(run.map((seg) => (flowOf(seg) * RESISTIVITY * seg.length) / (seg.width * thickness(seg.layer)))),
     }));
