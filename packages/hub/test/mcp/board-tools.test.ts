@@ -1,7 +1,7 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
 import { n } from "@gavrovesk/hub/layout/markdown";
-import { edges, notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
+import { edges, findingTable, notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
@@ -64,6 +64,24 @@ it("sets apart what DRC finds between parts that are not placed yet", () => {
   const types = (outline: typeof box | null) => notPlaced(findings, outline).map(({ type }) => type);
   expect(types(box)).toEqual(["between", "one"]);
   expect(types(null)).toEqual(["between", "one", "half"]);
+});
+
+it("says how to ask for the findings of a kind that one answer can't hold, and answers that", () => {
+  const findings = Array.from(
+    { length: 200 },
+    (_, i): Finding => ({
+      ...{ source: "drc", type: "length_out_of_range", severity: "error", description: "Out of range ".repeat(9) },
+      ...{
+        excluded: false,
+        file: null,
+        items: [{ description: `Pad 1 [/D${i}] of U1`, uuid: null, x: null, y: null }],
+      },
+    }),
+  );
+  const told = (types: string[] | null, net: string | null) => findingTable(boardOf(""), findings, types, net);
+  expect(told(null, null)).toContain("more: board_get findings {types}");
+  expect(told(["length_out_of_range"], null)).toContain("more: board_get findings {types, net}");
+  expect(told(["length_out_of_range"], "/D199").match(/\/D\d+/g)).toEqual(["/D199"]);
 });
 
 it("names what is in the router's way most often, each part once for a connection", () => {

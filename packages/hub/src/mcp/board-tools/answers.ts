@@ -22,12 +22,13 @@ import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { referenceHint } from "../../design/pcbedit/findings.js";
+import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -370,9 +371,19 @@ export function unrouted(board: BoardFile, net: string | null, findings: readonl
 
 // What KiCad's DRC found
 
-export function findingTable(board: BoardFile, all: readonly Finding[], types: readonly string[] | null): string {
+export function findingTable(
+  board: BoardFile,
+  all: readonly Finding[],
+  types: readonly string[] | null,
+  net: string | null,
+): string {
+  const own = net === null ? null : unescapeNet(net);
   const asked = all.filter(
-    ({ source, excluded, type }) => source !== "erc" && !excluded && (types === null || types.includes(type)),
+    ({ source, excluded, type, items }) =>
+      source !== "erc" &&
+      !excluded &&
+      (types === null || types.includes(type)) &&
+      (own === null || items.some((item) => itemNet(item) === own)),
   );
   const staged = new Set(notPlaced(asked, boardOutline(board).box));
   const found = asked.filter((finding) => !staged.has(finding));
@@ -403,7 +414,7 @@ export function findingTable(board: BoardFile, all: readonly Finding[], types: r
                 .join("; "),
             ];
           }),
-          "board_get findings {types}",
+          `board_get findings {${types === null ? "types" : "types, net"}}`,
         ),
   ]);
 }

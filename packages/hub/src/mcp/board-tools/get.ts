@@ -51,7 +51,7 @@ export const boardGetInput = z.object({
   near: z.string().max(60).optional().describe("fits: a pin to be close to, such as U2.5"),
   ref: z.string().max(40).optional().describe("part, fits, picture: a footprint's reference"),
   refs: z.array(z.string().max(40)).max(50).optional().describe("pads: these footprints"),
-  net: z.string().max(200).optional().describe("pads, copper, unrouted, routable: a net"),
+  net: z.string().max(200).optional().describe("pads, copper, unrouted, routable, findings: a net"),
   at: numbers(2).optional().describe("near, picture: the point [x, y]"),
   r: z.number().min(0.1).optional().describe("near: the radius (default 2); picture: how far around (default 5)"),
   box: numbers(4).optional().describe("picture: the area [x1, y1, x2, y2]"),
@@ -72,7 +72,7 @@ export const BOARD_GET = [
   "Questions about the board, one per call, answered from Vesk's reading of it (from KiCad itself for net classes and DRC). Coordinates are board millimeters, y down, as KiCad shows them.",
   "- summary; part {ref}; pads {refs?, net?}; near {at, r?}; edges; copper {net}; zones; rules: the design rules and net classes; unrouted {net?}: where KiCad's count is lower, KiCad's holds, since Vesk's reading misses copper that joins by overlapping alone.",
   "- classes: each net's KiCad classes beside the layout's class table.",
-  "- findings {types?}: the DRC of the last board reading; checks_run runs ERC and DRC again.",
+  "- findings {types?, net?}: the DRC of the last board reading; checks_run runs ERC and DRC again.",
   "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds (where that leaves one, on the outer ones, too). It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
   "- fits {ref, side?, near?}: where a part could go, writing nothing: up to 5 clear spots on a side, nearest what it connects to first, or nearest a pin you name.",
   "- picture {ref or at, with r, or box; layers?, fills?}: draws part of the board with its parts' references and a millimeter grid, pours left out unless fills.",
@@ -144,7 +144,7 @@ const ANSWERS: Readonly<Record<(typeof QUESTIONS)[number], Answer>> = {
   findings: async (call) => {
     const { findings, problems } = drcOf(await factsOf(call));
     if (!findings) return fail(`DRC did not run: ${problems.join(" ")}`);
-    return ask(call, answers.findingTable, findings, call.input.types ?? null);
+    return ask(call, answers.findingTable, findings, call.input.types ?? null, call.look.net);
   },
   picture: pictureOf,
   changes: changesText,
