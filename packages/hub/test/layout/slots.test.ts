@@ -479,6 +479,8 @@ describe("Places for one part", () => {
       [true, true],
       [false, false],
     ]);
+    // Alone, it stays by its pin rather than go so far.
+    expect(found(7)[1]![0]).toBe(true);
     expect(found(18)[1]).toEqual([true, true]);
   });
 

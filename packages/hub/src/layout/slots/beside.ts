@@ -66,6 +66,8 @@ const GIVES_WAY = 1.5;
 const GIVES_WAY_TO_FEED = 2.5;
 /** The same for a crystal, of whose two pads either may be the one that is farther from the chip. */
 const TURNED = 2;
+/** A part alone stays this near to its pin, in mm, also where its other lines then go round a feed. */
+const BESIDE = 5;
 /** How far out of a chip what need not be near its pin is drawn, in mm. */
 const IN_FRONT = 3;
 
@@ -257,7 +259,8 @@ function sameSide(turns: readonly Turn[], givesWay: number | undefined): PartSpo
   const apart = turns.map((each) => ({ ...each, isFree: (at: Point) => !each.cost.isAcross(at) && each.isFree(at) }));
   const other = bestSlot(apart, givesWay);
   const distance = round3(slot.distance + WAY_ROUND);
-  return other && other.distance <= distance ? other : { ...slot, distance };
+  const most = givesWay === undefined ? Math.max(slot.distance, BESIDE) : distance;
+  return other && other.distance <= most ? other : { ...slot, distance };
 }
 
 /** @param givesWay how much farther off than it has to a block's part may go, however it is turned; undefined for one alone */
