@@ -637,6 +637,8 @@ test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its powe
   expect(sheet.connectionPoints().get("100.0000,43.6500")).toEqual(["wire", "pin #PWR2.1"]);
   expect(sheet.connectionPoints().get("50.0000,56.3500")).toEqual(["wire", "pin #PWR3.1"]);
   expect(sheet.text).toMatch(/\(at 100 43.65 180\).*\(at 50 56.35 0\)/s);
+  // Also where the same call places the symbol, and KiCad's netlist doesn't have the net yet.
+  expect(run("root.kicad_sch", [[...ground, ...join]]).summary).toContain(summary[0]);
 });
 
 test("connect leads nothing off a point where three things meet, where KiCad would warn of a fourth", () => {

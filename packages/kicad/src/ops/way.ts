@@ -11,6 +11,7 @@ import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { netNamed } from "./names.js";
 import { hasName } from "./nets.js";
+import { powerFor } from "./power.js";
 import type { Tip } from "./signs.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
@@ -59,8 +60,10 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   if (port && asked) return { name: port, global: false, path, formerly: asked, anyName: true };
   if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
   if (labels.length === 0 && (name === "" || /[\s()]/.test(name))) throw notALabel(op.net);
+  // KiCad's netlist knows nothing yet of a power symbol that the same call placed.
+  const namesSupply = SUPPLY.test(name) || powerFor(call, name, path) !== undefined;
   const isSupply =
-    isBare && namesakes.length === 0 && SUPPLY.test(name) && labels.every(({ kind }) => kind === "global_label");
+    isBare && namesakes.length === 0 && namesSupply && labels.every(({ kind }) => kind === "global_label");
   const global = op.global ?? (isGlobal || isSupply);
   // KiCad warns of a net that has local and global labels of one text
   const isLocal = labels.length > 0 && labels.every(({ kind }) => kind === "label");
