@@ -268,6 +268,16 @@ test("a net whose nearest pad is shut in is linked at the next one that hangs on
   });
 });
 
+test("pads whose nearest one is shut in are joined with each other", () => {
+  const pads = [0, 6, 12].map((x, i) => part(`U${i + 1}`, x, 0, ["A", 0, 0]));
+  const corners = ["5 -1", "7 -1", "7 1", "5 1"];
+  const ring = ["F.Cu", "B.Cu"].flatMap((layer) =>
+    corners.map((from, i) => track("WALL", from, corners[(i + 1) % 4]!, { layer })),
+  );
+  const { routed, why } = drawn(board(EDGE, ...pads, ...ring), step(["A"]), rules);
+  expect([routed, why.length]).toEqual([["U1.1 U3.1 0"], 1]);
+});
+
 test("a track to a pin that must hear nothing keeps away from what disturbs it, drawn in the same step or before", () => {
   const coil = part("L1", 4, 0.6, ["SW", 0, 0], ["SW", 2, 0, "2"]);
   const quiet = { ends: ["U1.1"], nets: [], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };
