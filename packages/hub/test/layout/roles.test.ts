@@ -84,6 +84,16 @@ describe("what parts are for", () => {
     expect(model.blocks.find(({ refs }) => refs.includes("D2"))?.refs).toContain("J1");
   });
 
+  it("stands the coil in a radio's own supply at the pin that it feeds", () => {
+    const nets = {
+      "+3V3": "U1.1:VOUT:power_out U2.3:VDDA:power_in U2.4:VDD_CPU:power_in L1.1",
+      VDD3P3: "L1.2 U2.1:VDD3P3:power_in",
+      GND: "U1.2:GND:power_in U2.2:GND:power_in",
+    };
+    const [coil] = passiveRoles(topology(netlistOf(nets)));
+    expect(coil).toMatchObject({ ref: "L1", role: "series", anchor: { ref: "U2", pin: "1" } });
+  });
+
   it("takes no shunt between a charger's coil and its battery for a pull-up", () => {
     const nets = {
       COIL: "L1.2 R1.1 U1.1:SENSE:input",

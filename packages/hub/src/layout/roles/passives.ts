@@ -143,6 +143,7 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
   why,
 });
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
+const filtersFor = (pin: PinRef) => `filters the supply of ${named(pin)}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
   const { t, gap, places, switchPin, match } = circuit;
@@ -164,10 +165,13 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   return pin ? serving("hot-loop", pin, "the catch diode") : null;
 }
 
-/** A coil in a chip's own converter or filter: the pin whose line ends there. */
+/** A coil in a chip's own converter or filter: the pin whose line ends there, or that it filters the supply of. */
 function coilRole({ t, ics, isRail }: Circuit, nets: readonly string[]): Role | null {
+  if (nets.some(t.isGround)) return null;
   const lines = nets.filter((net) => !t.rails.has(net) && !isRail(net));
-  const pins = nets.some(t.isGround) ? [] : lines.flatMap((net) => (ics(net).length === 1 ? ics(net) : []));
+  const fed = lines.length === 0 && suppliedThrough(t, nets);
+  if (fed) return serving("series", fed, filtersFor(fed));
+  const pins = lines.flatMap((net) => (ics(net).length === 1 ? ics(net) : []));
   return pins[0] ? serving("series", pins[0], `at ${named(pins[0])}`) : null;
 }
 
@@ -331,7 +335,7 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const node = nets.map(switchPin).find(Boolean);
   if (node) return serving("series", node, "at the switch node");
   const fed = signals.length === 0 && suppliedThrough(t, nets);
-  if (fed) return serving("series", fed, `filters the supply of ${named(fed)}`);
+  if (fed) return serving("series", fed, filtersFor(fed));
   const taken = pinsAcross(t, part.ref);
   if (taken?.every(({ node }) => node.type === "input"))
     return serving("series", taken[0], `between two inputs of ${taken[0].ref}`);
