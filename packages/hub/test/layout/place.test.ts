@@ -2003,6 +2003,8 @@ it("has a place before the regulator for what comes after a fuse, too, where the
   const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf(), rows, ["F1", "D1"]);
   const told = toldOn(board);
   expect(told).toEqual([expect.stringContaining("F1, in the supply’s way, stands behind U1")]);
+  // A terminal that has no place yet will stand where these are.
+  expect(toldOn(withPart(board, "J2", { at: [200, 8], rotation: 0 }))).toEqual([]);
   const places = [...told[0]!.matchAll(/place \{ref: "(\w+)", at: \[(.+?), (.+?)\], rotation: (\d+), reason\}/g)];
   expect(places.map(([, ref]) => ref)).toEqual(["F1", "D1"]);
   const mended = places.reduce(

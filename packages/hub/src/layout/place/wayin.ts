@@ -2,6 +2,8 @@
 // terminal on, before the chip that it feeds.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type PlacementFacts, partsOf } from "../checks.js";
@@ -67,8 +69,13 @@ export class SupplyWay {
     const end = this.chain.findIndex(isIc);
     const chip = this.chain[end];
     const entered = end > 0 ? netsOf(t, chip!).filter((net) => netsOf(t, this.chain[end - 1]!).includes(net)) : [];
+    const { box } = boardOutline(board);
+    // What lies beside the board has no place yet.
+    const isPlaced = (at: Point) => box === null || boxHolds(box, at);
     const padsOn = (ref: string, nets: readonly string[]) =>
-      (partsOf(board).get(ref)?.pads ?? []).flatMap(({ net, at }) => (nets.includes(net ?? "") ? [at] : []));
+      (partsOf(board).get(ref)?.pads ?? []).flatMap(({ net, at }) =>
+        nets.includes(net ?? "") && isPlaced(at) ? [at] : [],
+      );
     const input = padsOn(
       chip ?? "",
       entered.filter((net) => !t.isGround(net)),
