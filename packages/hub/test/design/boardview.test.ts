@@ -1,4 +1,5 @@
 import { boardView } from "@gavrovesk/hub/design/swap";
+import { boardChange } from "@gavrovesk/hub/design/swap/boardchange";
 import { expect, it } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
 
@@ -23,4 +24,28 @@ it("tells at which angle an exchanged part's pads lie on the tracks of the old o
   ]);
   expect(notes(["A", "-1.2 -1"], ["B", "-1.2 1"], ["C", "1.2 1"]), "as it stands").toEqual([]);
   expect(notes(["A", "-1 1"], ["B", "-1 -1"], ["C", "1 1"]), "at none").toEqual([]);
+});
+
+it("tells of another part's reference that has to make room for an exchanged part", () => {
+  /** Its reference stands above it. */
+  const named = (ref: string, at: string) =>
+    part(ref, at, ["A", "0 0"]).replace(
+      `"${ref}")`,
+      `"${ref}" (at 0 -1.3 0) (layer "F.SilkS") (effects (font (size 1 1) (thickness 0.15))))`,
+    );
+  const outline = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
+  const change = boardChange({
+    board: boardOf(outline, named("R1", "10 10"), named("R2", "10 6.5")),
+    refs: ["R2"],
+    newSymbol: false,
+    fpTo: "L:Large",
+    fpText: `(footprint "Large" (version 20241229) (layer "F.Cu") (pad "1" smd rect (at 0 0) (size 6 6) (layers "F.Cu" "F.Mask")))`,
+    asked: "footprint",
+    fields: [],
+    pins: () => new Map([["1", { net: "A" }]]),
+    renames: new Map(),
+    values: () => null,
+    flags: () => null,
+  });
+  expect(change).toMatchObject({ notes: ["reference text moved clear of other parts: R1"] });
 });

@@ -1,6 +1,7 @@
 // Settles the references of the parts that a call has placed, as the last thing it does to the board: what lies in
 // their way is only known once all parts stand. So they belong to the step, and to its Undo.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
@@ -20,15 +21,22 @@ export function settlePlaced(edited: Edited): void {
   const settled = settleReferences(board, placed, project);
   edited.board = settled.board;
   const { moved, hidden } = settled;
+  const told = movedNotes(board, moved, placed);
+  if (told.clear > 0 && board.text === start?.text)
+    edited.summary.unshift(`${plural(told.clear, "reference")} moved clear`);
+  edited.summary.push(...told.notes);
+  edited.warnings.push(...hiddenNotes(hidden));
+}
+
+/** Tells of references that `board` had elsewhere, or hidden, but for those that only moved with their placed part. */
+export function movedNotes(board: BoardFile, moved: readonly string[], placed: ReadonlySet<string>) {
   const unseen = new Set(moved.length > 0 ? hiddenReferences(board) : []);
   const [shown, clear] = [moved.filter((ref) => unseen.has(ref)), moved.filter((ref) => !unseen.has(ref))];
-  if (clear.length > 0 && board.text === start?.text)
-    edited.summary.unshift(`${plural(clear.length, "reference")} moved clear`);
   const others = clear.filter((ref) => !placed.has(ref));
-  if (others.length > 0) edited.summary.push(`reference text moved clear of other parts: ${firstOf(others, SHOWN)}`);
-  if (shown.length > 0)
-    edited.summary.push(`reference text shown again, as there is room now: ${firstOf(shown, SHOWN)}`);
-  edited.warnings.push(...hiddenNotes(hidden));
+  const notes: string[] = [];
+  if (others.length > 0) notes.push(`reference text moved clear of other parts: ${firstOf(others, SHOWN)}`);
+  if (shown.length > 0) notes.push(`reference text shown again, as there is room now: ${firstOf(shown, SHOWN)}`);
+  return { clear: clear.length, notes };
 }
 
 export const hiddenNotes = (refs: readonly string[]): string[] =>

@@ -25,7 +25,7 @@ import {
   standsTurned,
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
-import { hiddenNotes } from "../pcbedit/references.js";
+import { hiddenNotes, movedNotes } from "../pcbedit/references.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -145,7 +145,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
     // A larger part may lie under its own reference now.
     const exchanged = new Set(ops.flatMap((op) => (op.op === "swap_footprint" ? op.ref : [])));
     const settled = exchanged.size > 0 ? settleReferences(after, exchanged, project) : null;
-    if (settled) notes.push(...hiddenNotes(settled.hidden));
+    if (settled) notes.push(...movedNotes(after, settled.moved, exchanged).notes, ...hiddenNotes(settled.hidden));
     return { edit: settled ? { ...edit, text: settled.board.text } : edit, refill, board, notes, renames };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
