@@ -496,6 +496,7 @@ describe("The rules on routed copper", () => {
     [609, "that of another fast interface", [LVDS], SKEWED, "skipped: DP/DN: only USB's limits are known here. Compare the skew with what the interface allows."],
     [609, "that of a slow one", [{ ...LVDS, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [track("CAN_H", "0 0", "40 0"), track("CAN_L", "0 1", "43 1")]],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
+    [610, "a diode that is not fitted", [SIGNAL], [...ESD.slice(0, 3), ...path("A", "0 0", "10 0", "20 0"), tvs("10 0").replace(/\)$/, " (attr smd dnp))")], "info unfitted: A: no ESD part is fitted behind J1 (not populated: D1)."],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
     [610, "a button's", [SIGNAL], [...ESD, part("S1", "10 4", ["A", "0 0"]), tvs("10 1.5"), track("A", "10 0", "10 4")]],
     [610, "a diode on the line", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "20 0")]],

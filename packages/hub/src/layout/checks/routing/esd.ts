@@ -2,7 +2,8 @@
 // layer before that part (LW-610).
 
 import { expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { guardedLine, nearestTo } from "../../guarded.js";
@@ -20,11 +21,19 @@ const TOUCH = 1e-4;
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const aside: { name: string; at: Point; text: string; off: number }[] = [];
   const before: { name: string; at: Point; text: string }[] = [];
+  const empty: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, vias, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
     const { guards, others, entries } = guardedLine(pads);
     if (others.length === 0) continue;
+    // Their places are judged all the same: somebody may fit them yet.
+    const [entry] = entries;
+    if (entry && guards.every(({ part }) => fabAttributes(part).dnp)) {
+      const refs = unique(guards.map(({ part }) => part.reference));
+      const text = `${name}: no ESD part is fitted behind ${entry.part.reference} (not populated: ${refs.join(", ")})`;
+      empty.push({ name, at: guards[0]!.at, text });
+    }
     const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
     const ways = entries.map((connector) => {
       const near = nearestTo(connector, guards);
@@ -59,6 +68,8 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   aside.sort((a, b) => b.off - a.off);
   const rest = `ESD parts sit on the line (a branch of ${branch} mm or less).`;
   tellOnce(out, layout, ["LW-610", "branches"], aside, (all) => `${withMore(all)}; ${rest}`);
+  const info = () => ({ severity: "info" as const });
+  tellOnce(out, layout, ["LW-610", "unfitted"], empty, (all) => `${withMore(all)}.`, info);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
 }
 
