@@ -82,6 +82,7 @@ export function CommentItem({ projectId, comment, showAnchor, onAsk }: CommentIt
           />
         </span>
       </header>
+      {showAnchor && <Missing anchor={anchor} />}
       <p>{text}</p>
       {resolved && (
         <p className="small faint" title={resolved.draft ? "In staged changes (reopens if discarded)" : undefined}>
@@ -106,11 +107,18 @@ function AnchorChip({ anchor }: { anchor: CommentAnchor }) {
   const { ref, pin, file } = anchor;
   const net = anchorNet(anchor, index);
   if (!ref && !net) return <span className="mono faint">{file ? lastPart(file) : "Unknown location"}</span>;
-  const isMissing = index && !(ref ? index.parts.has(ref) : index.nets.has(net!));
+  return ref ? <RefChip part={ref} pin={pin} /> : <NetChip name={net!} />;
+}
+
+/** On a line of its own: beside the anchor it pushed the buttons out of the Inspector. */
+function Missing({ anchor }: { anchor: CommentAnchor }) {
+  const { index } = useDesign();
+  const { ref } = anchor;
+  const net = anchorNet(anchor, index);
+  if (!index || !(ref || net) || (ref ? index.parts.has(ref) : index.nets.has(net!))) return null;
   return (
-    <>
-      {ref ? <RefChip part={ref} pin={pin} /> : <NetChip name={net!} />}
-      {isMissing && <span className="badge warn">Not in the schematic</span>}
-    </>
+    <div>
+      <span className="badge warn">Not in the schematic</span>
+    </div>
   );
 }
