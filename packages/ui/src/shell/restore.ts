@@ -215,7 +215,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       const directly = thread?.draft?.held
         ? ""
         : " Redone, they go into the design directly, as steps that you can undo.";
-      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}${directly}`, action, ...refused });
+      const conflict = directly && !answer.conflict.endsWith(".") ? `${answer.conflict}.` : answer.conflict;
+      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${conflict}${directly}`, action, ...refused });
     }
   }
 
