@@ -140,6 +140,22 @@ describe("Places for one part", () => {
     ]);
   });
 
+  it("where the solder mask is left open only if others are much farther off, and says so", () => {
+    const offered = (size: number, layer = "F.Mask") => {
+      const [from, to] = [24 - size, 24 + size].map((x) => `${x} ${x - 4}`);
+      const open = `(gr_rect (start ${from}) (end ${to}) (fill yes) (layer "${layer}"))`;
+      const on = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), open);
+      const near = [boxOf([[24, 20]])];
+      const [spot] = fitsFor(on, "R1", { rules, skip: new Set(), planeNets: new Set(), near, max: 1 });
+      return [spot!.fromPin! > 0.5, spot!.bare ?? false];
+    };
+    expect([offered(3), offered(3, "B.Mask"), offered(15)]).toEqual([
+      [true, false],
+      [false, false],
+      [false, true],
+    ]);
+  });
+
   it("with its pads as far from other copper as they keep by themselves", () => {
     const offered = (own: string) => {
       const fiducial = chip("R1", "50 5", "A", "B").replace(/\)$/, `${own})`);

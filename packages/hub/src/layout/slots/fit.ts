@@ -21,7 +21,7 @@ import {
   padsOfPart,
   shapeGap,
 } from "@gavrovesk/kicad/route";
-import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
+import { type Drawing, drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
@@ -78,6 +78,8 @@ export interface FitSpot {
   barred?: boolean;
   /** Whether it covers a text or a logo on the board. */
   covers?: boolean;
+  /** Whether its pads stand where the board's drawing leaves the solder mask open. */
+  bare?: boolean;
 }
 
 const FIT_GRID = 0.25;
@@ -85,6 +87,8 @@ const FIT_APART = 3;
 const FIT_EDGE = 1;
 /** A place on a text is as good as one so much farther off, in mm. */
 const TEXT_COST = 3;
+/** The same for one among bare copper, as along a card's guides. */
+const BARE_COST = 10;
 
 interface FitPad {
   net: string | null;
@@ -194,13 +198,22 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     const own = movedBox(turns[turnOf[i]!]!.box, [xs[i]!, ys[i]!]);
     return print.some((box) => overlaps(own, box));
   };
-  const lateBy = (i: number) => (isBarred(i) ? WAY_ROUND : 0) + (covers(i) ? TEXT_COST : 0);
+  const openings = openingsOn(board, side);
+  const isBare = (i: number) =>
+    turns[turnOf[i]!]!.pads.some(({ shape, box }) => {
+      const [x, y] = [xs[i]!, ys[i]!];
+      const isOver = (one: Drawing) =>
+        overlaps(movedBox(box, [x, y]), one.box) && shapeGap(movedShape(shape, [x, y]), one.shape) <= 0;
+      return openings.some(isOver);
+    });
+  const lateBy = (i: number) =>
+    (isBarred(i) ? WAY_ROUND : 0) + (covers(i) ? TEXT_COST : 0) + (isBare(i) ? BARE_COST : 0);
 
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(board, part, standing, options.rules, others);
   const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
-  for (const { item: i, late } of delayed(order, lateBy, figureOf)) {
+  for (const i of delayed(order, lateBy, figureOf)) {
     const at: Point = [xs[i]!, ys[i]!];
     const { rotation, box, pads, areas } = turns[turnOf[i]!]!;
     if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
@@ -212,8 +225,9 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       side,
       netLines: netLines[i]!,
       ...(near && { fromPin: fromPin[i]! }),
-      ...(late >= WAY_ROUND && { barred: true }),
+      ...(isBarred(i) && { barred: true }),
       ...(covers(i) && { covers: true }),
+      ...(isBare(i) && { bare: true }),
     });
     if (offered.length >= max) break;
   }
@@ -231,12 +245,22 @@ function printOn(board: BoardFile, side: BoardSide): Box[] {
   );
 }
 
+/** Where the board's own drawing leaves a side's solder mask open. */
+const openingsOn = (board: BoardFile, side: BoardSide): Drawing[] =>
+  drawingsOn(board, null, [side === "front" ? "F.Mask" : "B.Mask"]).filter(
+    ({ kind, shape }) => kind === "shape" && shape.parts.some(({ pts }) => pts.length > 2),
+  );
+
+const movedShape = ({ parts }: CopperShape, [dx, dy]: Point): CopperShape => ({
+  parts: parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + dx, y + dy]), radius })),
+});
+
 /** Numbers in the order of their figures, some of them as though theirs were larger. */
 function* delayed(
   order: Iterable<number>,
   lateBy: (item: number) => number,
   figureOf: (item: number) => number,
-): Generator<{ item: number; late: number }> {
+): Generator<number> {
   const queues: { late: number; items: number[]; next: number }[] = [];
   /** The waiting one that comes first, if it comes before a figure. */
   const dueBefore = (figure: number) => {
@@ -247,19 +271,19 @@ function* delayed(
       const own = item === undefined ? least : figureOf(item) + queue.late;
       if (own < least) [first, least] = [queue, own];
     }
-    return first && { item: first.items[first.next++]!, late: first.late };
+    return first?.items[first.next++];
   };
   for (const item of order) {
-    for (let due = dueBefore(figureOf(item)); due; due = dueBefore(figureOf(item))) yield due;
+    for (let due = dueBefore(figureOf(item)); due !== undefined; due = dueBefore(figureOf(item))) yield due;
     const late = lateBy(item);
-    if (late === 0) yield { item, late };
+    if (late === 0) yield item;
     else {
       const queue = queues.find((each) => each.late === late);
       if (queue) queue.items.push(item);
       else queues.push({ late, items: [item], next: 0 });
     }
   }
-  for (let due = dueBefore(Infinity); due; due = dueBefore(Infinity)) yield due;
+  for (let due = dueBefore(Infinity); due !== undefined; due = dueBefore(Infinity)) yield due;
 }
 
 /** The numbers from 0 up to a count in the order of a comparison, each worked out when it is asked for. */
@@ -359,9 +383,7 @@ export function padTest(
   const barred = new Map<string, Obstacle>();
   return ({ net, shape: own, box: ownBox, layers, drilled, margin }: FitPad, at: Point): boolean => {
     const box = movedBox(ownBox, at);
-    const shape = {
-      parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
-    };
+    const shape = movedShape(own, at);
     const isClose = (one: Obstacle) => {
       const isCopper = one.kind !== "hole" && one.kind !== "edge";
       const need = one.kind === "hole" ? hole : Math.max(needFrom(net, one, rules), isCopper ? margin : 0);

@@ -279,11 +279,13 @@ async function fitsText({ chat, project, input, board, look }: Call): Promise<st
   const turned = side === look.side ? "" : `, side: "${side}"`;
   return [
     `Where ${ref} fits on the ${side}, nothing written, nearest ${near ?? "what it connects to"} first:`,
-    ...spots.map(({ at, rotation, netLines, fromPin, barred, covers }, i) => {
+    ...spots.map(({ at, rotation, netLines, fromPin, barred, covers, bare }, i) => {
       const distance =
         fromPin === undefined ? `${mm(netLines, 1)} mm of net lines` : `${mm(fromPin, 1)} mm from ${near}`;
       const across = barred ? ", but behind an antenna’s feed or a switch node, which no other line may cross" : "";
-      return `${i + 1}. at ${place(at, 2)}, turned ${rotation}: ${distance}${across}${covers ? ", on a printed text or logo" : ""}`;
+      const on = covers ? ", on a printed text or logo" : "";
+      const open = bare ? ", among bare copper: the board leaves its solder mask open there" : "";
+      return `${i + 1}. at ${place(at, 2)}, turned ${rotation}: ${distance}${across}${on}${open}`;
     }),
     `To put it there: pcb_edit place {ref: "${ref}", at, rotation${turned}, tracks: "remove"}, which clears the copper that serves it.`,
   ].join("\n");
