@@ -56,6 +56,13 @@ test("a connector keeps its contacts, whatever they are called", () => {
   const [carry, notes] = [["1→1 number", "2→2 number"], ["Matched by number, not by name: 2 (PM → Pin_2)."]];
   expect(plan(olds, pins("1 Pin_1 passive right", "2 Pin_2 passive right"))).toEqual({ ...none, carry, notes });
   expect(plan(olds, pins("1 K", "2 A")).dropped).toEqual(["1", "2"]);
+  const mounted = pins("1 1 passive left", "2 2 passive left", "MP1 MP1", "MP2 MP2");
+  const generic = pins("1 Pin_1 passive right", "2 Pin_2 passive right", "MP MountPin");
+  expect(plan(mounted, generic, { MP1: "MP", MP2: "MP" }, { MP1: "gnd", MP2: "gnd" })).toEqual({
+    ...none,
+    carry: ["1→1 number", "2→2 number", "MP1→MP given"],
+    dropped: ["MP2"],
+  });
   const wider = pins("1 Pin_1", "2 Pin_2", "3 Pin_3");
   expect(plan(wider.slice(0, 2), wider, { 2: "3" })).toMatchObject({
     carry: ["1→1 number and name", "2→3 given"],
@@ -122,8 +129,8 @@ test("what the caller maps comes first", () => {
     dropped: ["2 given", "8"],
     added: ["6"],
   });
-  expect(plan(olds, news, { VDD: "1", 9: "4", 2: "4", A: "X" }).errors).toEqual([
-    "New pin 4 is given two old pins; map each new pin once.",
+  expect(plan(olds, news, { VDD: "1", 9: "4", 2: "4", A: "X" }, { 2: "en", 9: "a" }).errors).toEqual([
+    "New pin 4 is given two old pins on different nets; map each new pin once.",
     "“VDD” names 2 old pins (1, 8); give the pin number.",
     "The new part has no pin “X”.",
   ]);

@@ -164,10 +164,11 @@ export function planPins(
     for (const spec of [value].flat()) {
       const to = find(news, spec, "new");
       if (!to) continue;
-      // A pin of several numbers may be mapped number by number, from pins that are one connection.
+      // Several old pins may be one connection, as a connector's two mounting pins are.
       const earlier = carries.find((carried) => carried.to === to)?.from;
-      if (earlier && pinNumbers(to.number).length > 1 && (earlier === from || onOneNet([earlier, from]))) continue;
-      if (taken.has(to)) errors.push(`New pin ${to.number} is given two old pins; map each new pin once.`);
+      if (earlier && (earlier === from || onOneNet([earlier, from]))) continue;
+      if (taken.has(to))
+        errors.push(`New pin ${to.number} is given two old pins on different nets; map each new pin once.`);
       else carry(from, to, "given");
     }
   }
@@ -233,13 +234,18 @@ export function planPins(
   }
 
   // A connector's contacts are known by their numbers, whatever a library calls one of them.
-  if ([olds, news].every((pins) => pins.some(isContact))) {
+  const isNumbered = (pins: LibraryPin[]) => pins.every((pin) => blank(pin) && pin.type === "passive");
+  if (
+    [olds, news].some((pins) => pins.some(isContact)) &&
+    [olds, news].every((pins) => pins.some(isContact) || isNumbered(pins))
+  ) {
     const renamed: string[] = [];
     for (const from of free()) {
       const to = news.find((pin) => !taken.has(pin) && pin.number === from.number);
       if (!to || ![from, to].every(({ type }) => type === "passive")) continue;
       carry(from, to, "number");
-      if (![from, to].every(isContact)) renamed.push(`${from.number} (${from.name} → ${to.name})`);
+      if (![from, to].every((pin) => isContact(pin) || blank(pin)))
+        renamed.push(`${from.number} (${from.name} → ${to.name})`);
     }
     if (renamed.length > 0) notes.push(`Matched by number, not by name: ${renamed.join(", ")}.`);
   }
