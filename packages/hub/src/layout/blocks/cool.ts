@@ -19,7 +19,9 @@ export interface BlockCool {
 }
 
 /** What a processor or a radio turns to heat, in W. */
-const CHIP = 0.3;
+const CHIP = 0.15;
+/** The share that a converter loses of what it passes on, where its rails tell their voltage. */
+const CONVERTED = 0.12;
 /**
  * What is lost of a current that is passed on, in V: a converter or a transistor loses a small part, a linear regulator
  * far more. Beside it, how much each heats the board where its current isn't known.
@@ -27,7 +29,7 @@ const CHIP = 0.3;
 const LOST = {
   linear: { volts: 2, guess: 0.5 },
   driver: { volts: 0.5, guess: 0.5 },
-  converter: { volts: 0.7, guess: 0.25 },
+  converter: { volts: 1, guess: 0.25 },
   transistor: { volts: 0.1, guess: 0.1 },
 };
 
@@ -40,9 +42,10 @@ export function keptCool(blocks: readonly BoardBlock[], wiring: Wiring): BlockCo
     const lost = lossOf(block, wiring);
     if (!lost) return [];
     if (lost === "chip") return { id: block.id, heat: 1, isGuess: false };
-    const { volts, guess } = LOST[lost];
     const { id, amps } = block;
-    return { id, heat: amps === null ? guess : (amps * volts) / CHIP, isGuess: amps === null };
+    const { guess, volts } = LOST[lost];
+    const drop = lost === "converter" && block.volts.length > 0 ? CONVERTED * Math.min(...block.volts) : volts;
+    return { id, heat: amps === null ? guess : (amps * drop) / CHIP, isGuess: amps === null };
   });
   const from = new Map(warm.map(({ id, heat }) => [id, heat]));
   const guessed = warm.flatMap(({ id, isGuess }) => (isGuess ? id : []));
