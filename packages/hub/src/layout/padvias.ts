@@ -128,6 +128,7 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
   if (isFrugal(part)) return FRUGAL_AMPS;
+  if (isLineClamp(board, info, net, rowOf)) return 0;
   if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;
   if (isGround(net) && isLinear(info, rowOf)) return 0;
   // What these lead to is often taken for a signal.
@@ -210,6 +211,21 @@ function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: R
     if (parts.length < 2 || !parts.every((part) => passesLittle(part) || enter(part))) return false;
   }
   return reached.size > 0;
+}
+
+/**
+ * Whether diodes only hold a signal's line between a steady supply and ground. By those of a rectifier comes what its
+ * supply gives: from a terminal, a transformer or a capacitor, and no chip or resistor is there.
+ */
+function isLineClamp(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf): boolean {
+  const nets = unique(info.pads.flatMap((pad) => pad.net ?? []));
+  if (prefixOf(info.reference) !== "D" || !nets.some(isGround)) return false;
+  const [supplies, lines] = [[], []] as [string[], string[]];
+  for (const each of nets) if (!isGround(each)) (rowOf(each)?.kind === "power" ? supplies : lines).push(each);
+  const isLine = (line: string) =>
+    !CARRYING.includes(rowOf(line)?.kind ?? "signal") &&
+    (padsByNet(board).get(line) ?? []).some(({ part }) => isIc(part.reference) || isRes(toldOf(part)));
+  return supplies.length === 1 && (isGround(net) || supplies[0] === net) && lines.length > 0 && lines.every(isLine);
 }
 
 /** Whether a part never takes more than little of a supply. */

@@ -382,6 +382,12 @@ describe("The rules on routed copper", () => {
     track("A", "0 0", "9 0", { width: toSupply }),
     track("A", "0 0", "9 5", { width: toDrain }),
   ];
+  /** Diodes from ground to a line and from there to a supply. */
+  const CLAMPED = [
+    ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
+    part("D1", "9 0", ["A", "0 0"], ["GND", "0 3"], ["B", "3 0"]),
+    ...[track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")],
+  ];
   /** A supply's terminal, and a part by which it goes on. */
   const SERIES = (ref: string) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -430,6 +436,9 @@ describe("The rules on routed copper", () => {
     [601, "one to a level translator", [power(2)], BESIDE("SN74LXCH8T245PWR")],
     [601, "one to a pull-up that is named by all that it is", [power(2)], [...PULLED.slice(0, 1), PULLED.at(-1)!.replace("10k", "R0402_4K7_1%_0.0625W_100PPM"), track("A", "0 0", "9 0")]],
     [601, "one to a pin that measures, an output by its symbol", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, `${typed("output")} (pinfunction "ISEN_A-")`], ["VIN", "0 3", 1, typed("power_in")]), track("A", "0 0", "9 0")]],
+    [601, "one to a serial flash", [power(2)], BESIDE("MT25QU512ABB8ESF-0SIT")],
+    [601, "one to diodes that hold a signal within the supply", [power(2)], [...CLAMPED, part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])]],
+    [601, "the same where the supply comes in by them", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

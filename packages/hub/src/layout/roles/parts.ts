@@ -74,7 +74,7 @@ export const isFrugal = (part: Told): boolean =>
     isThermometer(part) ||
     MOTION.test(part.fields?.Description ?? ""));
 const FRUGAL =
-  /^(?:(?:SN|MC|CD|DM|MM|HD|M)?74(?:[A-Z]{1,5}(?:\dG[A-Z]?|\dT)?)?\d{2}|(?:NC|TC)7[A-Z]{1,3}\d|(?:CD|HEF|HCF|MC1)?4(?!05[4-9])[05]\d\d(?!\d)|(?:AT|M|CAT|BR)?24[A-Z]{1,3}\d)/i;
+  /^(?:(?:SN|MC|CD|DM|MM|HD|M)?74(?:[A-Z]{1,5}(?:\dG[A-Z]?|\dT)?)?\d{2}|(?:NC|TC)7[A-Z]{1,3}\d|(?:CD|HEF|HCF|MC1)?4(?!05[4-9])[05]\d\d(?!\d)|(?:AT|M|CAT|BR)?24[A-Z]{1,3}\d|(?:AT|EN|GD|IS|MT|MX|N|S|SST|W|XT)25[A-Z]{1,3}\d)/i;
 const MOTION = /^[^,;.]*\b(?:accelerometer|gyroscope|magnetometer)\b/i;
 
 /** Also a filter in an RF line, which ends its match just so. */
