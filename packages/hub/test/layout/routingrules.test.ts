@@ -382,6 +382,11 @@ describe("The rules on routed copper", () => {
     track("A", "0 0", "9 0", { width: toSupply }),
     track("A", "0 0", "9 5", { width: toDrain }),
   ];
+  /** The same on a supply that many others take their current from. */
+  const AMONG = (count: number) => [
+    ...BESIDE("DS90LV027"),
+    ...Array.from({ length: count }, (_, i) => part(`U${10 + i}`, `0 ${i % 9}`, ["A", "0 0", 1, typed("power_in")])),
+  ];
   /** Diodes from ground to a line and from there to a supply. */
   const CLAMPED = [
     ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
@@ -443,6 +448,7 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],
+    [601, "the same of one among many, which can't each take all", [power(2)], AMONG(20), "info A: A: how much of its 2 A U1 takes is not known; 0.2 mm on F.Cu at 0, 0 is too narrow for all of it."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],

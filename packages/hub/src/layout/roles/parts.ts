@@ -48,7 +48,7 @@ export const isMechanical = told(["H", "MH", "FID"], /\bMechanical:|:MountingHol
 export const isFuse = told(["F"], /Fuse|Polyfuse/);
 
 export const isFerrite = (part: Told): boolean =>
-  prefixOf(part.ref) === "FB" || /Ferrite_?Bead|\bBLM\d|\bBead\b/i.test(described(part));
+  prefixOf(part.ref) === "FB" || /Ferrite_?Bead|(?<![A-Z\d])BLM\d|\bBead\b/i.test(described(part));
 
 /**
  * What measures the air, by KiCad's library and by its makers' names: humidity, its pressure or its gases, all of them

@@ -9,7 +9,7 @@ import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, viaCurrent } from "../../ipc.js";
 import { padLimits } from "../../padvias.js";
-import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
+import { leftToOthers, likelyMost, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
@@ -50,6 +50,14 @@ export function widths(out: Verdicts, routed: Routed) {
     const untold = sharedOn(routed, net).find(
       ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ flow }) => flow < amps),
     );
+    const { likely } = terminalsOf(routed, name, all);
+    const unsure = carrying
+      .flatMap((seg) => {
+        if (!isBelow(seg, all, deltaT)) return [];
+        const pad = [seg.a, seg.b].map((end) => nearestPad(pads, [end])).find((each) => likely?.has(each));
+        return pad === undefined ? [] : { ...seg, ref: refOf(pad) };
+      })
+      .sort((one, other) => one.width - other.width)[0];
     const text = ({ a, width, layer, flow }: (typeof carrying)[number], reason: string) =>
       `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(flow, 3)} A; ${reason}.`;
     if (narrow.length > 0) {
@@ -76,6 +84,10 @@ export function widths(out: Verdicts, routed: Routed) {
         `${name}: ${flow}; ${mm(width, 3)} on ${layer} at ${spot(a)} may carry them, and ${reason}. If the parts take less, correct the current.`,
         { names: ["untold"], at: a, severity: isSure ? "warning" : "info" },
       );
+    } else if (unsure) {
+      const { a, width, layer, ref } = unsure;
+      const text = `how much of its ${figure(all)} A ${ref} takes is not known; ${mm(width, 3)} on ${layer} at ${spot(a)} is too narrow for all of it`;
+      out.hit("LW-601", name, `${name}: ${text}.`, { names: ["unsure"], at: a, severity: "info" });
     } else if (warm) {
       const reason = `the width for a rise of ${COOL} °C is ${mm(needed(warm.layer, warm.flow, COOL))}`;
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
@@ -179,13 +191,18 @@ interface Terminals {
   limits: ReadonlyMap<string, number>;
   /** What flows through some pads besides, nobody knows through which. */
   shared: readonly Unaccounted[];
+  /** Those of the limits that nobody knows for sure. */
+  likely?: ReadonlyMap<string, number>;
 }
 
 function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   const { board, rows } = routed;
   const limits = limitsOn(routed, net);
   const rowOf = (each: string) => rows.get(each);
-  if (!isGround(net)) return { limits, shared: unaccounted(board, net, rowOf, limits) };
+  if (!isGround(net)) {
+    const likely = likelyMost(board, net, all, limits);
+    return { limits: new Map([...limits, ...likely]), shared: unaccounted(board, net, rowOf, limits), likely };
+  }
   // Most parts hang on the ground, and few bring it much.
   const returned = returnsOn(routed, net);
   const pads = (padsByNet(board).get(net) ?? []).map(padName);
