@@ -3,6 +3,7 @@
 // or a processor takes is little.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -19,6 +20,7 @@ import {
   type PinKind,
   pinFn,
   pinType,
+  railVolts,
   takesSupply,
 } from "./classify/names.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
@@ -27,6 +29,7 @@ import {
   isBattery,
   isCap,
   isConnector,
+  isCrystal,
   isFerrite,
   isFrugal,
   isFuse,
@@ -90,7 +93,10 @@ export interface PadCurrent {
 
 export type RowOf = (net: string) => Pick<ClassRow, "kind" | "current"> | null | undefined;
 
-/** From a supply of 24 V such a resistor takes a quarter of an ampere at most, in Ω. */
+/** What a supply has at most whose name doesn't tell. */
+const USUAL_VOLTS = 24;
+
+/** From such a supply this resistor takes a quarter of an ampere at most, in Ω. */
 export const LEAST_OHMS = 100;
 
 /**
@@ -127,10 +133,14 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   const { pads } = info;
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
-  if (isFrugal(part)) return FRUGAL_AMPS;
+  // Other parts are often left out of the fab's assembly only, and soldered by hand.
+  if (isRes(part) && fabAttributes(info).dnp) return 0;
+  if (isFrugal(part) || isCrystal(part)) return FRUGAL_AMPS;
   if (isLineClamp(board, info, net, rowOf)) return 0;
   if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;
   if (isGround(net) && isLinear(info, rowOf)) return 0;
+  const ohms = isRes(part) ? ohmsOf(part.value) : null;
+  if (ohms) return (railVolts(net) ?? USUAL_VOLTS) / ohms;
   // What these lead to is often taken for a signal.
   if (isRes(part) || isInductor(part) || isFerrite(part) || isFuse(part) || isJumper(part))
     return Number.POSITIVE_INFINITY;
@@ -191,7 +201,7 @@ export function bringsIn(
 export const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
 
 /**
- * Whether a chip or a resistor leads from a net only to what large resistors and capacitors part from all else, as the
+ * Whether a chip, a resistor or an LED leads from a net only to what large resistors and capacitors part from all else, as the
  * supervisor does that measures a battery's cells: what comes in by a net must go out by another.
  */
 function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: RowOf): boolean {
@@ -199,7 +209,7 @@ function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: R
   /** Whether a part may be passed, and its other nets carry no supply. */
   const enter = (info: FootprintInfo) => {
     const part = toldOf(info);
-    if (!isIc(part.ref) && !isRes(part) && !isVariable(part)) return false;
+    if (!isIc(part.ref) && !isRes(part) && !isVariable(part) && !isLed(part)) return false;
     const others = info.pads.flatMap((pad) => pad.net ?? []).filter((each) => each !== net && !isUnconnected(each));
     for (const each of others) reached.add(each);
     const carries = (row: ReturnType<RowOf>) => row && (CARRYING.includes(row.kind) || row.current);

@@ -115,3 +115,28 @@ it("tells of a chip that hangs on a pull-up's thin track, however cool that keep
   const probe = [part("TP1", "99 0", ["+3V3", "0 0"]), track("+3V3", "35 0", "99 0", { width: 0.1 })];
   expect(drop(0.2, ...load, ...probe)).toEqual([expect.stringContaining("35 mm of track from 0, 0 are 0.2 mm wide")]);
 });
+
+it("has a supply's thin tracks carry no more than what hangs on them takes", () => {
+  const valued =
+    (value: string, more = "") =>
+    (text: string) =>
+      text.replace('"R1")', `"R1") (property "Value" "${value}") ${more}`);
+  const thin = (...ends: string[]) =>
+    check(
+      "routing",
+      {
+        board: boardOf(
+          ...[chip("U1", "0 0", "+5V", "power_out"), chip("U2", "0 9", "+5V")],
+          ...[track("+5V", "0 0", "0 9", { width: 2 }), track("+5V", "0 0", "9 0", { width: 0.1 }), ...ends],
+        ),
+      },
+      { classes: [row("rail", "power", ["+5V"], { current: 3 })] },
+    ).said(601);
+  const led = part("D1", "9 0", ["+5V", "0 0"], ["LIT", "3 0"]).replace("L:P", "L:LED_0603");
+  const strap = (value: string, more?: string) =>
+    valued(value, more)(part("R1", "9 0", ["+5V", "0 0"], ["OUT", "3 0"]));
+  expect(thin(led, valued("470")(part("R1", "15 0", ["LIT", "0 0"], ["GND", "3 0"])))).toEqual([]);
+  expect([thin(strap("27R")), thin(strap("0R", "(attr smd dnp)"))]).toEqual([[], []]);
+  expect(thin(part("Y1", "9 0", ["+5V", "0 0"], ["GND", "3 0"]))).toEqual([]);
+  expect(thin(strap("0R"))).toEqual([expect.stringContaining("0.1 mm on F.Cu at 0, 0 carries 3 A")]);
+});
