@@ -28,7 +28,17 @@ test("nets are told by their pins and names", () => {
   const kind = (name: string, type?: string) => netKind({ name, nodes: [{ type }] });
   const power = ["/power/+3V3", "/DC_IN", "/VIN_F", "-12V", "1.8V", "agnd", "Net-(BATT1-+)"];
   expect(power.filter((name) => kind(name) !== "power")).toEqual([]);
-  const signals = ["/amp/PIEZO_IN", "/sig/DATA_BUS", "/sig/VIN_SENSE", "/VBAT_MEAS", "3V3_EN", "/nLED_PWR", "HT"];
+  const signals = [
+    "/amp/PIEZO_IN",
+    "/sig/DATA_BUS",
+    "/sig/VIN_SENSE",
+    "/VBAT_MEAS",
+    "3V3_EN",
+    "/nLED_PWR",
+    "/~{VIN_PWR_BAD}",
+    "/VIN_PWR_ON",
+    "HT",
+  ];
   expect(signals.filter((name) => kind(name) !== "signal")).toEqual([]);
   const ht = { name: "HT", nodes: [{ type: "passive" }] };
   expect([netKind({ ...ht, supply: true }), netKind({ ...ht, netClass: "power" })]).toEqual(["power", "power"]);

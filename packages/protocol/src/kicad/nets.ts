@@ -67,9 +67,9 @@ const RAIL_NAME =
   /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|VBUS/i;
 const POWER_NAME = new RegExp(`${RAIL_NAME.source}|PWR|POWER|BATT`, "i");
 /** What measures, tells or switches a supply is named after it, and is none. */
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
-/** The "n" of nLED_PWR: no supply is active low. */
-const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:PWR|POWER)_?ON$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
+/** The "n" of nLED_PWR, and the bar over ~{PWR_BAD}: no supply is active low. */
+const ACTIVE_LOW = /(?:^|_)n[A-Z]|~\{/;
 
 export const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 
