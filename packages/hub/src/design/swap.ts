@@ -81,8 +81,10 @@ export async function swapPart(input: SwapInput): Promise<SwapResult> {
       const files = [pro, rulesFile(pro), ...sheets, ...tablesOf(design)];
       if (pcb !== null) files.push(pcb);
       if (judged) files.push(...(await librariesOf(root, design, kicad)));
+      // Before the copying: KiCad may save meanwhile.
+      const stamps = await stampsOf(root, files);
       await copyFiles(root, folder, files);
-      return { sheets, files, stamps: await stampsOf(root, files) };
+      return { sheets, files, stamps };
     });
     if ("error" in copied) return copied;
     const { sheets, files, stamps } = copied;

@@ -64,6 +64,7 @@ function lcscFact({ lcsc, reported }: Candidate, check: CandidateCheck | undefin
 
 function datasheetFact({ datasheet }: Candidate, check: CandidateCheck | undefined): string {
   if (check?.datasheet.state === "cached") return `Datasheet kept (${check.datasheet.id})`;
+  if (datasheet && check?.datasheet.state === "none") return `Datasheet not found (${datasheet})`;
   return datasheet
     ? `Datasheet linked (${isWebLink(datasheet) ? host(datasheet) : datasheet}), not kept`
     : "No datasheet";
@@ -100,7 +101,7 @@ function checkLines(candidate: Candidate, check: CandidateCheck): Piece[] {
 function evidenceReasons(candidate: Candidate, check: CandidateCheck): string {
   if (check.evidence === "none") return "";
   if (check.evidence === "linked") {
-    const ofItself = candidate.datasheet ? "datasheet link" : candidate.found.url && "where it was found";
+    const ofItself = check.datasheet.state !== "none" ? "datasheet link" : candidate.found.url && "where it was found";
     return `${ofItself || "the datasheet that its symbol names"}; not verified by Vesk`;
   }
   const byNumber = check.used.some(({ lcsc }) => lcsc && lcsc.toUpperCase() === candidate.lcsc?.toUpperCase());

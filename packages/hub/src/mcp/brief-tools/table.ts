@@ -119,6 +119,7 @@ export const isWebLink = (link: string): boolean => /^https?:/i.test(link);
 
 function datasheetCell({ datasheet: link, found }: Candidate, check: CandidateCheck | undefined): string {
   if (check?.datasheet.state === "cached") return `kept, ${mpnWords(check)}`;
+  if (link && check?.datasheet.state === "none") return "file not found";
   if (link) return `linked (${isWebLink(link) ? host(link) : "file"})`;
   return check?.evidence === "linked" && !found.url ? "named by its symbol" : "none";
 }
