@@ -229,7 +229,10 @@ function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: R
  */
 function isLineClamp(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf): boolean {
   const nets = unique(info.pads.flatMap((pad) => pad.net ?? []));
-  if (prefixOf(info.reference) !== "D" || !nets.some(isGround)) return false;
+  const { footprint, fields } = toldOf(info);
+  // A resistor that empties the mains filter's capacitor makes no signal of what a bridge takes in.
+  const isBridge = /bridge/i.test(`${footprint} ${fields?.Description}`);
+  if (prefixOf(info.reference) !== "D" || isBridge || !nets.some(isGround)) return false;
   const [supplies, lines] = [[], []] as [string[], string[]];
   for (const each of nets) if (!isGround(each)) (rowOf(each)?.kind === "power" ? supplies : lines).push(each);
   const isLine = (line: string) =>

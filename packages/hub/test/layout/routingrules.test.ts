@@ -444,6 +444,7 @@ describe("The rules on routed copper", () => {
     [601, "one to a serial flash", [power(2)], BESIDE("MT25QU512ABB8ESF-0SIT")],
     [601, "one to diodes that hold a signal within the supply", [power(2)], [...CLAMPED, part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])]],
     [601, "the same where the supply comes in by them", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "the same where they are a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
