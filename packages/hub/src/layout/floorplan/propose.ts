@@ -60,6 +60,9 @@ const FEW = 12;
 /** So many further plans are settled anew where the best leaves something away from its pads. */
 const STARTS = 4;
 
+/** A large board is searched for long: one of so many mm² is settled anew once, a smaller one oftener. */
+const ANEW = 1_000_000;
+
 /** What is settled anew has to cost so much less, or the others' regions stay as they were found first. */
 const WORTH = 0.9;
 
@@ -146,11 +149,12 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   for (const section of joined.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
   if (waiting.length <= FEW) {
-    best = settledAnew(best, waiting, inManner);
+    const most = ANEW / areaOf(usable);
+    best = settledAnew(best, waiting, most, inManner);
     // A surge diode does nothing away from its terminal: plans that hold that place for it may yet have room for all.
     const holding = isAway(best) ? tried.filter((each) => !isAway(each)) : [];
     const starts = holding.toSorted((a, b) => a.left - b.left || a.cost - b.cost).slice(0, STARTS);
-    const others = starts.map((start) => settledAnew(start, waiting, inManner));
+    const others = starts.map((start) => settledAnew(start, waiting, most, inManner));
     const [near] = others.filter((each) => each.left <= best.left && !isAway(each)).sort((a, b) => a.cost - b.cost);
     best = near ?? best;
   }
@@ -250,19 +254,27 @@ function settle(
 }
 
 /**
- * Takes out one or two regions at a time and settles them anew among the others, as long as that is better: each got
- * its place before it was known where the next ones go.
+ * Takes out one or two regions at a time and settles them anew among the others, as long as that is better and `most`
+ * times or so: each got its place before it was known where the next ones go.
  */
-function settledAnew(start: Tried, waiting: readonly Section[], inManner: (manner: Manner, kept: Settled) => Tried) {
+function settledAnew(
+  start: Tried,
+  waiting: readonly Section[],
+  most: number,
+  inManner: (manner: Manner, kept: Settled) => Tried,
+) {
   const movable = waiting.filter(({ copies }) => copies === null);
   const pairs = movable.flatMap((one) => movable.map((other) => (one === other ? [one] : [one, other])));
   let best = start;
+  let made = 0;
   for (let before: Tried | undefined; before !== best; ) {
     before = best;
     for (const first of pairs) {
+      if (made >= most) break;
       const { regions, arranged, whys } = best.settled;
       if (!first.every((section) => arranged.has(section) || !regions.has(section))) continue;
       const others = new Map([...regions].filter(([section]) => !first.includes(section)));
+      made++;
       best = better(best, inManner({ ...best.manner, first }, { regions: others, arranged, whys }));
     }
   }
