@@ -11,4 +11,4 @@ export {
   placedRefs,
   sameMpn,
 } from "./checks/mpn.js";
-export { packageMount, packageSize } from "./checks/packages.js";
+export { bodyOf, packageMount, packageSize } from "./checks/packages.js";

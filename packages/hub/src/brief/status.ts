@@ -3,15 +3,22 @@
 
 import { setImmediate } from "node:timers/promises";
 import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
-import { type Brief, type BriefFunction, candidatesOf, choiceOf, itemsOf } from "@gavrovesk/protocol/brief/document";
+import {
+  type Brief,
+  type BriefFunction,
+  type Candidate,
+  candidatesOf,
+  choiceOf,
+  itemsOf,
+  type Requirement,
+} from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
-import { sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import { bracketed, joined, labelled } from "@gavrovesk/protocol/text";
 import { logFailure } from "../hub/core.js";
-import { type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
+import { bodyOf, type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
 import { checkMermaid, diagramFault, undrawn } from "./diagram.js";
 import { linksOf } from "./ops/step.js";
-import { checkNeeds } from "./units.js";
+import { checkNeeds, parseUnit } from "./units.js";
 
 /** What is known of the project; null for what is not. */
 export interface Surroundings {
@@ -47,12 +54,15 @@ export async function briefStatus(brief: Brief, { design, checks, parts, names }
 async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: readonly PlacedPart[]) {
   const checked = new Map<string, CandidateCheck>();
   if (!checks) return checked;
+  const byRef = new Map(parts.map((part) => [part.ref, part]));
   for (const candidate of brief.candidates) {
     await setImmediate();
     const its = brief.functions.find(({ id }) => id === candidate.function);
     // A candidate whose check breaks is shown without one.
     const check = await checkCandidate(candidate, checks.env, its?.needs).catch(logFailure(`Checking ${candidate.id}`));
-    if (check) checked.set(candidate.id, { ...check, placed: placedRefs(candidate, parts, its) });
+    if (!check) continue;
+    const placed = placedRefs(candidate, parts, its).filter((ref) => fits(candidate, byRef.get(ref)));
+    checked.set(candidate.id, { ...check, placed });
   }
   return checked;
 }
@@ -82,18 +92,16 @@ function functionStatus(
   const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (partOf(ref) ?? [])));
   const absent = refs.filter((ref) => !partOf(ref));
   const gone = absent.length > 0 && `${absent.join(", ")} not in the schematic`;
-  const size = sizeCode(chosen.footprint ?? "") || sizeCode(chosen.package ?? "");
-  const sizeAt = (ref: string) => sizeCode(partOf(ref)?.footprint ?? "");
-  const unfit = placed.filter((ref) => size && sizeAt(ref) && sizeAt(ref) !== size);
+  const unfit = placed.filter((ref) => !fits(chosen, partOf(ref)));
   // Where the function names none, others may have the same value.
   const isShort = placed.length - unfit.length < qty;
   const misfits = refs.length > 0 ? unfit.filter((ref) => refs.includes(ref)) : isShort ? unfit : [];
   if (others.length > 0 || misfits.length > 0) {
     const instead = [
       ...others.map((part) => `${part.ref} has ${partMpn(part) || "no part number"}`),
-      ...misfits.map((ref) => `${ref} has a footprint for ${sizeAt(ref)}`),
+      ...misfits.map((ref) => `${ref} has a footprint for ${bodyOf(partOf(ref)?.footprint ?? "")}`),
     ];
-    const wanted = `chosen: ${chosen.mpn}${misfits.length > 0 ? ` (${size})` : ""}`;
+    const wanted = `chosen: ${chosen.mpn}${misfits.length > 0 ? ` (${chosenBody(chosen)})` : ""}`;
     return { state: "differs", ...plain, detail: joined([...instead, gone, wanted], "; ") };
   }
   const few = placed.length < qty && `${placed.length} of ${qty}`;
@@ -106,6 +114,14 @@ function functionStatus(
   const detail = `Placed: ${placed.join(", ")}${bracketed(joined(short, "; "))}`;
   const missed = { ...(lacks && { lacks }), ...(unfitted.length > 0 && { unfitted }) };
   return { state: "placed", ...plain, placed, ...missed, detail };
+}
+
+const chosenBody = ({ footprint, package: name }: Candidate) => bodyOf(footprint ?? "") ?? bodyOf(name ?? "");
+
+/** Whether a part's footprint is for the candidate's body, as far as their names tell. */
+function fits(candidate: Candidate, part: PlacedPart | undefined): boolean {
+  const [wanted, drawn] = [chosenBody(candidate), bodyOf(part?.footprint ?? "")];
+  return !wanted || !drawn || wanted === drawn;
 }
 
 /**
@@ -127,6 +143,38 @@ export function choiceFaults(brief: Brief, parts: readonly PlacedPart[] | null):
     return faults.length > 0 ? { name: item.name || item.id, text: faults.join("; ") } : [];
   });
 }
+
+/**
+ * The requirements that the chosen parts' ratings answer: each figure in their text is a limit that a function sets which
+ * serves them, and that its part meets.
+ */
+export function metByParts(brief: Brief): Set<string> {
+  const limits = brief.functions.flatMap(({ id, needs, requirements }) => {
+    const specs = candidatesOf(brief, id).find(({ status }) => status === "chosen")?.specs ?? [];
+    const met = needs.filter((need) => checkNeeds([need], specs)[0]?.ok);
+    return met.map(({ min, max, unit }) => ({ requirements, bounds: [min, max], base: parseUnit(unit) }));
+  });
+  const isMet = ({ id, text }: Requirement) => {
+    const single = text.replace(/(\d)\s*(?:–|-|to)\s*(\d[\d.]*\s*)([^\s\d.,;()]+)/g, "$1 $3, $2$3");
+    const figures = [...single.matchAll(/(?<![\w.,])(\d+(?:\.\d+)?)(?:\s*([^\s\d.,;()]+))?/g)];
+    return (
+      figures.length > 0 &&
+      figures.every(([, figure, written = ""]) => {
+        const unit = parseUnit(written);
+        return limits.some(
+          ({ requirements, bounds, base }) =>
+            requirements.includes(id) &&
+            unit?.base &&
+            unit.base === base?.base &&
+            bounds.some((bound) => bound !== null && isAlike(bound * base.scale, Number(figure) * unit.scale)),
+        );
+      })
+    );
+  };
+  return new Set(brief.requirements.filter(isMet).map(({ id }) => id));
+}
+
+const isAlike = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.abs(a);
 
 /** The links that lead to the design, such as to a net, or nowhere. */
 export function linksToDesign(brief: Brief): { id: string; link: string }[] {

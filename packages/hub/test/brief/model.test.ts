@@ -1,7 +1,7 @@
 import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
 import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
 import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
-import { briefStatus, choiceFaults } from "@gavrovesk/hub/brief/status";
+import { briefStatus, choiceFaults, metByParts } from "@gavrovesk/hub/brief/status";
 import { expect, test } from "vitest";
 import { briefOf, DECIDED, part } from "./briefs.js";
 
@@ -189,6 +189,35 @@ test("a chosen part is not placed on a footprint for another size, nor by anothe
     ["C5 has a footprint for 0402; chosen: CL10A105 (0603)"],
     ["C5 has 1uF C52923; chosen: CL10A105"],
   ]);
+});
+
+test.each([
+  ["Diode_THT:D_DO-35_SOD27_P7.62mm_Horizontal", "old:D_DO35", ""],
+  ["Diode_THT:D_DO-35_SOD27_P7.62mm_Horizontal", "old:D_A-405", "D1 has a footprint for A-405; chosen: BAT46 (DO-35)"],
+  ["Package_TO_SOT_THT:TO-220-3_Vertical", "a:TO-92_Inline", "D1 has a footprint for TO-92; chosen: BAT46 (TO-220)"],
+  ["Package_TO_SOT_SMD:SOT-23", "a:SOT-323_SC-70", "D1 has a footprint for SOT-323; chosen: BAT46 (SOT-23)"],
+])("chosen for %s, on the board with %s: %s", (footprint, footprintThere, fault) => {
+  const brief = briefOf(
+    { op: "function", id: "in", name: "In", refs: ["D1"] },
+    part("BAT46", { function: "in", status: "chosen", footprint }),
+  );
+  const placed = { ref: "D1", value: "BAT46", fields: {}, footprint: footprintThere };
+  expect(choiceFaults(brief, [placed]).map(({ text }) => text)).toEqual(fault ? [fault] : []);
+});
+
+test("a requirement counts as met by a chosen part where each of its figures is a limit that this one keeps", () => {
+  const brief = briefOf(
+    ...["C5 is rated 25 V or more", "C5 stands 25 V at 85 °C", "Runs a day", "C5 is rated 50 V"].map((text) => ({
+      op: "requirement" as const,
+      text,
+    })),
+    {
+      ...{ op: "function", id: "bulk", name: "Bulk", requirements: ["REQ-1", "REQ-2", "REQ-3", "REQ-4"] },
+      needs: [25, 50].map((min) => ({ param: "Vrated", op: ">=", min, unit: "V" })),
+    },
+    part("CL10", { function: "bulk", status: "chosen", specs: [{ param: "Vrated", max: 25, unit: "V" }] }),
+  );
+  expect([...metByParts(brief)]).toEqual(["REQ-1"]);
 });
 
 test("a part that a function names is missed, whatever other parts have the chosen one's value", async () => {

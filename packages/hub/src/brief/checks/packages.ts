@@ -1,6 +1,6 @@
 // What a package's name, as a datasheet writes it, says of its pins, pitch and mounting.
 
-import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { itemName, sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import type { FoundFootprint } from "./find.js";
 
 /** Packages whose name does not count their pins. */
@@ -65,11 +65,12 @@ export const packageMount = (name: string): "smd" | "tht" | null =>
 /** Where the footprint is not of the package, in words; `id` is its "Lib:Name". */
 export function misfitsOf(name: string, { id, pads, lands, pitch }: FoundFootprint): string[] {
   const size = packageSize(name);
-  const [wanted, drawn] = [outlineOf(name), outlineOf(splitId(id ?? "")[1])];
+  const [wanted, drawn] = [bodyOf(name), bodyOf(id ?? "")];
   const misfits: string[] = [];
   if (size.pins !== null && pads !== null && !padsFit(size.pins, pads, lands))
     misfits.push(`Package ${name}, footprint has ${pads} pads`);
-  else if (wanted && drawn && wanted !== drawn) misfits.push(`Package ${name}, footprint is a ${drawn}`);
+  else if (wanted && drawn && wanted !== drawn)
+    misfits.push(`Package ${name}, footprint is ${/^[A8]/.test(drawn) ? "an" : "a"} ${drawn}`);
   if (size.pitch !== null && pitch !== null && !pitchFits(size.pitch, pitch))
     misfits.push(`Package pitch ${size.pitch} mm, footprint ${pitch} mm`);
   return misfits;
@@ -82,9 +83,20 @@ const padsFit = (pins: number, pads: number, lands: number | null): boolean =>
 /** To 0.005 mm, and a little for the rounding of the difference. */
 const pitchFits = (a: number, b: number): boolean => Math.abs(a - b) <= 0.005 + 1e-9;
 
-/** Small packages that have as many pins as others of another size. SOT-353 and SOT-363 have the body of SOT-323. */
-function outlineOf(name: string): string | undefined {
-  const [, family, number] = /(?<![A-Z])(SO[TD])-?(\d+)/.exec(name.toUpperCase()) ?? [];
-  const outline = `${family}-${number}`;
+/**
+ * The body that a package or footprint names, where others of another size have as many pins: a chip's, a diode's or a
+ * transistor's. SOT-353 and SOT-363 have the body of SOT-323.
+ */
+export function bodyOf(name: string): string | undefined {
+  const chip = sizeCode(name);
+  if (chip) return chip;
+  const upper = itemName(name).toUpperCase();
+  const [, leaded, number] = LEADED.exec(upper) ?? [];
+  if (leaded) return `${leaded}-${number}`;
+  const [, family, size] = /(?<![A-Z])(SO[TD])-?(\d+)/.exec(upper) ?? [];
+  const outline = `${family}-${size}`;
   return FIXED.has(outline) ? outline.replace(/SOT-3[56]3/, "SOT-323") : undefined;
 }
+
+/** Only those that have no second name which is as usual. */
+const LEADED = /(?<![A-Z\d])(A(?=-?405)|DO(?=-?(?:15|27|34|35|41)(?!\d))|TO(?=-?(?:92|126|220|247)(?!\d)))-?(\d+)/;
