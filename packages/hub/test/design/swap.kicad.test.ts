@@ -345,6 +345,8 @@ it("tells new findings from known ones in other words", () => {
     "shorting_items: Via [B] on F.Cu; Pad 1 [A] of U1 on F.Cu",
     "clearance: Via [B] on F.Cu; Pad 1 [A] of U1 on F.Cu (×2)",
   ]);
+  const ofOne = ["hole_clearance", "shorting_items", "solder_mask_bridge"].map(via);
+  expect(newBoardFindings([], ofOne, ["U1"], true)).toEqual([expect.stringMatching(/^shorting_items: /)]);
   expect(newErcFindings(before, after, ["U1"])).toEqual([
     "Pins: Symbol U1 Pin 7 [VCC, Power input, Line] (a.kicad_sch)",
     "Open: Symbol U10 Pin 3 [X, Input, Line] (a.kicad_sch)",

@@ -2,7 +2,7 @@
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { copperPiece, judgeUnseen, lastingText, opened } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
@@ -49,8 +49,12 @@ export function added(before: readonly Finding[], after: readonly Finding[], ref
 const lineOf = ({ description, items }: Finding): string =>
   items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
 
+const SHORT = "shorting_items";
+/** What KiCad finds as well of two things that touch. */
+const OF_SHORTS = ["hole_clearance", "solder_mask_bridge"];
+
 /** Shorts come first: a part put down on a dense board brings dozens of findings. */
-const gravity = ({ type, severity }: Finding): number => (type === "shorting_items" ? 0 : severity === "error" ? 1 : 2);
+const gravity = ({ type, severity }: Finding): number => (type === SHORT ? 0 : severity === "error" ? 1 : 2);
 
 /**
  * A line for each new finding on the board, those with the same words in one, and one for what full lists leave open:
@@ -78,7 +82,12 @@ export function newBoardFindings(
     items.some(({ description }) => /^Zone\b/.test(description)) &&
     items.some(({ description }) => isOf(refs, description));
   const old = fresh.filter(isStale).length;
-  const told = fresh.filter((finding) => !isStale(finding)).sort((a, b) => gravity(a) - gravity(b));
+  const thingsOf = ({ items }: Finding) =>
+    sortedNames(items.map(({ uuid, description }) => uuid ?? description)).join();
+  const shorted = new Set(fresh.filter(({ type }) => type === SHORT).map(thingsOf));
+  const told = fresh
+    .filter((one) => !isStale(one) && !(OF_SHORTS.includes(one.type) && shorted.has(thingsOf(one))))
+    .sort((a, b) => gravity(a) - gravity(b));
   const lines = [...groupBy(told.map(lineOf), (line) => line)].map(([line, { length }]) =>
     length > 1 ? `${line} (×${length})` : line,
   );

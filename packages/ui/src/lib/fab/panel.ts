@@ -108,13 +108,13 @@ export function planTerms({ board, panel, tabs, overhang, antennas }: PanelPlan,
   };
 }
 
-/** Those that only the panel's own features cause are nothing to see to. */
+/** Some that the panel's own features cause are to be seen to as well, such as mouse bites too small for the fab. */
 function drcText({ errors, warnings, expected }: PanelDrc): string {
   const others = errors + warnings - expected;
   return joined(
     [
-      others > 0 ? plural(others, "finding") : "Nothing to see to",
-      expected > 0 && `${expected} due to the panel itself`,
+      others > 0 ? `${plural(others, "finding")} to see to` : "Nothing to see to",
+      expected > 0 && `${expected} expected in any panel`,
     ],
     " · ",
   );
