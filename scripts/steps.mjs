@@ -80,7 +80,7 @@ function takeTurn() {
       // The other one has just ended.
       continue;
     }
-    // After a restart of the machine or its container another process, or this one, may have the id of one that was killed.
+    // After a restart of the machine another process, or this one, may have the id of one that was killed.
     if (holder === process.pid || (holder && !isRunning(holder))) rmSync(file, { force: true });
     else if (!told)
       console.error(`Waiting for another command that installs the packages. If none does, delete ${file}.`);

@@ -1,5 +1,5 @@
-// What shape a board's outline has, for those who know only its size: a new outline of that size would else cut off what
-// sets the board apart, such as the tongue of a USB stick.
+// What shape a board's outline has, for those who know only its size: a new outline of that size would else cut off
+// what sets the board apart, such as the tongue of a USB stick.
 
 import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { clamp } from "@gavrovesk/protocol/order";

@@ -2,7 +2,7 @@
 
 import { BrowserWindow, dialog } from "electron";
 
-/** The first button says no. The box stays in front of the window: behind it, nothing would tell why no menu answers. */
+/** The first button says no. The box stays before the window: behind it, nothing would tell why no menu answers. */
 export function mayGoOn(buttons: [no: string, yes: string], text: { message: string; detail: string }): boolean {
   const box = { type: "warning", buttons, defaultId: 0, cancelId: 0, ...text } as const;
   // With a minimized window, some desktops hide its boxes, too.

@@ -145,8 +145,8 @@ export function choiceFaults(brief: Brief, parts: readonly PlacedPart[] | null):
 }
 
 /**
- * The requirements that the chosen parts' ratings answer: each figure in their text is a limit that a function sets which
- * serves them, and that its part meets.
+ * The requirements that the chosen parts' ratings answer: each figure in their text is a limit that a function sets
+ * which serves them, and that its part meets.
  */
 export function metByParts(brief: Brief): Set<string> {
   const limits = brief.functions.flatMap(({ id, needs, requirements }) => {

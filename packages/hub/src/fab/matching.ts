@@ -63,7 +63,7 @@ export function matchTemplate(
   return { template: name, exact: found.differences.length === 0, differences: [...found.differences, ...coppers] };
 }
 
-/** Tells dielectrics that nobody has chosen. No fab builds so; but where impedance was asked for, it was figured on them. */
+/** Tells dielectrics that nobody has chosen. No fab builds so, but impedances were figured on them. */
 export function filledIn({ gaps, impedance }: StackupSummary): string | null {
   const [first, ...others] = gaps;
   if (!first || others.length === 0 || impedance) return null;

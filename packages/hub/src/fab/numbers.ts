@@ -1,5 +1,5 @@
-// With which value each part got the numbers that it is bought by. Whoever changes a value in KiCad may leave the number as
-// it was, and the fab would place the old part.
+// With which value each part got the numbers that it is bought by. Whoever changes a value in KiCad may leave the
+// number as it was, and the fab would place the old part.
 
 import { join } from "node:path";
 import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";

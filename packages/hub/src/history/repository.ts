@@ -157,7 +157,7 @@ function changeMode(root: string, listed: boolean): void {
 
 const preparing = new Map<string, Promise<void>>();
 
-/** One after the other: a folder that took another's place is looked at for both projects, and both try git out there. */
+/** One after the other: a folder in another's place is looked at for both projects, and both try git out there. */
 function privateRepository(project: string): Promise<HistoryRepo> {
   const repo = (preparing.get(project) ?? Promise.resolve()).then(() => listedRepository(project));
   const forget = () => void (preparing.get(project) === done && preparing.delete(project));

@@ -134,7 +134,7 @@ const choiceIn = (root: string): string => join(root, ".gavrovesk/project.json")
 
 const HIDDEN = ["/.gitignore", "/project.json"];
 
-/** @param isHidden the person has neither chosen it nor written anything: a repository is not changed by being looked at */
+/** @param isHidden the person has neither chosen it nor written anything: looking at a repository doesn't change it */
 async function choose(root: string, pro: string, isHidden = false): Promise<void> {
   const kept = join(root, ".gavrovesk");
   await mkdir(kept, { recursive: true });

@@ -1,6 +1,6 @@
 // What somebody gives in a setup is for something: a check's limits are for what a need of the Brief says, a part's
-// watts for that very part. So each keeps what it was given for. Once that is another, the page and the agents are told,
-// until somebody gives the same anew. Setups from before lack it, and hold for whatever is there.
+// watts for that very part. So each keeps what it was given for. Once that is another, the page and the agents are
+// told, until somebody gives the same anew. Setups from before lack it, and hold for whatever is there.
 
 import { stableJson } from "@gavrovesk/protocol/json";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";

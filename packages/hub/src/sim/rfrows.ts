@@ -92,7 +92,8 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
 }
 
 /**
- * The setups without a check that say what to solve, but for those that ask what another's of the same net or antenna has answered.
+ * The setups without a check that say what to solve, but for those that ask what another's of the same net or antenna
+ * has answered.
  */
 export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
   const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];

@@ -251,8 +251,8 @@ it("tells in a judged plan all that the replacement then tells, also what its pa
     /^A short: D2 pad 2 \(.*\) at .* on J1 pad 2 \(.*\)\. Place D2 or J1 elsewhere\.$/,
   );
   expect(read(design.pcb!)).toBe(before);
-  // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time; so what has
-  // the same words does, too.
+  // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time; so what
+  // has the same words does, too.
   const kinds = (line: string): string[] =>
     Array(Number(/ \(×(\d+)\)$/.exec(line)?.[1] ?? 1)).fill(line.split(": ")[0]);
   const comparable = ({ board, ...others }: SwapDone["swap"]) => ({

@@ -139,7 +139,7 @@ export interface EmPort {
   ohms: number;
   /** Ground in the port's plane, which it stands on: from its bottom up to here. */
   wall?: { top: number; width: number };
-  /** Ground in the port's plane, which it stands on where there is none below: from its bottom up to here, so far along the
+  /** Ground in the port's plane, on which it stands if there is none below: from its bottom to here, so far along the
    * port from its middle, and at its ends up to the ground beside the port. */
   strap?: { top: number; from: number; to: number };
 }

@@ -136,7 +136,8 @@ export function connect(call: Call, op: ConnectOp): void {
 }
 
 /**
- * A pin of one use of the sheet is drawn with its counterparts, and a global label would make one net of all their nets.
+ * A pin of one use of the sheet is drawn with its counterparts, and a global label would make one net of all their
+ * nets.
  */
 function refuseOtherUses(call: Call, { sym, pin, ref }: FoundPin, op: ConnectOp): void {
   const named = new Set(op.pins.flatMap((text) => lookUpPin(call, text)?.ref ?? []));

@@ -55,5 +55,5 @@ export const padLabel = (ref: string, number: string): string => `${ref} pad ${n
 /** The part whose pad a label names; none for a track, a via or an edge. */
 export const partInLabel = (label: string): string | undefined => /^(\S+) pad\b/.exec(label)?.[1];
 
-/** A pin's name without KiCad's marks for letters set low or high: VIN of V_{IN}. A bar over it, ~{…}, has a meaning. */
+/** A pin's name without KiCad's marks for letters set low or high: VIN of V_{IN}. A bar over it, ~{…}, stays. */
 export const inPlainLetters = (name: string): string => name.replace(/[_^]\{([^{}]*)\}/g, "$1");

@@ -94,8 +94,8 @@ export function useSettled<Value>(value: Value, ms: number): Value {
 }
 
 /**
- * For a button whose job others may turn round, such as Undo and Redo: these properties hold it for a moment after that.
- * A click then was meant for what it said before. Not `disabled`, by which a keyboard would lose its place.
+ * For a button whose job others may turn round, such as Undo and Redo: these properties hold it for a moment after
+ * that. A click then was meant for what it said before. Not `disabled`, by which a keyboard would lose its place.
  */
 export function useSteadyJob(job: string | undefined, busy = false) {
   const held = useSettled(job, STEADY_MS) !== job || busy;

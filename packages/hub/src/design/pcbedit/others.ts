@@ -32,7 +32,7 @@ export interface TakerTools {
   freed(board: BoardFile, spec: RouteStepSpec, others: readonly string[]): Promise<Freed[]>;
 }
 
-/** Whether of a net only branches may run elsewhere, such as a shunt's sense line: where the load's current flows is settled. */
+/** Whether only a net's branches may run elsewhere, such as a shunt's sense line: the load's way is settled. */
 export const givesBranches = (net: string, { geometry }: Settings): boolean => geometry(net).kind === "high-current";
 
 /** Whether all of a net's tracks that are in the way are thinner than the load's current takes: they lead to inputs. */
@@ -42,8 +42,8 @@ function isBranch(drawn: readonly CopperItem[], inWay: ReadonlySet<string>, widt
 }
 
 /**
- * The nets that may make room for what a step could not draw: plain ones that only the router has drawn. `inWay` has the
- * copper that lies across its ways.
+ * The nets that may make room for what a step could not draw: plain ones that only the router has drawn. `inWay` has
+ * the copper that lies across its ways.
  */
 export function makingRoom(
   board: BoardFile,

@@ -157,7 +157,7 @@ const numberedPads = ({ pads }: FootprintInfo): string[] => [
   ...new Set(pads.flatMap(({ number, type }) => (number !== "" && type !== "np_thru_hole" ? number : []))),
 ];
 
-/** Whether a pad lies where that of its number did: a connector with more pins has another middle, but its old place. */
+/** Whether a pad lies where that of its number did: one with more pins has another middle, but the old place. */
 const sharesPad = (old: FootprintInfo, now: FootprintInfo): boolean =>
   now.pads.some(({ number, at }) => old.pads.some((pad) => pad.number === number && distance(pad.at, at) <= SAME_PAD));
 

@@ -19,8 +19,8 @@ const SECONDS = { perRun: 10, perFrequencyAndKtet: 0.35 };
 export const antennaGb = (tets: number): number => neededGb(ANTENNA_GB, tets);
 
 /**
- * How long the same meshes take once more. The solver may have compiled itself in the first solve, for minutes: a coarse
- * mesh alone takes no longer than the finer one.
+ * How long the same meshes take once more. The solver may have compiled itself in the first solve, for minutes: a
+ * coarse mesh alone takes no longer than the finer one.
  */
 export const secondsAgain = (coarse: number, fine: number | null): number =>
   fine === null ? coarse : Math.min(coarse, fine) + fine;

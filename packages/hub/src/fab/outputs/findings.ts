@@ -29,7 +29,7 @@ export function editedPanel(checked: boolean): FabFinding {
 /** Of what was found in a panel that somebody went on with since: it may no longer be so. */
 export const beforeEdits = (text: string): string => `Before the panel was edited: ${text}`;
 
-/** An error that the panel was saved with. It is still one unless its like was looked for again: `checked` is for DRC. */
+/** An error that the panel was saved with. It stays one unless its like was looked for again: `checked` is for DRC. */
 export const errorBeforeEdits = (error: FabFinding, checked: boolean): FabFinding => ({
   ...error,
   severity: error.rule === PIECES || (checked && error.stage === "drc") ? "warning" : "error",

@@ -61,7 +61,7 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   refs: string[];
   /** Also those that are not to be placed; but for those on the leave-off list. */
   allParts: BoardPart[];
-  /** The net of each connection that is not routed, whether there is an outline, and what is placed off it; not of a panel. */
+  /** The net of each open connection, whether there is an outline, and what is placed off it; not of a panel. */
   open: string[];
   /** Some of these nets have zones, whose fills in the board may be old, or none. */
   isPoured: boolean;

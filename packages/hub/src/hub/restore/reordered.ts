@@ -35,7 +35,7 @@ interface TimedStep extends FileStep {
   at: number;
 }
 
-/** How a change comes to be taken out; null where nothing older that has to do with it was undone or done again since. */
+/** How a change comes to be taken out; null where nothing older that concerns it was undone or done again since. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
   const project = requireProject(hub, projectId);
   const restores = restoresInEffect(project);

@@ -70,8 +70,8 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
 }
 
 /**
- * What mends it: of the two small parts whose copper meets there, the one that stands farther from its pin goes to that.
- * Else the feedback is drawn again, as the router keeps it away where it can.
+ * What mends it: of the two small parts whose copper meets there, the one that stands farther from its pin goes to
+ * that. Else the feedback is drawn again, as the router keeps it away where it can.
  */
 function wayOut(scene: Scene, nodes: readonly string[], { name, net, pads, tracks }: Quiet, gap: number): Advice {
   const { board, t } = scene;

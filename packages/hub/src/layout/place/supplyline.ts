@@ -1,5 +1,5 @@
-// Which parts stand in line before the others have their places: equal ones behind a connector's pins, and what a supply
-// passes on its way in. How they then lie is row.ts's and entry.ts's.
+// Which parts stand in line before the others have their places: equal ones behind a connector's pins, and what a
+// supply passes on its way in. How they then lie is row.ts's and entry.ts's.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { centreOf } from "@gavrovesk/protocol/box";

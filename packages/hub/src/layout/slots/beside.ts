@@ -263,7 +263,7 @@ function sameSide(turns: readonly Turn[], givesWay: number | undefined): PartSpo
   return other && other.distance <= most ? other : { ...slot, distance };
 }
 
-/** @param givesWay how much farther off than it has to a block's part may go, however it is turned; undefined for one alone */
+/** @param givesWay how much farther off than it must a block's part may go, however turned; undefined for one alone */
 function bestSlot(turns: readonly Turn[], givesWay: number | undefined): PartSpot | undefined {
   const isInBlock = givesWay !== undefined;
   const most = isInBlock ? nearestFree(turns) + givesWay : Number.POSITIVE_INFINITY;

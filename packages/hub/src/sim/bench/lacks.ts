@@ -331,8 +331,8 @@ const overridden = ({ elements }: BenchCircuit, isMeant: (element: DeckElement) 
   );
 
 /**
- * Whether a part as drawn may have the bench's value: by its tolerance, and a capacitor or coil has less under voltage or
- * current, down to a tenth.
+ * Whether a part as drawn may have the bench's value: by its tolerance, and a capacitor or coil has less under voltage
+ * or current, down to a tenth.
  */
 const isWithinPart = (letter: string, { ratio }: { ratio: number }): boolean =>
   letter === "R" ? Math.abs(ratio - 1) < 0.011 : ratio > 0.099 && ratio < 1.21;

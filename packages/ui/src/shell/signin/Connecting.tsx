@@ -1,4 +1,4 @@
-// What stands over the workspace while the page has no connection. The page goes on by itself once a hub answers at its address.
+// What covers the workspace while the page has no connection. It goes by itself once a hub answers at the address.
 
 import { useEffect, useState } from "react";
 import { type ClientSnapshot, gavroveskDesktop, useSnapshot } from "../../client.js";

@@ -146,8 +146,8 @@ const checkOf = ({ min, max }: Bounds): string => {
 };
 
 /**
- * Typed needs, whose check follows the bounds until the person chooses another: a bound without a check is neither shown
- * nor compared with a part.
+ * Typed needs, whose check follows the bounds until the person chooses another: a bound without a check is neither
+ * shown nor compared with a part.
  */
 export const withChecks = <Row extends Bounds>(rows: readonly Row[], before: readonly Row[]): Row[] =>
   rows.map((row, at) => {

@@ -65,7 +65,7 @@ export class FileItems {
   private pads: ReturnType<typeof boardPads> | undefined;
   private pins: ReturnType<typeof schematicPins> | undefined;
 
-  /** @param uuidPath of the use of a sheet that is shown; without it a symbol is found by its references in all of them */
+  /** @param uuidPath of the shown use of a sheet; without it a symbol is found by its references in all of them */
   constructor(
     private readonly kind: TextKind,
     private readonly text: string,
