@@ -51,6 +51,12 @@ test.each([
   expect(plan(olds, pins(`3 ${input} power_in`, "2 GND", `1 ${output} power_out`)).dropped).toEqual(["1", "3"]);
 });
 
+test("a supply is known by its other usual name at its own number, unless the part has a pin of the first", () => {
+  const olds = pins("4 GND power_in", "8 VCC power_in");
+  expect(plan(olds, pins("4 VSS power_in", "8 Vdd power_in")).dropped).toEqual([]);
+  expect(plan(olds, pins("4 GND power_in", "7 VCC power_in", "8 VDD power_in")).carry).toContain("8→7 name");
+});
+
 test("a connector keeps its contacts, whatever they are called", () => {
   const olds = pins("1 P1 passive left", "2 PM passive left");
   const [carry, notes] = [["1→1 number", "2→2 number"], ["Matched by number, not by name: 2 (PM → Pin_2)."]];

@@ -51,12 +51,14 @@ export function pinName(name: string): string {
     .toLowerCase();
 }
 
-/** VIN, VI and IN are names of one thing, as VOUT, VO and OUT are. */
+/** VIN, VI and IN are names of one thing, as VOUT, VO and OUT are, VCC and VDD, and GND and VSS. */
 const plainName = (name: string): string =>
   pinName(name)
     .replace(/^v(?=(?:in|out)$)/, "")
     .replace(/^vi$/, "in")
-    .replace(/^vo$/, "out");
+    .replace(/^vo$/, "out")
+    .replace(/^vcc$/, "vdd")
+    .replace(/^vss$/, "gnd");
 
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;

@@ -150,7 +150,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     antennas,
     emerge ? DETUNED : DETUNED + NO_EMERGE,
   );
-  notKnown(form, input, "Still running when these notes were made", "Running when checked", running);
+  notKnown(form, input, "Still running when these notes were made", "Was still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
   uncheckedNeeds(form, input, input.design.unchecked);
