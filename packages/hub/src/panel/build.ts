@@ -143,7 +143,7 @@ async function reused(cacheDir: string, key: string): Promise<PanelBuild | null>
     build.at = Date.now();
     writeBuild(cacheDir, build);
   }
-  return build;
+  return { ...build, reused: true };
 }
 
 /** Answers the path of the board's copy, which is the very board that was planned for. */

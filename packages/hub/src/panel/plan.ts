@@ -304,7 +304,14 @@ function heldEdgeFindings(out: Findings, { items }: PanelFacts, settings: PanelS
 }
 
 function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): TabPlan {
-  const { short, ...plan } = planTabs(facts, settings, out.number("P-20", "min") || undefined);
+  const routed = out.number("P-20", "min") || undefined;
+  const { short, ...plan } = planTabs(facts, settings, routed);
+  const least = out.number("P-21", "min") || 1;
+  /** Whether more than so many tabs of a width fit on an edge. */
+  const fits = (edge: Edge, placed: number, width: number) => {
+    const { short } = planTabs(facts, { ...settings, tabs: { ...settings.tabs, width } }, routed);
+    return short.every((one) => one.edge !== edge || one.placed > placed);
+  };
   const obstacles = (...edges: Edge[]) =>
     plan.blocked.flatMap(({ edge, why }) => (edges.includes(edge) ? why.split(" ")[0]! : []));
   for (const { edge, facing, placed } of short) {
@@ -317,10 +324,14 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
       facing.length > 0
         ? [edge, ...facing].flatMap((side) => obstacles(side).map((what) => `${what} (${side})`))
         : obstacles(edge);
+    let width = settings.tabs.width;
+    while (width > least && !fits(edge, placed, width)) width = Math.max(least, round3(width - 0.5));
+    const isNarrower = width < settings.tabs.width && fits(edge, placed, width);
+    const way = isNarrower ? ` ${placed === 0 ? "One" : "Two"} up to ${mm(width)} wide would fit.` : "";
     out.add(
       "P-23",
       `${plural(placed, "tab")} on ${edge}`,
-      `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.`,
+      `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.${way}`,
     );
   }
   const inTheWay = list(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open")));

@@ -53,6 +53,7 @@ describe("proposed classes", () => {
     ],
     [["RS485_A", "RS485_B", "RS485_Y", "RS485_Z"], ["rs485 diff RS485 120 RS485_A RS485_B RS485_Y RS485_Z"]],
     [["DMX_P", "DMX_N"], ["rs485 diff RS485 120 DMX_N DMX_P"]],
+    [["SFP0_TX_P", "SFP0_TX_N"], ["sfp diff SFP 100 SFP0_TX_N SFP0_TX_P"]],
     [["/a/X_P", "/b/X_N", "PG_3V3", "3V3_EN"], ["signal signal Default - /a/X_P /b/X_N 3V3_EN PG_3V3"]],
     [
       ["SWCLK", "SCK", "I_SENSE"],

@@ -114,7 +114,9 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect((await panels.build(projectId, null)).id).toBe(first!.id);
   expect((await begun).settings.name).toBe("other");
   await call("panel_set", other);
-  expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
+  expect(await call("panel_build", { save: true })).toMatch(
+    /: built before, and as it would be now \(.*Saved into panel\/: other\.kicad_pcb, other\.kicad_pro, /s,
+  );
   await call("panel_set", { ...a, name: null });
   const returned = { buildCurrent: true, lastBuild: { id: first!.id }, otherSettings: true };
   const standing = { buildCurrent: true, settings: { name: "other" }, lastBuild: { settings: { name: "other" } } };

@@ -337,6 +337,14 @@ it("names the parts on both edges that face each other where no tab fits between
   ]);
 });
 
+it("tells how wide a tab may be that fits", () => {
+  const [board, width] = [facts(bought(across("J1", "14 2", 28))), 10];
+  const { findings } = planPanel(board, settings({ layout: { rows: 1, cols: 1 }, tabs: { width } }), JLC);
+  expect(findings.flatMap(({ rule, text }) => (rule === "P-23" ? text : []))).toEqual([
+    "No clear stretch on the top edge for a 10 mm tab: J1 in the way. One up to 9.5 mm wide would fit.",
+  ]);
+});
+
 it("leaves the gap beside an ear that the fab mills", () => {
   const board = panelFacts(boardOf(lines(EARS)), "amp");
   const { tabs } = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), JLC);

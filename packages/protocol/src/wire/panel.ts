@@ -206,6 +206,8 @@ export interface PanelBuild {
   kikit: string;
   kicad: string;
   seconds: number;
+  /** It was there already, and is answered again. */
+  reused?: true;
   /** Null when the build stopped before there was a panel to measure. */
   summary: PanelSummary | null;
   drc: PanelDrc | null;

@@ -151,10 +151,10 @@ function tabsTable({ placed, boards, blocked, edges }: TabPlan): string {
 }
 
 export function describeBuild(build: PanelBuild, picture: string | null): string {
-  const { id, ok, seconds, kikit, kicad, findings } = build;
+  const { id, ok, seconds, reused, kikit, kicad, findings } = build;
   const { errors } = countFindings(findings);
   return paragraphs(
-    `# Panel build ${id}: ${ok ? "built" : "failed"} in ${n(seconds)} s (KiKit ${kikit}, KiCad ${kicad})${errors > 0 ? `, ${plural(errors, "error")}` : ""}`,
+    `# Panel build ${id}: ${reused ? "built before, and as it would be now" : `${ok ? "built" : "failed"} in ${n(seconds)} s`} (KiKit ${kikit}, KiCad ${kicad})${errors > 0 ? `, ${plural(errors, "error")}` : ""}`,
     measuredTable(build),
     labelled("KiKit said:\n", build.log),
     findingsTable(findings),
