@@ -471,9 +471,12 @@ test("tries an edit in memory, and refuses a call whole", async () => {
     ok: false,
     error: expect.stringContaining(", a short. Place it elsewhere"),
   });
-  const [x, y] = onto.points[0]!;
+  // Where the track passes, not where it ends.
+  const [x, y] = [0, 1].map((i) => (onto.points[0]![i]! + onto.points.at(-1)![i]!) / 2);
   expect(await edit([{ op: "mounting_hole", at: [x, y], size: "M2" }])).toMatchObject({
-    error: expect.stringContaining(`Not done: that drills a mounting hole at ${x}, ${y} through track on B.Cu at `),
+    error: expect.stringMatching(
+      new RegExp(`^Not done: that drills a mounting hole at ${x}, ${y} through .*track on B\\.Cu at ${x}, ${y} `),
+    ),
   });
   const link = { op: "connect", net: "Net-(U1A-G)", from: "R1.1", to: "U1.2", layer: "B.Cu" };
   expect(await edit([link], { signal: AbortSignal.abort() })).toMatchObject({

@@ -13,6 +13,7 @@ import {
   disc,
   fmt,
   itemObstacles,
+  nearestOn,
   needFrom,
   netText,
   obstacles,
@@ -493,8 +494,13 @@ export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): 
     .near(box, null)
     .filter((each) => each.kind !== "hole" && isCut(each));
   const pads = padIndex(board).query(box, null).filter(isCut);
+  // A track's own label tells its end, which may lie anywhere.
+  const nearHole = ({ kind, label, shape }: (typeof tracks)[number]) => {
+    const met = kind === "track" && nearestOn(shape.parts[0]!.pts, [[at, at]]);
+    return met ? label.replace(/ at .*$/, ` at ${fmt(met)}`) : label;
+  };
   return unique([
-    ...tracks.map(({ label, net }) => `${label} (${netText(net)})`),
+    ...tracks.map((each) => `${nearHole(each)} (${netText(each.net)})`),
     ...pads.map(({ ref, number, net }) => `${ref} pad ${number} (${netText(net)})`),
   ]);
 }
