@@ -8,7 +8,7 @@ import {
 } from "@gavrovesk/hub/design/copper";
 import { isRouted, routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
-import type { ViaOp } from "@gavrovesk/hub/design/pcbops/types";
+import type { RemoveCopperOp, ViaOp } from "@gavrovesk/hub/design/pcbops/types";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import { connectivity, islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
@@ -500,6 +500,14 @@ describe("Copper operations", () => {
     const [near, off, asking] = [removed(0.7), removed(2), removed(2, "(clearance 1.5)")];
     expect([near, off, asking].map(({ removed }) => removed.segments)).toEqual([3, 0, 3]);
     expect(near!.summary.join("\n")).toContain("copper of VCC went, too, as pads of U3 lie on it");
+  });
+
+  it("tell of another net's copper that a part's pads have come too near to, with what takes it off", () => {
+    const crossed = boardOf(part("R1", "5 0.7", ["A", "0 0"]), track("A", "5 0.7", "5 5"), track("VCC", "0 0", "10 0"));
+    const { removed, warnings } = copperOps(crossed, [{ op: "remove_copper", near: "R1" }], settings);
+    expect([removed.segments, warnings]).toEqual([1, [expect.stringContaining('{net: "VCC", at: [5, 0], r: 0.1}')]]);
+    const asked: RemoveCopperOp = { op: "remove_copper", net: "VCC", at: [5, 0], r: 0.1 };
+    expect(copperOps(crossed, [asked], settings).removed.segments).toBe(1);
   });
 
   it("leave the rail on which a part hangs", () => {

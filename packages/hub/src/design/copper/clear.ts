@@ -3,12 +3,14 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import {
+  arcPoints,
   type CleanupPlan,
   type CopperItem,
   cleanupSet,
   copperItems,
   fmt,
   isAlone,
+  nearestOn,
   overlaidSet,
   overlongSet,
   padsOnWay,
@@ -53,6 +55,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (box) scope = ` in the box ${box.join(", ")}`;
   else if (uuids) scope = " that the new tracks replace";
   const former = near === undefined ? [] : formerNets(run, near, items);
+  if (near !== undefined && !uuids) tellOthersUnder(run, near, items);
   const asked = new Set(found);
   const crowding = unique(items.flatMap((item) => (asked.has(item) ? [] : (item.net ?? []))));
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
@@ -90,6 +93,23 @@ function withCrowding(
   if (crowding.length === 0) return serving;
   const gone = withHanging(board, [...serving, ...left.filter(({ uuid }) => crowding.includes(uuid))], false);
   return copperItems(board).filter((item) => gone.includes(item));
+}
+
+/** Tells of other nets' copper under a part's pads or too near to them. It serves others, so it stays until asked for. */
+function tellOthersUnder({ board, rules, warnings }: CopperRun, ref: string, gone: readonly CopperItem[]): void {
+  const { pads, at } = board.footprint(ref)!;
+  const own = new Set(pads.map(({ net }) => net));
+  const others = copperItems(board).filter((item) => item.net !== null && !own.has(item.net) && !gone.includes(item));
+  const under = new Set(itemsUnder(board, ref, new Set(others.map(({ uuid }) => uuid)), rules));
+  for (const [net, [first]] of groupBy(
+    others.filter(({ uuid }) => under.has(uuid)),
+    ({ net }) => net,
+  )) {
+    const spot = fmt(nearestOn(arcPoints(first!.points), [[at, at]]) ?? first!.points[0]!);
+    warnings.push(
+      `Copper of ${net} lies on pads of ${ref} or too near to them, at ${spot}. It serves others: remove_copper {net: "${net}", at: [${spot}], r: 0.1} takes it off, and route_step leads it round.`,
+    );
+  }
 }
 
 /** Of the copper that serves a part, all but the antennas' arms, of which it tells. */
