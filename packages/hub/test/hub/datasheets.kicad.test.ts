@@ -11,10 +11,13 @@ import { stage } from "./stage.js";
 function store() {
   const kept = new Map<string, object>();
   const added: string[] = [];
+  const tried: string[] = [];
   return {
     added,
+    tried,
     kept,
     add: async (source: string) => {
+      tried.push(source);
       if (source.endsWith("gone.pdf")) throw new Error("Not found.");
       added.push(source);
       const id = createHash("sha256").update(source).digest("hex").slice(0, 16);
@@ -79,7 +82,10 @@ it("remembers a part's datasheet by what the part is, not by its reference", asy
   writeFileSync(sheet, corrected);
   expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
   writeFileSync(sheet, corrected.replace("right.pdf", "gone.pdf"));
-  expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
+  for (const _ of [1, 2]) expect(await title({ part: "D1" })).toBe("https://example.com/right.pdf");
+  expect(sheets.tried.filter((source) => source.endsWith("gone.pdf"))).toHaveLength(1);
+  writeFileSync(sheet, corrected.replace("https://example.com/right.pdf", link));
+  expect(await title({ part: "D1" })).toBe("/better.pdf");
   writeFileSync(sheet, corrected);
 
   // A file that somebody broke is theirs to mend.

@@ -36,11 +36,11 @@ export async function datasheet(
       throw new Error(`${query.part} has no Datasheet field. Provide a link or file instead.`);
   }
 
-  const key = given === null ? keys.find((name) => Object.hasOwn(datasheets, name)) : undefined;
+  const key = given === null ? knownKey(datasheets, keys, source) : undefined;
   const kept = key === undefined ? null : await store.get(datasheets[key]!);
   // Somebody may have corrected the part's link since.
   const isOtherLink = source !== null && !Object.hasOwn(datasheets, `url:${source}`);
-  if (kept && !isOtherLink) return kept;
+  if (kept && (!isOtherLink || (unreached.get(source ?? "") ?? 0) > Date.now())) return kept;
   if (source === null)
     throw new Error(
       mpn !== null && !query.part
@@ -49,11 +49,32 @@ export async function datasheet(
     );
   const add = async (from: string) => store.add(await located(hub, root, from));
   // A link that leads nowhere takes away nothing that is known of the part.
-  const found = kept ? await add(source).catch(() => kept) : await add(source);
+  const keeping = (sheet: DatasheetInfo) => () => {
+    if (isLink(source)) unreached.set(source, Date.now() + UNREACHED_MS);
+    return sheet;
+  };
+  const found = kept ? await add(source).catch(keeping(kept)) : await add(source);
   if (found === kept) return kept;
   await remember(root, [...keys, `url:${source}`], found.id);
   return found;
 }
+
+/** Links that led nowhere, with the time until which nobody waits for them again. */
+const unreached = new Map<string, number>();
+const UNREACHED_MS = 10 * 60_000;
+
+const isLink = (source: string) => /^(?:https?:|www\.)/i.test(source);
+
+/** What a part's datasheet is remembered by, if it is. */
+function knownKey(datasheets: Datasheets, keys: readonly string[], link: string | null): string | undefined {
+  const known = keys.filter((key) => Object.hasOwn(datasheets, key));
+  // The number's is the one of the latest link, which may have been another.
+  const isOfOther = keys.some((key) => Object.keys(datasheets).some((name) => name.startsWith(withLink(key, ""))));
+  const byLink = isOfOther && known.find((key) => key === `url:${link}`);
+  return known.find((key) => key.endsWith(withLink("", link ?? ""))) ?? (byLink || known[0]);
+}
+
+const withLink = (number: string, link: string) => `${number} url:${link}`;
 
 /** A link as it is, or the path of a file. A Datasheet field may name that by KiCad's variables. */
 async function located(hub: Hub, root: string, source: string): Promise<string> {
@@ -94,7 +115,8 @@ const fieldOf = ({ fields }: NetlistPart, name: string): string | null => {
  */
 function keysOf(part: NetlistPart, link: string | null): string[] {
   const numbers = ["MPN", "Manufacturer Part Number"].flatMap((name) => fieldOf(part, name) ?? []);
-  const keys = link === null ? numbers : [...numbers, `url:${link}`];
+  const keys =
+    link === null ? numbers : [...numbers.map((number) => withLink(number, link)), ...numbers, `url:${link}`];
   return keys.length > 0 ? keys : [part.value || part.ref];
 }
 
