@@ -40,7 +40,7 @@ export interface DesignFindings {
   named: readonly ControlledLine[];
   /** How many lines miss their impedance by more than its tolerance, though not by twice that, which is an error. */
   offTarget: number;
-  /** The nets whose tracks or vias don't carry the current that is recorded for them: a warning of the layout's. */
+  /** The nets whose copper doesn't carry the recorded currents: a warning of the layout's. */
   overloaded: readonly string[];
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
@@ -182,13 +182,17 @@ async function checkErrors(
   };
 }
 
-/** Rules that rest on practice only warn. What they say of the ways between a net's parts is no such matter. */
+/**
+ * Rules that rest on practice only warn. Of what they say beside a net's tracks and vias, that of its pours is of the
+ * current, too; the ways between its parts are no such matter.
+ */
 export const overloadedNets = (hits: readonly RuleHit[]): string[] =>
   sortedNames(
     new Set(
-      hits.flatMap(({ rule, severity, target, on, waived }) =>
-        ["LW-601", "LW-608"].includes(rule) && severity !== "info" && waived === null && on === undefined ? target : [],
-      ),
+      hits.flatMap(({ rule, severity, target, on = target, waived }) => {
+        const isOfCurrent = ["LW-601", "LW-608"].includes(rule) && (target === on || target === `${on} pour`);
+        return isOfCurrent && severity !== "info" && waived === null ? on : [];
+      }),
     ),
   );
 

@@ -201,8 +201,8 @@ export function bringsIn(
 export const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
 
 /**
- * Whether a chip, a resistor or an LED leads from a net only to what large resistors and capacitors part from all else, as the
- * supervisor does that measures a battery's cells: what comes in by a net must go out by another.
+ * Whether a chip, a resistor or an LED leads from a net only to what large resistors and capacitors part from all else,
+ * as the supervisor does that measures a battery's cells: what comes in by a net must go out by another.
  */
 function isDeadEnd(board: BoardFile, first: FootprintInfo, net: string, rowOf: RowOf): boolean {
   const reached = new Set<string>();

@@ -611,12 +611,13 @@ Before ordering
       hit,
       { ...hit, rule: "LW-608", target: "VIN", waived: "LD-1" },
       { ...hit, target: "A drop", on: "A" },
+      { ...hit, target: "VIN pour", on: "VIN" },
     ];
     const warned = { ...input.design!, analyses: [warm], overloaded: overloadedNets(hits) };
     expect(orderNotes({ ...input, design: warned }).missing.slice(0, 2)).toEqual([
       {
-        text: "Tracks or vias too small for the current recorded for VBUS (Review).",
-        short: "Too thin for its current: VBUS · Review",
+        text: "Tracks, vias or pours too small for the recorded currents: VBUS, VIN (Review).",
+        short: "Too thin for its current: VBUS, VIN · Review",
       },
       { text: "With a warning: TH-1 Busy, Max 106 °C (Simulate).", short: "TH-1 warns · Max 106 °C · Simulate" },
     ]);

@@ -82,7 +82,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   }
   if (overloaded.length > 0) {
     const seen = CHECKS["Layout rules"];
-    const text = `Tracks or vias too small for the current recorded for ${firstFew(overloaded, NETS_NAMED, ", ")}`;
+    const text = `Tracks, vias or pours too small for the recorded currents: ${firstFew(overloaded, NETS_NAMED, ", ")}`;
     todo(form, `${text} (${place(input, ...seen)}).`, `Too thin for its current: ${fewOf(overloaded)} · ${seen[0]}`);
   }
   if (conflicts > 0) {
