@@ -34,7 +34,7 @@ import { authorPhrase, briefLine, briefMarkdown } from "./markdown.js";
 import { put, todayOf } from "./model.js";
 import { applyOps } from "./ops.js";
 import { BRIEF_SPEC } from "./spec.js";
-import { briefStatus, type ChoiceFault, choiceFaults, linksToDesign, metByParts } from "./status.js";
+import { briefStatus, type ChoiceFault, choiceFaults, linksToDesign } from "./status.js";
 
 /** What fails of the questions about the design counts as not known. */
 export interface BriefServiceHost extends DocumentStoreHost {
@@ -107,11 +107,6 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
     const { brief } = await this.peek(projectId);
     const isChosen = brief.candidates.some(({ status }) => status === "chosen");
     return isChosen ? choiceFaults(brief, await ifKnown(() => this.#host.parts?.(projectId, refsIn(brief)))) : [];
-  }
-
-  /** The requirements that the chosen parts' ratings answer. */
-  async metByParts(projectId: string): Promise<ReadonlySet<string>> {
-    return metByParts((await this.peek(projectId)).brief);
   }
 
   /** The Brief on one line. */

@@ -10,7 +10,6 @@ import {
   candidatesOf,
   choiceOf,
   itemsOf,
-  type Requirement,
 } from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
 import { bracketed, joined, labelled } from "@gavrovesk/protocol/text";
@@ -18,7 +17,7 @@ import { logFailure } from "../hub/core.js";
 import { bodyOf, type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
 import { checkMermaid, diagramFault, undrawn } from "./diagram.js";
 import { linksOf } from "./ops/step.js";
-import { checkNeeds, parseUnit } from "./units.js";
+import { checkNeeds } from "./units.js";
 
 /** What is known of the project; null for what is not. */
 export interface Surroundings {
@@ -143,38 +142,6 @@ export function choiceFaults(brief: Brief, parts: readonly PlacedPart[] | null):
     return faults.length > 0 ? { name: item.name || item.id, text: faults.join("; ") } : [];
   });
 }
-
-/**
- * The requirements that the chosen parts' ratings answer: each figure in their text is a limit that a function sets
- * which serves them, and that its part meets.
- */
-export function metByParts(brief: Brief): Set<string> {
-  const limits = brief.functions.flatMap(({ id, needs, requirements }) => {
-    const specs = candidatesOf(brief, id).find(({ status }) => status === "chosen")?.specs ?? [];
-    const met = needs.filter((need) => checkNeeds([need], specs)[0]?.ok);
-    return met.map(({ min, max, unit }) => ({ requirements, bounds: [min, max], base: parseUnit(unit) }));
-  });
-  const isMet = ({ id, text }: Requirement) => {
-    const single = text.replace(/(\d)\s*(?:–|-|to)\s*(\d[\d.]*\s*)([^\s\d.,;()]+)/g, "$1 $3, $2$3");
-    const figures = [...single.matchAll(/(?<![\w.,])(\d+(?:\.\d+)?)(?:\s*([^\s\d.,;()]+))?/g)];
-    return (
-      figures.length > 0 &&
-      figures.every(([, figure, written = ""]) => {
-        const unit = parseUnit(written);
-        return limits.some(
-          ({ requirements, bounds, base }) =>
-            requirements.includes(id) &&
-            unit?.base &&
-            unit.base === base?.base &&
-            bounds.some((bound) => bound !== null && isAlike(bound * base.scale, Number(figure) * unit.scale)),
-        );
-      })
-    );
-  };
-  return new Set(brief.requirements.filter(isMet).map(({ id }) => id));
-}
-
-const isAlike = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.abs(a);
 
 /** The links that lead to the design, such as to a net, or nowhere. */
 export function linksToDesign(brief: Brief): { id: string; link: string }[] {

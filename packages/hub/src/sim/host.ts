@@ -21,8 +21,6 @@ export interface SimServiceHost extends DocumentStoreHost {
   names(projectId: string): Promise<ReadonlySet<string> | null>;
   /** Those of the Brief. */
   requirements(projectId: string): Promise<readonly Requirement[]>;
-  /** Those of them that the chosen parts' ratings answer. */
-  metByParts(projectId: string): Promise<ReadonlySet<string>>;
   /** Tells the clients from now on when one of these files changes that lie outside the project. */
   follow(projectId: string, files: readonly string[]): void;
   /** The run cache's folder and its size limit. */

@@ -569,12 +569,8 @@ export class SimService {
   }
 
   async unchecked(projectId: string): Promise<UncheckedNeed[]> {
-    const [{ doc }, needs, met] = await Promise.all([
-      this.read(projectId),
-      this.#host.requirements(projectId),
-      this.#host.metByParts(projectId),
-    ]);
-    const checked = new Set([...met, ...doc.benches.flatMap(({ checks }) => checks.map((one) => one.requirement))]);
+    const [{ doc }, needs] = await Promise.all([this.read(projectId), this.#host.requirements(projectId)]);
+    const checked = new Set(doc.benches.flatMap(({ checks }) => checks.map(({ requirement }) => requirement)));
     return needs.flatMap(({ id, text, status }) => (status === "dropped" || checked.has(id) ? [] : { id, text }));
   }
 

@@ -82,7 +82,6 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   netlist: (root, sch) => hub.netlists().get(root, sch),
   names: (projectId) => designNames(hub, projectId),
   requirements: async (projectId) => (await (await hub.brief()).peek(projectId)).brief.requirements,
-  metByParts: async (projectId) => (await hub.brief()).metByParts(projectId),
   follow: (projectId, files) => hub.watchers.get(projectId)?.follow(files),
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),

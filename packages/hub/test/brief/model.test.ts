@@ -1,7 +1,7 @@
 import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
 import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
 import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
-import { briefStatus, choiceFaults, metByParts } from "@gavrovesk/hub/brief/status";
+import { briefStatus, choiceFaults } from "@gavrovesk/hub/brief/status";
 import { expect, test } from "vitest";
 import { briefOf, DECIDED, part } from "./briefs.js";
 
@@ -203,21 +203,6 @@ test.each([
   );
   const placed = { ref: "D1", value: "BAT46", fields: {}, footprint: footprintThere };
   expect(choiceFaults(brief, [placed]).map(({ text }) => text)).toEqual(fault ? [fault] : []);
-});
-
-test("a requirement counts as met by a chosen part where each of its figures is a limit that this one keeps", () => {
-  const brief = briefOf(
-    ...["C5 is rated 25 V or more", "C5 stands 25 V at 85 °C", "Runs a day", "C5 is rated 50 V"].map((text) => ({
-      op: "requirement" as const,
-      text,
-    })),
-    {
-      ...{ op: "function", id: "bulk", name: "Bulk", requirements: ["REQ-1", "REQ-2", "REQ-3", "REQ-4"] },
-      needs: [25, 50].map((min) => ({ param: "Vrated", op: ">=", min, unit: "V" })),
-    },
-    part("CL10", { function: "bulk", status: "chosen", specs: [{ param: "Vrated", max: 25, unit: "V" }] }),
-  );
-  expect([...metByParts(brief)]).toEqual(["REQ-1"]);
 });
 
 test("a part that a function names is missed, whatever other parts have the chosen one's value", async () => {
