@@ -60,3 +60,28 @@ it("after an Undo a pad that is back on the schematic's net is as it was, also w
     kept: ["Q1"],
   });
 });
+
+it("what is left out of a Redo keeps its net, and so do the tracks to the parts that stay on it", () => {
+  const on = (...nets: string[]) => {
+    const [track, ...pads] = nets.map((net) => `(net ${net === "OLD" ? '1 "OLD"' : '2 "NEW"'})`);
+    const parts = pads.reduce(
+      (text, net, i) =>
+        text.replace(
+          `(path "/s${i}")`,
+          `$& (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") ${net} (uuid "p${i}"))`,
+        ),
+      board("R1", "R2"),
+    );
+    const segment = `(segment (start 0 0) (end 1 0) (width 0.2) (layer "F.Cu") ${track!.slice(0, 6)}) (uuid "t"))`;
+    return parts.replace('(layers (0 "F.Cu" signal))', `$& (net 0 "") (net 1 "OLD") (net 2 "NEW") ${segment}`);
+  };
+  const nodes = ["R1", "R2"].map((ref) => ({ ref, pin: "1" }));
+  const drawn = { ...netlist("R1", "R2"), nets: [{ name: "OLD", netClass: null, nodes }] } as unknown as Netlist;
+  const [now, then] = [on("OLD", "OLD", "OLD"), on("NEW", "OLD", "NEW")].map((text) => ({
+    board: text,
+    netlist: drawn,
+  }));
+  const { text } = broughtAlong("a.kicad_pcb", now!, then!, null, true)!;
+  expect(text).not.toContain("NEW");
+  expect(text).toContain('(net 1) (uuid "t")');
+});

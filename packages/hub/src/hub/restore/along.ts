@@ -299,7 +299,17 @@ function netsAlong(
   const following = new Set(pads.flatMap(({ net, follows }) => (follows ? net : [])));
   const back = [...known].filter(([to, net]) => had.has(to) && following.has(net));
   const renames = new Map(back.map(([to, net]) => [net, to]));
-  return renames.size > 0 ? [...ops, { op: "rename_nets", renames }] : ops;
+  // One whose pads have all gone to another has its tracks go with them: no pad would have their net.
+  const drawn = new Set(copperItems(board).map(({ net }) => net));
+  for (const [net, own] of groupBy(
+    board.footprints().flatMap((part) => part.pads),
+    (pad) => pad.net,
+  )) {
+    const ways = shares.filter((share) => share.net === net);
+    const to = ways.length === 1 && ways[0]!.length === own.length ? ways[0]!.to : undefined;
+    if (net && to && net !== to && names.has(to) && drawn.has(net) && following.has(net)) renames.set(net, to);
+  }
+  return renames.size > 0 ? [...ops, { op: "rename_nets", renames, join: true }] : ops;
 }
 
 /**
