@@ -41,7 +41,7 @@ import { errorsAgain, errorsLeft } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
 import { type Finished, finishBoard } from "./restore/board.js";
-import { undoFirst } from "./restore/clash.js";
+import { connectedBy, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter } from "./restore/fault.js";
 import { keepFollowed, type Made } from "./restore/followed.js";
 import {
@@ -432,8 +432,12 @@ async function judge(
   if ((fault || erc || flaw) && !isWanted) {
     const ours = { to, after: request.after!, own: change!.own };
     const hint = flaw ? await undoFirst(hub, projectId, made!.path, ours, before!, flaw.words) : "";
+    const by = fault?.later ? await connectedBy(hub, projectId, fault.later, ours.after, before!) : "";
     const code = flaw?.mayStay === false ? "changed-since" : "faults";
-    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, erc, flaw?.text], ". ")}${hint}`);
+    throw new CodedError(
+      code,
+      `${refusalOf(request)}. ${joined([fault && fault.text + by, erc, flaw?.text], ". ")}${hint}`,
+    );
   }
   return finished ?? { fullLists: [], opened: [] };
 }

@@ -2,16 +2,18 @@
 
 import { stat } from "node:fs/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { parseCst } from "@gavrovesk/kicad/cst";
+import { type CstList, parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { classesChangedSince, withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import {
+  connectionsOf,
   lessDecidedSince,
   wiresApart,
   withoutFieldChange,
   withoutItemChange,
   withoutObjectChange,
 } from "@gavrovesk/kicad/pcbsync";
+import { instanceRefs, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
 import { keepClear } from "@gavrovesk/kicad/silkscreen";
 import { isNumbered } from "@gavrovesk/kicad/util";
 import {
@@ -349,6 +351,20 @@ export const nowCalled = (one: string, other: string, references: readonly strin
           .filter((ref) => isCalled(change.after, ref) && !(change.type === "changed" && isCalled(change.before, ref)))
           .map((taken) => ({ ...whole(change.after), taken })),
   );
+
+/** What connects some parts of a sheet by now, and did not in an earlier text: wires, labels and power symbols. */
+export const connectedSince = (one: string, other: string, refs: readonly string[]): Promise<Clash[]> =>
+  ask(nowConnecting, one, other, refs);
+
+export function nowConnecting(one: string, other: string, references: readonly string[]): Clash[] {
+  const drawn = statesAfter(compareTexts("sch", one, other));
+  if (drawn.length === 0) return [];
+  const sheet = new SheetFile("the sheet", other);
+  const isOne = (symbol: CstList) => instanceRefs(symbol).some(({ reference }) => references.includes(reference));
+  const parts = new Set(sheet.symbols().filter(isOne).map(uuidOf));
+  const joining = connectionsOf(sheet, parts, new Set(drawn.map(({ key }) => key)));
+  return drawn.filter(({ key }) => joining.includes(key)).map(whole);
+}
 
 const isCalled = ({ ref = "", refs = [ref] }: CompareItem, reference: string): boolean => refs.includes(reference);
 

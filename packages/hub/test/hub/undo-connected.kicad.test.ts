@@ -234,7 +234,7 @@ it("names what has joined a net since the change renamed it, not the net's old p
   );
   await reply("Go on", place("R10", 101.6), connect("STATUS", "R10.1"));
   await expect(hub.restore(projectId, renamed.to, { after: renamed.after, undo: true })).rejects.toThrow(
-    /What came later is connected with this change: R10\.1(?:\. The schematic .*)?$/,
+    /: R10\.1, connected by chat “Go on”, reply of \S+\. Undo that first, or check these connections afterwards(?:\. The schematic .*)?$/,
   );
 });
 

@@ -10,7 +10,7 @@ import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
 import { diffNow, nameNow } from "../namethen.js";
 import { someFiles } from "../steps.js";
-import { type Clash, changedWith, differingIn, inTheWay, partsCalled } from "../texts.js";
+import { type Clash, changedWith, connectedSince, differingIn, inTheWay, partsCalled } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
 import { isInPart, takesBack, timing } from "./order.js";
@@ -263,6 +263,30 @@ export async function takenBy(
   const told = found.flatMap(({ items }) => items.map(({ taken }) => taken));
   const isKnown = refs.every((ref) => told.includes(ref)) && found.every(({ canUndo }) => canUndo);
   return isKnown ? unique(found.map(makerOf)) : [];
+}
+
+/**
+ * Who has connected some pins or parts since a version, and what to do about it, as the end of a refusal; empty where
+ * nothing tells.
+ */
+export async function connectedBy(
+  hub: Hub,
+  projectId: string,
+  pins: readonly string[],
+  version: string,
+  now: string,
+): Promise<string> {
+  const refs = unique(pins.map((pin) => pin.replace(/\.[^.]*$/, "")));
+  const found: Obstacle[] = [];
+  for (const { path } of await diffNow(hub, projectId, version, now)) {
+    const [was, is] = path.endsWith(".kicad_sch") ? await readAlike(hub, projectId, [version, now], path) : [];
+    const joints = was && is ? await connectedSince(was, is, refs) : [];
+    found.push(...(await eachChanged(hub, projectId, path, { version, now: is ?? "" }, joints)));
+  }
+  const known = found.filter(({ by }) => by !== null);
+  if (known.length === 0) return "";
+  const way = known.every(({ canUndo }) => canUndo) ? "Undo that first, or check" : "Check";
+  return `, connected by ${firstFew(unique(known.map(makerOf)), CHANGES_TOLD, "; ")}. ${way} these connections afterwards`;
 }
 
 /**

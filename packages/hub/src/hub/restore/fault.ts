@@ -49,6 +49,8 @@ export interface Fault {
   text: string;
   /** KiCad reads the design all the same, and shows what is wrong: the person may want it so. */
   mayStay: boolean;
+  /** What came later, if that is why. */
+  later?: readonly string[];
 }
 
 /**
@@ -114,6 +116,7 @@ function usedTwice(refs: readonly string[], by: readonly string[]): string {
 /** Why a change is not taken out unasked: these pins, parts or nets. */
 export const connectedLater = (names: readonly string[]): Fault => ({
   text: `What came later is connected with this change: ${someFiles(names)}`,
+  later: names,
   mayStay: true,
 });
 
