@@ -461,6 +461,23 @@ it("doubts every M that is read as milli in Hz or Ω", () => {
   ]);
 });
 
+it("doubts a limit in another unit than its measure's before anything runs", () => {
+  const { doubts } = render({
+    scope: { sheets: [], parts: ["R1"] },
+    elements: [VIN],
+    measures: [
+      { id: "out", of: "V(/A)", fn: "max" },
+      { id: "draw", of: "I(VIN)", fn: "avg" },
+    ],
+    checks: [
+      { id: "high", measure: "out", max: "15 mA" },
+      { id: "low", measure: "out", min: "3.3V" },
+      { id: "load", measure: "draw", min: "1m", max: "15 mA" },
+    ],
+  });
+  expect(doubts).toEqual(["high max: “15 mA” is in A, and out in V"]);
+});
+
 it("calls no part off whose two supplies are alike, and says of which it does not know", async () => {
   const pins = { "/A": ["power_in"], "/a": ["power_in"], "/GND": ["power_in", "passive"] };
   const nets = Object.entries(pins).map(([name, types]) => {

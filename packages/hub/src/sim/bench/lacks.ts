@@ -5,7 +5,7 @@ import { basename } from "node:path";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
-import type { Bench } from "@gavrovesk/protocol/sim/document";
+import type { Bench, MeasureFn } from "@gavrovesk/protocol/sim/document";
 import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
@@ -68,6 +68,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
     ],
     doubts: [
       ...readOtherwise(circuit),
+      ...otherUnits(circuit.bench),
       ...elements.flatMap((one) => (isInDeck(one) && one.misread ? [`${one.ref}: ${one.misread}`] : [])),
       ...unread(circuit),
       ...overridden(circuit, (element) => !isWithinPart(element.letter, element.drawn!)),
@@ -305,6 +306,26 @@ function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): strin
       [`${id} max`, max, "Hz"],
     ]);
   return [...given, ...swept, ...limits].flatMap(([what, text = "", unit]) => milliDoubt(what, text, unit));
+}
+
+/** Measures in their probe's own unit. */
+const IN_OWN_UNIT: readonly MeasureFn[] = ["min", "max", "avg", "rms", "pp", "final", "at"];
+
+const WITH_UNIT = /[\d\sTGkmuµμnp](V|A|W|s|Hz|Ω)$/;
+
+/** Limits of a voltage that are written in A, say. */
+function otherUnits({ analysis, measures, checks }: Bench): string[] {
+  if (analysis.kind === "ac" || analysis.kind === "noise") return [];
+  return measures.flatMap(({ id, of, fn }) => {
+    const unit = /^V\(/i.test(of) ? "V" : /^I\(/i.test(of) ? "A" : null;
+    if (unit === null || !IN_OWN_UNIT.includes(fn)) return [];
+    const own = checks.filter(({ measure }) => measure === id);
+    const limits = own.flatMap((check) => (["min", "max"] as const).map((end) => [check.id, end, check[end]] as const));
+    return limits.flatMap(([check, end, text = ""]) => {
+      const [, written = unit] = WITH_UNIT.exec(text.trim()) ?? [];
+      return written === unit ? [] : [`${check} ${end}: “${text}” is in ${written}, and ${id} in ${unit}`];
+    });
+  });
 }
 
 /** Of an element whose nodes Vesk can't read, and which keeps those that KiCad gave it. */
