@@ -4,6 +4,7 @@
 // is not undone. It needs no KiCad, but the compiled code (`npx tsc -b`).
 //
 //     node testing/undos.mjs FROM COUNT [STEPS]    makes the rows of COUNT seeds from FROM on, of 14 steps or so many
+//     node testing/undos.mjs FROM COUNT STEPS back    sets the clock back by an hour time and again: all must end alike
 //
 // A row ends with its first fault. The first row of each kind is printed step by step, as "Undo A1 ab0→a00": what was
 // done, and the three values before and after. A1 is an edit, C2 a chat's reply, "restore 3" the third restore, Undo or
@@ -57,16 +58,19 @@ const SHEET = "amp.kicad_sch";
 const PARTS = ["R1", "R2", "R3"];
 const TURN = "turn";
 
-const [from = Number.NaN, count = 0, steps = 14] = process.argv.slice(2).map(Number);
+const [from = Number.NaN, count = 0, steps = 14] = process.argv.slice(2, 5).map(Number);
+const goesBack = process.argv[5] === "back";
 if (!Number.isInteger(from) || !count || !steps) {
-  console.error("Usage: node testing/undos.mjs FROM COUNT [STEPS]");
+  console.error("Usage: node testing/undos.mjs FROM COUNT [STEPS [back]]");
   process.exit(2);
 }
 
 // Versions are told apart by the second, and nobody wants to wait for it.
 let clock = 1_800_000_000_000;
+let times = 0;
 const passTime = () => {
   clock += 5000;
+  if (goesBack && ++times % 7 === 0) clock -= 3_600_000;
 };
 const RealDate = Date;
 globalThis.Date = /** @type {any} */ (
@@ -581,7 +585,7 @@ class VersionsInMemory {
     const tree = treeId(files);
     if (!always && tree === (parent ? this.#version(parent).tree : treeId(new Map()))) return null;
     const commit = sha1(`${this.#versions.size} ${tree}`);
-    this.#versions.set(commit, { parent, tree, files, at: clock, message });
+    this.#versions.set(commit, { parent, tree, files, at: hub.opts.store.now(), message });
     this.#heads.set(name, commit);
     return { commit, parent, tree, files: this.#diff(parent, commit).map(({ status, path }) => ({ status, path })) };
   }

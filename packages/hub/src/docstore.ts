@@ -216,7 +216,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   ): Promise<Refusal | Result> {
     return this.revise(projectId, async (current, save) => {
       if (current.invalid) return refuse(this.spec.unreadableText(current.invalid));
-      const at = Date.now();
+      const at = this.now();
       const migration = this.migrated(current, at);
       const start = migration ?? current.doc;
       const rev = start.rev + 1;
@@ -251,7 +251,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       if (!target) throw new Error(missing);
       const next = structuredClone(target);
       keep(next, current.doc);
-      const migration = this.migrated(current, Date.now());
+      const migration = this.migrated(current, this.now());
       const rev = (migration ?? current.doc).rev + 1;
       const changes = this.broughtBack(current.doc, next, rev);
       const differs = changes.length > 0 || this.spec.reordered?.(current.doc, next);
@@ -319,7 +319,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   ): Promise<{ rev: number; value: T; changes: DocChange[] }> {
     return this.revise(projectId, async (current, save) => {
       if (current.invalid) throw new Error(this.spec.unreadableText(current.invalid));
-      const at = Date.now();
+      const at = this.now();
       const migration = this.migrated(current, at);
       const start = migration ?? current.doc;
       const next = structuredClone(start);
@@ -368,6 +368,11 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         }
       }
     });
+  }
+
+  /** By which items are dated: whether a turn's change is still there is told from that and the log. */
+  now(): number {
+    return this.host.now?.() ?? Date.now();
   }
 
   /** One job after the other for each project; a failure reaches only its own caller. */
@@ -524,7 +529,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const ids = this.#changedIds(last, doc);
     if (changes.length > 0 || ids.length > 0 || memory.unreadable !== null || record?.invalid || head === null) {
       const rev = first ? Math.max(doc.rev, 1) : Math.max(doc.rev, record?.rev ?? 0) + 1;
-      const at = Date.now();
+      const at = this.now();
       const files = [{ name: chain.jsonName, data: disk.json! }];
       const commit = await chain.commit(projectId, files, head, rev, "outside");
       const moved = commit !== null && (await chain.advance(projectId, commit, head));

@@ -45,6 +45,7 @@ import {
   hasRepository,
   IDENTITY,
   isPrivate,
+  type LogClock,
   openRepository,
   revision,
 } from "./history/repository.js";
@@ -119,11 +120,13 @@ export class DesignHistory {
   #writes: Promise<unknown> = Promise.resolve();
 
   readonly #formerly: readonly string[];
+  readonly #clock: LogClock | undefined;
 
   /** @param formerly where older versions have the folder in the person's repository */
-  constructor(root: string, formerly: readonly string[] = []) {
+  constructor(root: string, formerly: readonly string[] = [], clock?: LogClock) {
     this.root = root;
     this.#formerly = formerly;
+    this.#clock = clock;
     this.#holders = new Holders(root);
   }
 
@@ -131,9 +134,11 @@ export class DesignHistory {
   async locate(): Promise<HistoryRepo> {
     const known = await this.#known();
     if (known) return known;
-    this.#repo ??= openRepository(this.root).then((repo) =>
-      isPrivate(repo) ? repo : { ...repo, formerly: this.#formerly },
-    );
+    this.#repo ??= openRepository(this.root).then((repo) => ({
+      ...repo,
+      ...(!isPrivate(repo) && { formerly: this.#formerly }),
+      ...(this.#clock && { clock: this.#clock }),
+    }));
     const repo = await this.#repo;
     this.ownGitDir = isPrivate(repo) ? null : repo.gitDir;
     return repo;
@@ -169,7 +174,7 @@ export class DesignHistory {
     const repo = await this.existing();
     if (!repo) return null;
     const refs = chains.filter((chain) => SAFE_ID.test(chain.id)).map(chainRef);
-    const args = ["for-each-ref", "--sort=-committerdate", "--count=1", "--format=%(committerdate:unix)", ...refs];
+    const args = ["for-each-ref", "--sort=-committerdate", "--count=1", "--format=%(authordate:unix)", ...refs];
     const seconds = refs.length > 0 ? (await gitMaybeIn(repo, args))?.trim() : "";
     return {
       gitDir: repo.gitDir,

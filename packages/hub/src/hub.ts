@@ -88,7 +88,7 @@ export class Hub {
   readonly opts: HubOptions;
   /** The log's events folded; replaced by `commit`, never changed in place. */
   state: HubState;
-  readonly startedAt = Date.now();
+  readonly startedAt: number;
   closed = false;
   readonly listeners = new Set<HubListener>();
   /** By project: its recorded versions; the end of its queue of changes; and the change under way. */
@@ -192,6 +192,7 @@ export class Hub {
 
   constructor(opts: HubOptions) {
     this.opts = opts;
+    this.startedAt = opts.store.now();
     this.kicads = opts.kicads ?? NO_KICADS;
     const { dataDir } = opts;
     const home = dataDir ?? null;

@@ -19,6 +19,9 @@ export class EventStore {
   readonly #dropReply: Database.Statement<[threadId: string]>;
   readonly #joined: Database.Statement<[after: number, upTo: number], Buffer | null>;
   #lastSeq: number;
+  /** The latest time that was given out. */
+  #latest: number;
+  #behind = 0;
 
   /** Opens the file, or makes it. */
   constructor(path: string) {
@@ -39,6 +42,25 @@ export class EventStore {
       )
       .pluck();
     this.#lastSeq = this.#db.prepare<[], number>("SELECT coalesce(max(seq), 0) FROM events").pluck().get() ?? 0;
+    this.#latest = this.#db.prepare<[], number>("SELECT coalesce(max(at), 0) FROM events").pluck().get() ?? 0;
+  }
+
+  /**
+   * The time for the log and for what is compared with it. It goes on where the computer's clock is set back, by whole
+   * seconds, which are all that git knows.
+   */
+  now(): number {
+    const clock = Date.now();
+    if (clock >= this.#latest) this.#behind = 0;
+    else if (clock + this.#behind < this.#latest) this.#behind = Math.ceil((this.#latest - clock) / 1000) * 1000;
+    this.#latest = clock + this.#behind;
+    return this.#latest;
+  }
+
+  /** By how much the computer's clock is behind that. */
+  get behind(): number {
+    this.now();
+    return this.#behind;
   }
 
   /** Fails where the disk has no room for what is about to happen. It is tried, since a quota can't be asked for. */
@@ -56,9 +78,10 @@ export class EventStore {
   }
 
   /** Answers the event just as it will be read back. */
-  append<Type extends EventType>(body: EventBody<Type>, at = Date.now()): HubEvent<Type> {
+  append<Type extends EventType>(body: EventBody<Type>, at = this.now()): HubEvent<Type> {
     const seq = this.#lastSeq + 1;
-    const text = JSON.stringify(body);
+    const behind = at === this.#latest && this.#behind;
+    const text = JSON.stringify(behind ? { ...body, behind } : body);
     const ended = endedReply(body as EventBody);
     if (ended === null) this.#insert.run(seq, at, body.type, text);
     // In one step, or a hub that is killed in between has the reply twice.

@@ -13,8 +13,10 @@ import type { ThermalResult } from "./wire/thermal.js";
 export type HubEvent<Type extends EventType = EventType> = EventBody<Type> & {
   /** The place in the log: 1, 2, 3 … */
   seq: number;
-  /** When it was appended, in ms since the epoch. */
+  /** When it was appended, in ms since the epoch. What the log has later is never earlier. */
   at: number;
+  /** By how much the computer's clock was behind that: it had been set back. */
+  behind?: number;
 };
 
 /** An event as its writer hands it over; the log adds `seq` and `at`. */

@@ -1,6 +1,7 @@
 // The state after an event. The hub and every client fold the same events with this code, so they hold the same state:
 // it reads nothing but its arguments. It does not check events either. A chat or project that an event names but that
 // does not exist is passed over. Where a field is read with care though its type promises it, a stored log may lack it.
+import { lagsWith } from "./clock.js";
 import { Copies } from "./copies.js";
 import { foldBrief, foldFabCard, foldLayout, foldSim, updateCard } from "./documents.js";
 import type {
@@ -44,7 +45,7 @@ export function foldAll(events: readonly HubEvent[], start: HubState = emptyStat
 }
 
 function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
-  const state = { ...old, seq: event.seq };
+  const state = { ...old, seq: event.seq, ...lagsWith(old.lags, event) };
   const { seq, at } = event;
   const inThread = (threadId: string | null, change: (thread: ThreadState) => ThreadState) =>
     threadId ? updateThread(state, threadId, at, change, copies) : state;
@@ -669,7 +670,8 @@ const BY_PART: ReadonlySet<string> = new Set(["anchor", "passive", "edge", "regi
 
 /** Comments, chats and what these did to the layout plan stay with their parts. */
 function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copies: Copies): HubState {
-  const { projectId, parts, nets, savedAt, at } = event;
+  const { projectId, parts, nets, at, behind = 0 } = event;
+  const savedAt = event.savedAt + behind;
   const [partNames, netNames] = [new Map(parts), new Map(nets)];
   const now = <Anchor extends { ref?: string; net?: string; via?: string }>(anchor: Anchor): Anchor => {
     const { ref, net, via } = anchor;

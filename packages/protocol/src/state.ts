@@ -2,6 +2,7 @@
 // never changed in place, so whoever holds one holds a snapshot; `fold` builds the next, sharing what did not change.
 // Look up ids that come from outside with `entryOf`: a plain index finds `constructor` in every map.
 import { type BriefCounts, emptyCounts } from "./brief.js";
+import type { Lag } from "./clock.js";
 import { Copies } from "./copies.js";
 import type {
   Author,
@@ -62,6 +63,8 @@ export type ById<T> = Readonly<Record<string, T>>;
 export interface HubState {
   /** The last event folded; 0 for none. */
   seq: number;
+  /** Absent: the computer's clock was never set back. */
+  lags?: readonly Lag[];
   projects: ById<ProjectState>;
   /** Every chat there ever was: they outlive their projects. */
   threads: ById<ThreadState>;

@@ -103,7 +103,7 @@ export function accept<D extends Doc, I extends DocItem>(
         (untouched && rules.affirm(next, kind, now) ? accepted : skipped).push(id);
       }
       const rev = current.doc.rev + 1;
-      const changes = store.restamp(current.doc, next, { rev, at: Date.now(), by: PERSON_CONTEXT.by });
+      const changes = store.restamp(current.doc, next, { rev, at: store.now(), by: PERSON_CONTEXT.by });
       if (changes.length === 0) return { rev: current.doc.rev, accepted, skipped };
       await save(next, { source: "accept", context: { by: PERSON_CONTEXT.by, threadId, turnId }, changes });
       return { rev, accepted, skipped };

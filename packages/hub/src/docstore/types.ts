@@ -85,6 +85,8 @@ export interface DocumentStoreHost {
   root(projectId: string): string;
   history(projectId: string): DesignHistory;
   commit(body: EventBody): unknown;
+  /** The time as the log has it; without it, the computer's. */
+  now?(): number;
 }
 
 /** The two files as read; the hashes guard the next write. */

@@ -21,6 +21,13 @@ export interface HistoryRepo {
   prefix: string;
   /** What the prefix was before, the latest first. */
   formerly?: readonly string[];
+  clock?: LogClock;
+}
+
+/** The time as the log has it, and by how much the computer's clock is behind that. */
+export interface LogClock {
+  now(): number;
+  readonly behind: number;
 }
 
 const FOLDER = ".gavrovesk";
@@ -54,8 +61,12 @@ export async function commitTree(
   message: string,
 ): Promise<string> {
   const args = ["commit-tree", "--no-gpg-sign", ...(parent ? ["-p", parent] : []), "-m", message, tree];
-  return (await gitIn(repo, args, IDENTITY)).trim();
+  return (await gitIn(repo, args, { ...IDENTITY, ...dateFor(repo) })).trim();
 }
+
+/** Versions are told in their order by when they were committed. That they have an author's date, too, is for people. */
+const dateFor = ({ clock }: HistoryRepo): Env =>
+  clock && clock.behind > 0 ? { GIT_COMMITTER_DATE: `@${Math.floor(clock.now() / 1000)} +0000` } : {};
 
 /** The empty tree's id; nothing is stored. */
 export async function emptyTree(repo: HistoryRepo): Promise<string> {

@@ -195,7 +195,7 @@ export async function designOrNull(hub: Hub, projectId: string): Promise<{ root:
 export function history(hub: Hub, projectId: string): DesignHistory {
   const { root, formerly } = requireProject(hub, projectId);
   let known = hub.histories.get(projectId);
-  if (!known) hub.histories.set(projectId, (known = new DesignHistory(root, formerly)));
+  if (!known) hub.histories.set(projectId, (known = new DesignHistory(root, formerly, hub.opts.store)));
   return known;
 }
 

@@ -98,7 +98,7 @@ export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
  */
 export async function tellOrdered(hub: Hub, projectId: string): Promise<void> {
   await tellSaved(hub, projectId);
-  hub.ordered.set(projectId, Date.now());
+  hub.ordered.set(projectId, hub.opts.store.now());
 }
 
 /**
@@ -166,7 +166,7 @@ async function tellTheirs(
   const files = is.map(({ path }) => path);
   const tookBack = await changeTakenBack(hub, projectId, { before, after, files });
   // Versions since the chat's have it, too, however long this took. The history knows whole seconds.
-  const at = Math.min(Date.now(), (await recordedAt(commit)) + 999);
+  const at = Math.min(hub.opts.store.now(), (await recordedAt(commit)) + 999);
   const isNewest = requireProject(hub, projectId).version === commit;
   hub.commit({
     type: "DesignObserved",
@@ -227,7 +227,7 @@ async function changedSince(
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
   const usedAt = Math.max(hub.ordered.get(projectId) ?? 0, ...project.checkpoints.map(({ at }) => at));
-  const since = Math.max(hub.startedAt, Date.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId), usedAt);
+  const since = Math.max(hub.startedAt, hub.opts.store.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId), usedAt);
   const goesOn = last?.after === version && last.at > since;
   const before = goesOn ? last.before : version;
   const files = await changedFiles(hub, projectId, before, now);
@@ -341,7 +341,11 @@ const lastTurnAt = (hub: Hub, projectId: string): number =>
 async function savedAt(hub: Hub, projectId: string, files: readonly string[]): Promise<number> {
   const { root, restores } = requireProject(hub, projectId);
   const found = await Promise.all(files.map((path) => stat(join(root, path)).catch(() => null)));
-  const saved = Math.min(Date.now(), ...found.flatMap((file) => (file ? [Math.floor(file.ctimeMs)] : [])));
+  const { behind } = hub.opts.store;
+  const saved = Math.min(
+    hub.opts.store.now(),
+    ...found.flatMap((file) => (file ? [Math.floor(file.ctimeMs) + behind] : [])),
+  );
   return Math.max(saved, ...[...timesOf(hub, projectId).values(), ...restores.map(({ at }) => at)].map((at) => at + 1));
 }
 

@@ -392,14 +392,18 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
   return `Design changed outside this chat since your last message: ${someFiles(changed)}.${counts}`;
 }
 
-/** Whether others changed a file after a turn was cut off and before its end, which only the next hub told. */
+/**
+ * Whether others changed a file after a turn was cut off and before its end, which only the next hub told; or after a
+ * turn where the computer's clock was set back, so that the file's time doesn't tell.
+ */
 async function changedInGap(
   hub: Hub,
   { projectId, turns, steps }: ThreadState,
   { turnId, error }: ThreadItemOf<"turn-end">,
   file: string,
 ): Promise<boolean> {
-  const turn = error === HUB_RESTARTED ? entryOf(turns, turnId) : undefined;
+  const isUntold = error === HUB_RESTARTED || hub.opts.store.behind > 0;
+  const turn = isUntold ? entryOf(turns, turnId) : undefined;
   const last = turn?.steps.at(-1) ?? turn?.base;
   if (!last) return false;
   const { others = [] } = steps.find(({ commit }) => commit === last) ?? {};

@@ -30,6 +30,7 @@ export const documentHost = (hub: Hub): DocumentStoreHost => ({
   root: (projectId) => hub.requireProject(projectId).root,
   history: (projectId) => hub.history(projectId),
   commit: (body) => hub.commit(body),
+  now: () => hub.opts.store.now(),
 });
 
 /** One hub's service, made at its first use and kept. */

@@ -146,7 +146,8 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     // What is waived is what the other operations leave, or else what was there before them.
     const others = ops.filter(({ op }) => op !== "waiver");
     const waived = others.length === ops.length ? null : (await this.peek(projectId)).layout;
-    const left = waived && others.length > 0 ? apply(waived, others, { rev: waived.rev + 1, at: Date.now() }) : null;
+    const left =
+      waived && others.length > 0 ? apply(waived, others, { rev: waived.rev + 1, at: this.store.now() }) : null;
     const plans = waived && (left?.errors.length === 0 ? [left.layout, waived] : [waived]);
     const findingOf = plans && (await this.#findingOf(plans, ops, survey));
     // The store may run the step twice, so the chat's read marks change only afterwards.

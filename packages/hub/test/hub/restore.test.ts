@@ -8,6 +8,7 @@ import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
+import { clockTime } from "@gavrovesk/protocol/clock";
 import { isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, refusal, type Scene, type Stage, stage } from "./stage.js";
@@ -162,6 +163,50 @@ it("tells a version from just after an Undo from those before it, though git cou
     await hub.restore(projectId, commit);
     expect(scene.events("DesignRestored").at(-1)).toMatchObject({ to: commit, toAt: at });
   }
+});
+
+it("tells what was undone and done again since the computer's clock was set back, and shows what that says", async () => {
+  const scene = await stage(waits);
+  const { projectId, root } = scene;
+  const threadId = scene.hub.createThread(projectId);
+  put(scene, { "amp.kicad_sch": "0" });
+  await scene.hub.send(threadId, "Go.");
+  await scene.hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_sch", data: "1" }]));
+  await ownStep(scene.hub, threadId);
+  scene.hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  const isThere = () => {
+    const chat = scene.thread(threadId);
+    const { turnId, at } = chat.items.find((item) => item.kind === "turn-end")!;
+    return turnPlace(scene.hub.state.projects[projectId]!, chat, turnId, at)!.place === "in-place";
+  };
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 86_400_000 });
+  const [turn] = Object.values(scene.thread(threadId).turns);
+  const undo = () => scene.hub.restore(projectId, turn!.base!, { after: turn!.steps.at(-1)!, undo: true, threadId });
+  const undone = await undo();
+  expect([undone, isThere()]).toMatchObject([{ ok: true, files: [{ path: "amp.kicad_sch" }] }, false]);
+  const { hub } = scene;
+  expect(clockTime(hub.state.projects[projectId]!.restores[0]!.at, hub.state.lags)).toBe(Date.now());
+
+  const later = () => vi.setSystemTime(Date.now() + 5000);
+  later();
+  await scene.restart();
+  const { before, after } = scene.hub.state.projects[projectId]!.restores[0]!;
+  await scene.hub.restore(projectId, before!, { after: after!, threadId });
+  expect(isThere()).toBe(true);
+  // An older version takes with it what it didn't have, and that had been made before the clock was set back.
+  later();
+  put(scene, { "b.kicad_sch": "1" });
+  const { commit } = await scene.hub.createCheckpoint(projectId, "both");
+  later();
+  await undo();
+  expect([design(root)["amp.kicad_sch"], isThere()]).toEqual(["0", false]);
+  later();
+  await scene.hub.restore(projectId, commit);
+  expect([design(root)["amp.kicad_sch"], isThere()]).toEqual(["1", true]);
+  const times = scene.hub.events().map(({ at }) => at);
+  expect(times).toEqual(times.toSorted((a, b) => a - b));
 });
 
 it("tells what a restored version has of each reply that was at work when it was recorded", async () => {

@@ -5,7 +5,7 @@ import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useState } from "react";
 import { useSnapshot } from "../client.js";
 import { Chevron, classes, Icon, Meter, Spinner, useNow } from "../kit.js";
-import { clockText, durationText } from "../lib/time.js";
+import { clockText, durationText, onClock } from "../lib/time.js";
 import { activityText } from "../lib/tool-words.js";
 import { stallState, todoCounts } from "../lib/turns.js";
 import { TodoList } from "./todos.js";
@@ -66,9 +66,13 @@ function LiveActivity({ thread, onStop }: { thread: ThreadState; onStop(): void 
   const { quiet, stalled } = stallState(thread, heardAt, now);
   const [doing, far] = activityText(thread, progress, streaming);
   const call = thread.items.findLast((item) => item.kind === "tool" && item.state === "running");
-  const since = thread.runningSince;
+  const called = call ? now - onClock(call.at) : 0;
+  const since = thread.runningSince && onClock(thread.runningSince);
   const time = (at: number) => new Date(at).toLocaleTimeString();
-  const title = [since && `Started ${time(since)}`, `last activity ${time(Math.max(thread.updatedAt, heardAt))}`];
+  const title = [
+    since && `Started ${time(since)}`,
+    `last activity ${time(Math.max(onClock(thread.updatedAt), heardAt))}`,
+  ];
   return (
     <div className={classes("live", stalled && "warn")} title={title.filter(Boolean).join(" · ")}>
       {stalled ? <span className="dot hollow" /> : <Spinner className="accent" />}
@@ -77,7 +81,7 @@ function LiveActivity({ thread, onStop }: { thread: ThreadState; onStop(): void 
         <span role="status">{doing}</span>
         {far}
       </span>
-      {call && now - call.at >= LONG_CALL_MS && <span className="faint">{durationText(now - call.at)}</span>}
+      {called >= LONG_CALL_MS && <span className="faint">{durationText(called)}</span>}
       {stalled ? `Idle ${durationText(quiet)}` : since && <span className="mono faint">{clockText(now - since)}</span>}
       {stalled && (
         <button type="button" className="button sm" title="Stop this turn" onClick={() => onStop()}>

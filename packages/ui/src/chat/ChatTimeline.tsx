@@ -4,6 +4,7 @@
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { type ComponentType, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Boundary, Icon, Spinner, useNow, useOnChange } from "../kit.js";
+import { onClock } from "../lib/time.js";
 import { type ResumeState, resumeState } from "../lib/turns.js";
 import type { ChatActions } from "../shell/actions.js";
 import { DraftEndItem, ThreadSummary, TurnEndItem } from "./cards/ends.js";
@@ -45,7 +46,7 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
   const now = useNow(60_000);
   const running = thread.runningTurn !== null;
   const unfinished =
-    resume?.ending.kind !== "completed" || (resume.open.length > 0 && now - thread.updatedAt >= AWAY_MS);
+    resume?.ending.kind !== "completed" || (resume.open.length > 0 && now - onClock(thread.updatedAt) >= AWAY_MS);
   const summary = unfinished ? resume : null;
 
   const { view, rows, spacer, sticking, toEnd, onScroll } = useStickToEnd();

@@ -3,6 +3,7 @@
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { type ReactNode, useRef } from "react";
 import { Notice, useKeyedState } from "../kit.js";
+import { onClock } from "../lib/time.js";
 import { Composer, InstructionsChip, Token } from "./Composer.js";
 import { CardButton } from "./cards/CardButton.js";
 import type { AgentPaneProps } from "./inputs.js";
@@ -107,5 +108,5 @@ const hasFailed = (thread: ThreadState | null): boolean =>
 /** When the chat's last message of the person came, if it reads the same; else 0. */
 function lastSaidAt(thread: ThreadState | null, text: string): number {
   const said = thread?.items.filter((item) => item.kind === "message").findLast(({ role }) => role === "user");
-  return said && (said.label ?? said.text).trim() === text ? said.at : 0;
+  return said && (said.label ?? said.text).trim() === text ? onClock(said.at) : 0;
 }

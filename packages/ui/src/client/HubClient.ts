@@ -7,6 +7,7 @@ import { messageOf, withTimes } from "@gavrovesk/protocol/text";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { shortDate } from "../lib/history.js";
+import { noteLags } from "../lib/time.js";
 import { Answers } from "./answers.js";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
 import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } from "./snapshot.js";
@@ -101,6 +102,7 @@ export class HubClient {
   /** Also for answers that carry what a push would: `set({ providers })`. */
   set(changes: Partial<ClientSnapshot>): void {
     this.snapshot = { ...this.snapshot, ...changes };
+    noteLags(this.snapshot.state.lags);
     for (const listener of [...this.#listeners]) listener();
   }
 

@@ -2,6 +2,7 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu, useSteadyJob } from "../kit.js";
 import { documentAsks, restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
+import { onClock } from "../lib/time.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { type AskedAction, type DesignVersion, type HistoryEntry, isAsNow, restoreTo } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
@@ -31,7 +32,7 @@ export function HistoryRow(props: HistoryRowProps) {
   const isLong = joined([source, state], " · ").length > TWO_LINES;
   const menu = menuOf(props);
   const time = (
-    <span className="time" title={new Date(at).toLocaleString()}>
+    <span className="time" title={new Date(onClock(at)).toLocaleString()}>
       {source && " · "}
       {joined([state, shortDate(at)], " · ")}
     </span>

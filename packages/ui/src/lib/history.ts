@@ -14,7 +14,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { allOf, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
-import { dayText, timeOfDay } from "./time.js";
+import { dayText, onClock, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout" | "setups";
@@ -243,8 +243,9 @@ export function revisionSourceText({ by, source, redo, labels }: DocLogEntry, th
 const HALF_DAY_MS = 12 * 3_600_000;
 
 /** The time of day when it is today or a few hours ago, else the month and day. */
-export function shortDate(at: number): string {
+export function shortDate(done: number): string {
+  const at = onClock(done);
   const date = new Date(at);
-  if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS) return dayText(at);
+  if (date.toDateString() !== new Date().toDateString() && Math.abs(Date.now() - at) > HALF_DAY_MS) return dayText(at);
   return timeOfDay(date);
 }

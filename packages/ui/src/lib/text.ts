@@ -4,7 +4,7 @@ import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { Refusal } from "@gavrovesk/protocol/wire/documents";
-import { dayText, timeOfDay } from "./time.js";
+import { dayText, onClock, timeOfDay } from "./time.js";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -22,8 +22,9 @@ export const installLabel = (program: string, size: string): string =>
 export const refusalText = (...refusals: readonly Refusal[]): string =>
   refusals.map(({ text }) => capitalize(text)).join(" ");
 
-/** A short age: "now", "5m", "3h", "2d", and from a week on the date. Times are in milliseconds. */
-export function relativeTime(at: number, now = Date.now()): string {
+/** The short age of something in the log: "now", "5m", "3h", "2d", and from a week on the date. */
+export function relativeTime(done: number, now = Date.now()): string {
+  const at = onClock(done);
   const seconds = (now - at) / 1000;
   if (seconds < 45) return "now";
   if (seconds < 3600) return `${Math.round(seconds / 60)}m`;

@@ -1,6 +1,17 @@
 // Spans and times as a chat shows them. All are given in milliseconds.
 
+import { clockTime, type Lag } from "@gavrovesk/protocol/clock";
 import { plural } from "@gavrovesk/protocol/text";
+
+let lags: readonly Lag[] | undefined;
+
+/** Of the state that the page shows. */
+export const noteLags = (known: readonly Lag[] | undefined): void => {
+  lags = known;
+};
+
+/** When something in the log was done, as the hub's clock told it: to be shown, or compared with the time now. */
+export const onClock = (at: number): number => clockTime(at, lags);
 
 /** "45 s", "2 min", "1 h 5 min". */
 export function durationText(span: number): string {

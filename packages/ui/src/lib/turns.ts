@@ -18,6 +18,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
+import { onClock } from "./time.js";
 import { editedFile } from "./tool-calls.js";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
@@ -342,7 +343,7 @@ const STALLED_MS = 120_000;
 
 /** `heardAt` is 0 for a chat that was never heard from. A tool that runs may be silent as long as it likes. */
 export function stallState(thread: ThreadState, heardAt: number, now: number): { quiet: number; stalled: boolean } {
-  const quiet = Math.max(0, now - Math.max(thread.updatedAt, heardAt));
+  const quiet = Math.max(0, now - Math.max(onClock(thread.updatedAt), heardAt));
   const stalled = quiet >= STALLED_MS && !thread.items.some((item) => item.kind === "tool" && item.state === "running");
   return { quiet, stalled };
 }

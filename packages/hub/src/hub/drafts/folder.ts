@@ -71,7 +71,8 @@ export async function savedSince(hub: Hub, threadId: string): Promise<{ file: st
   const { base } = draft;
   const history = hub.history(projectId);
   const { root, design } = await hub.design(projectId);
-  const begun = (await history.commitInfo(base))?.at ?? 0;
+  // Where the computer's clock was set back, the files' times don't tell.
+  const begun = hub.opts.store.behind > 0 ? 0 : ((await history.commitInfo(base))?.at ?? 0);
   const saved: { file: string; at: Date | null }[] = [];
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);

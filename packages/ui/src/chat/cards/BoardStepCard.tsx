@@ -5,6 +5,7 @@ import { boardEditWork, stepOf } from "../../history/work.js";
 import { CardLine } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize, linesOf, reloadNote } from "../../lib/text.js";
+import { onClock } from "../../lib/time.js";
 import { editUndone, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
@@ -64,7 +65,7 @@ export function BoardStepCard({ item, thread, project, actions: { layout } }: Bo
 
 /** Continues a line, when KiCad's board editor did not take the change well. */
 export function ReloadNote({ step, openedAt }: { step: ThreadItemOf<"pcb-step">; openedAt: number }) {
-  const note = reloadNote(step.kicad, step.at < openedAt);
+  const note = reloadNote(step.kicad, onClock(step.at) < openedAt);
   if (!note) return null;
   return (
     <span className="warn" title={step.kicad ?? undefined}>

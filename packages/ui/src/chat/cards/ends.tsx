@@ -14,7 +14,7 @@ import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone, useSteadyJob } from "../../kit.js";
 import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
-import { durationText, timeText } from "../../lib/time.js";
+import { durationText, onClock, timeText } from "../../lib/time.js";
 import {
   approvedTurns,
   type Beside,
@@ -239,14 +239,15 @@ export function ThreadSummary({
   const phrases = summaryPhrases(state, changesBy(thread, state));
   // A turn that completed is only summed up for somebody who has been away.
   const left = ending.kind === "completed";
+  const at = onClock(left ? thread.updatedAt : state.at);
   const reset = ending.kind === "limit" && resetOf(ending, now);
   const what = [
     ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90).replace(/\.$/, ""),
     reset && `${ending.resetsAt !== null && ending.resetsAt <= now ? "reset" : "resets"} ${reset}`,
-    timeText(left ? thread.updatedAt : state.at, now),
+    timeText(at, now),
     ...phrases.map(([short]) => short),
   ];
-  const when = left ? `Last active ${durationText(now - thread.updatedAt)} ago` : `Ended ${timeText(state.at, now)}`;
+  const when = left ? `Last active ${durationText(now - at)} ago` : `Ended ${timeText(at, now)}`;
   const title = linesOf(
     ending.kind === "failed" ? ending.error : when,
     state.request,

@@ -6,6 +6,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { Chevron, type GlyphKey, Icon, Spinner } from "../../kit.js";
 import { reloadNote } from "../../lib/text.js";
+import { onClock } from "../../lib/time.js";
 import { type ToolVerb, toolKind, toolSummary, toolTarget } from "../../lib/tool-calls.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { BoardStepCard, ReloadNote } from "../cards/BoardStepCard.js";
@@ -43,7 +44,7 @@ export function ToolGroup({ calls, thread, project, actions }: ToolGroupProps) {
   const done = tools.filter(({ state }) => state === "ok" || state === "running");
   const notDone = tools.length > 0 && done.length === 0;
   const { openedAt } = actions.layout;
-  const warned = steps.find(({ kicad, at }) => reloadNote(kicad, at < openedAt));
+  const warned = steps.find(({ kicad, at }) => reloadNote(kicad, onClock(at) < openedAt));
   const head = notDone ? "Not done" : toolSummary(done) || plural(steps.length, "board change");
   return (
     <div className="tools">

@@ -19,7 +19,7 @@ import {
   useNow,
 } from "../../kit.js";
 import { relativeTime } from "../../lib/text.js";
-import { dayText } from "../../lib/time.js";
+import { dayText, onClock } from "../../lib/time.js";
 import { useAuthorText, useBrief } from "./context.js";
 import { localTime } from "./words.js";
 
@@ -131,7 +131,7 @@ export function AuthorStamp({ by, at, decided = false }: Stamp & { decided?: boo
   return (
     <span className="small faint" title={`${useAuthorText(by)}, ${localTime(at)}`}>
       {decided && by.kind !== "person" && "Edited: "}
-      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]} {dayText(at)}
+      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]} {dayText(onClock(at))}
     </span>
   );
 }

@@ -16,7 +16,7 @@ import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { capitalize, clip, labelled } from "@gavrovesk/protocol/text";
 import { isSame } from "../../lib/laid-over.js";
 import { freeSlug } from "../../lib/slug.js";
-import { dayFormat } from "../../lib/time.js";
+import { dayFormat, onClock } from "../../lib/time.js";
 
 export const CATEGORY_LABELS: Record<RequirementCategory, string> = {
   function: "Functional",
@@ -49,9 +49,9 @@ export const EVIDENCE_LABELS: Record<CandidateCheck["evidence"], string> = {
 export const JLC_TIERS = { basic: "Basic", preferred: "Preferred", extended: "Extended" };
 
 export const revisionDate = (at: number): string =>
-  new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "2-digit", minute: "2-digit" });
+  new Date(onClock(at)).toLocaleString(undefined, { ...dayFormat(onClock(at)), hour: "2-digit", minute: "2-digit" });
 
-export const localTime = (at: number): string => new Date(at).toLocaleString();
+export const localTime = (at: number): string => new Date(onClock(at)).toLocaleString();
 
 export const orNull = (typed: string): string | null => typed.trim() || null;
 

@@ -5,6 +5,7 @@ import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import type { DesignVersion, Meanwhile } from "../../history/entries.js";
 import { dateTimeText } from "../../lib/text.js";
+import { onClock } from "../../lib/time.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 
 /** How many of each kind of the workbench's own versions are offered. */
@@ -40,10 +41,11 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
 type Timed = Pick<DesignVersion, "name" | "at">;
 
 /** With its seconds where another of the name has the same minute. */
-function timeAmong(versions: readonly Timed[], { name, at }: Timed): string {
-  const text = dateTimeText(at);
-  const alike = versions.filter((other) => other.name === name && dateTimeText(other.at) === text);
-  return alike.length > 1 ? dateTimeText(at, true) : text;
+function timeAmong(versions: readonly Timed[], version: Timed): string {
+  const timeOf = ({ at }: Timed, seconds?: boolean) => dateTimeText(onClock(at), seconds);
+  const text = timeOf(version);
+  const alike = versions.filter((other) => other.name === version.name && timeOf(other) === text);
+  return alike.length > 1 ? timeOf(version, true) : text;
 }
 
 function stagedVersions({ id, draft }: ThreadState): DesignVersion[] {
