@@ -46,13 +46,13 @@ export class EventStore {
   }
 
   /**
-   * The time for the log and for what is compared with it. It goes on where the computer's clock is set back, by whole
-   * seconds, which are all that git knows.
+   * The time for the log and for what is compared with it. It goes on where the computer's clock is set back, with
+   * another second, since git knows no less.
    */
   now(): number {
     const clock = Date.now();
     if (clock >= this.#latest) this.#behind = 0;
-    else if (clock + this.#behind < this.#latest) this.#behind = Math.ceil((this.#latest - clock) / 1000) * 1000;
+    else if (clock + this.#behind < this.#latest) this.#behind = Math.floor((this.#latest - clock) / 1000 + 2) * 1000;
     this.#latest = clock + this.#behind;
     return this.#latest;
   }

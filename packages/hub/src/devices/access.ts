@@ -481,9 +481,10 @@ export class DeviceAccess {
     };
   }
 
-  /** The pairing window, closed when its time is over. */
+  /** The pairing window, closed when its time is over, or the clock was set back by more than that. */
   #openWindow(): PairingWindow | null {
-    if (this.#window !== null && this.#window.expiresAt <= this.#now()) this.#window = null;
+    const left = this.#window === null ? 0 : this.#window.expiresAt - this.#now();
+    if (left <= 0 || left > 2 * PAIRING_MS) this.#window = null;
     return this.#window;
   }
 

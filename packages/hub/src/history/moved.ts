@@ -13,9 +13,9 @@ export async function asPlaced(repo: HistoryRepo, version: string): Promise<stri
   if (formerly.length === 0) return version;
   const key = [gitDir, prefix, version].join("\0");
   const known = placed.get(key);
-  if (known && Date.now() - known.at < DAY_MS) return known.tree;
+  if (known && performance.now() - known.at < DAY_MS) return known.tree;
   const tree = await treeInPlace(repo, version, [prefix, ...formerly]);
-  placed.set(key, { tree, at: Date.now() });
+  placed.set(key, { tree, at: performance.now() });
   return tree;
 }
 

@@ -125,7 +125,7 @@ export async function applyHeld(hub: Hub): Promise<void> {
       continue;
     }
     const failed = hub.heldFailures.get(threadId);
-    if (failed?.causes === causes && Date.now() < failed.due) continue;
+    if (failed?.causes === causes && hub.opts.store.now() < failed.due) continue;
     // The person may be applying it, and meet what has to be reviewed first.
     const answer = await hub
       .approveDraft(threadId, { head: draft.head, unasked: true })
@@ -180,7 +180,7 @@ function whyNotApplied(
   if (error instanceof UnwritableError || error instanceof PartialWriteError) return { ok: false, conflict: reason };
   const last = hub.heldFailures.get(threadId);
   const tries = last?.causes === causes ? last.tries + 1 : 1;
-  const due = Date.now() + periodOf(hub) * Math.min(2 ** tries, LONGEST_PAUSE);
+  const due = hub.opts.store.now() + periodOf(hub) * Math.min(2 ** tries, LONGEST_PAUSE);
   hub.heldFailures.set(threadId, { reason, tries, causes, due });
   if (last?.reason === reason) return { ok: false, conflict: reason, passing: true };
   logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);

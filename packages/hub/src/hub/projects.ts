@@ -324,9 +324,9 @@ const SETTLED_MS = 10_000;
  */
 export async function settled(hub: Hub, projectId: string): Promise<void> {
   if (hub.observing.has(projectId)) observe(hub, projectId, 0);
-  const until = Date.now() + SETTLED_MS;
-  while (hub.observing.has(projectId) && Date.now() < until) await sleep(20);
-  await within(hub.looks.get(projectId) ?? Promise.resolve(), until - Date.now());
+  const until = hub.opts.store.now() + SETTLED_MS;
+  while (hub.observing.has(projectId) && hub.opts.store.now() < until) await sleep(20);
+  await within(hub.looks.get(projectId) ?? Promise.resolve(), until - hub.opts.store.now());
 }
 
 /** Observes a folder that has a history. One whose disk isn't mounted is empty, and has to stay so. */

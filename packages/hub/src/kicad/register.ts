@@ -138,9 +138,9 @@ export class Kicads {
   async #at(place: string): Promise<Kicad> {
     const stamp = await stampOf(place);
     const known = this.#known.get(place);
-    const silent = known?.answer?.version === "" && stamp !== "" && Date.now() > known.asked + RETRY_MS;
+    const silent = known?.answer?.version === "" && stamp !== "" && performance.now() > known.asked + RETRY_MS;
     if (known?.stamp === stamp && !silent) return known.kicad;
-    const entry: Known = { stamp, kicad: ask(place, stamp), asked: Date.now(), answer: null };
+    const entry: Known = { stamp, kicad: ask(place, stamp), asked: performance.now(), answer: null };
     this.#known.set(place, entry);
     entry.answer = await entry.kicad;
     return entry.answer;
@@ -149,7 +149,7 @@ export class Kicads {
   /** Has those asked again that did not answer, or had no Python, longer ago than that. */
   #forgetLacking(ms: number): void {
     for (const [place, { answer, asked }] of this.#known)
-      if (answer && (answer.version === "" || answer.python === null) && Date.now() >= asked + ms)
+      if (answer && (answer.version === "" || answer.python === null) && performance.now() >= asked + ms)
         this.#known.delete(place);
   }
 }

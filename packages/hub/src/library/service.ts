@@ -172,7 +172,7 @@ export class LibraryService {
   async #begin(force = false): Promise<{ ended: Promise<void> }> {
     const kicad = await this.#options.kicad();
     const of = JSON.stringify([kicad && keyOf(kicad), this.#options.projects(), this.#saves, this.index.renewed]);
-    if (force || this.#refreshed?.of !== of || Date.now() - this.#refreshed.at >= STALE_MS)
+    if (force || this.#refreshed?.of !== of || performance.now() - this.#refreshed.at >= STALE_MS)
       this.#refreshing ??= this.#refreshNow(kicad, of).finally(() => {
         this.#refreshing = null;
       });
@@ -189,7 +189,7 @@ export class LibraryService {
       const recent = await kicadRecentProjects(kicad).catch(() => []);
       await this.index.refreshUsed([...roots, ...recent.map(({ root }) => root)], kicadDocuments());
     } else await this.index.refreshUsed(roots);
-    this.#refreshed = { at: Date.now(), of };
+    this.#refreshed = { at: performance.now(), of };
   }
 }
 

@@ -29,7 +29,7 @@ let known: { at: number; release: KicadRelease | null } | undefined;
 
 /** Null when it can't be had. */
 export async function kicadRelease(): Promise<KicadRelease | null> {
-  const at = Date.now();
+  const at = performance.now();
   if (known && at - known.at < (known.release ? KEEP_MS : KEEP_FAILURE_MS)) return known.release;
   const headers = { accept: "application/vnd.github+json", ...USER_AGENT };
   const release = await fetch(LISTING, { headers, signal: AbortSignal.timeout(10_000) })

@@ -169,9 +169,9 @@ it("tells what was undone and done again since the computer's clock was set back
   const scene = await stage(waits);
   const { projectId, root } = scene;
   const threadId = scene.hub.createThread(projectId);
-  put(scene, { "amp.kicad_sch": "0" });
+  put(scene, { "amp.kicad_pro": "{}" });
   await scene.hub.send(threadId, "Go.");
-  await scene.hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_sch", data: "1" }]));
+  await scene.hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_pro", data: '{"a":1}' }]));
   await ownStep(scene.hub, threadId);
   scene.hub.interrupt(threadId);
   await scene.turns(threadId, 1);
@@ -185,7 +185,7 @@ it("tells what was undone and done again since the computer's clock was set back
   const [turn] = Object.values(scene.thread(threadId).turns);
   const undo = () => scene.hub.restore(projectId, turn!.base!, { after: turn!.steps.at(-1)!, undo: true, threadId });
   const undone = await undo();
-  expect([undone, isThere()]).toMatchObject([{ ok: true, files: [{ path: "amp.kicad_sch" }] }, false]);
+  expect([undone, isThere()]).toMatchObject([{ ok: true, files: [{ path: "amp.kicad_pro" }] }, false]);
   const { hub } = scene;
   expect(clockTime(hub.state.projects[projectId]!.restores[0]!.at, hub.state.lags)).toBe(Date.now());
 
@@ -197,14 +197,14 @@ it("tells what was undone and done again since the computer's clock was set back
   expect(isThere()).toBe(true);
   // An older version takes with it what it didn't have, and that had been made before the clock was set back.
   later();
-  put(scene, { "b.kicad_sch": "1" });
+  put(scene, { "b.kicad_sch": "(kicad_sch)" });
   const { commit } = await scene.hub.createCheckpoint(projectId, "both");
   later();
   await undo();
-  expect([design(root)["amp.kicad_sch"], isThere()]).toEqual(["0", false]);
+  expect([design(root)["amp.kicad_pro"], isThere()]).toEqual(["{}", false]);
   later();
   await scene.hub.restore(projectId, commit);
-  expect([design(root)["amp.kicad_sch"], isThere()]).toEqual(["1", true]);
+  expect([design(root)["amp.kicad_pro"], isThere()]).toEqual(['{"a":1}', true]);
   const times = scene.hub.events().map(({ at }) => at);
   expect(times).toEqual(times.toSorted((a, b) => a - b));
 });

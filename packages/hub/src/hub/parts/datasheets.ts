@@ -40,7 +40,7 @@ export async function datasheet(
   const kept = key === undefined ? null : await store.get(datasheets[key]!);
   // Somebody may have corrected the part's link since.
   const isOtherLink = source !== null && !Object.hasOwn(datasheets, `url:${source}`);
-  if (kept && (!isOtherLink || (unreached.get(source ?? "") ?? 0) > Date.now())) return kept;
+  if (kept && (!isOtherLink || (unreached.get(source ?? "") ?? 0) > performance.now())) return kept;
   if (source === null)
     throw new Error(
       mpn !== null && !query.part
@@ -50,7 +50,7 @@ export async function datasheet(
   const add = async (from: string) => store.add(await located(hub, root, from));
   // A link that leads nowhere takes away nothing that is known of the part.
   const keeping = (sheet: DatasheetInfo) => () => {
-    if (isLink(source)) unreached.set(source, Date.now() + UNREACHED_MS);
+    if (isLink(source)) unreached.set(source, performance.now() + UNREACHED_MS);
     return sheet;
   };
   const found = kept ? await add(source).catch(keeping(kept)) : await add(source);

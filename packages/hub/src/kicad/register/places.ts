@@ -98,7 +98,8 @@ let registry: { dirs: Promise<string[]>; until: number } | undefined;
 
 /** The install folders that the Windows registry names for KiCad. */
 function windowsInstallDirs(): Promise<string[]> {
-  if (!registry || Date.now() > registry.until) registry = { dirs: askRegistry(), until: Date.now() + REGISTRY_MS };
+  if (!registry || performance.now() > registry.until)
+    registry = { dirs: askRegistry(), until: performance.now() + REGISTRY_MS };
   return registry.dirs;
 }
 
