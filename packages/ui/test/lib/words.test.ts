@@ -1,3 +1,4 @@
+import { foldAll } from "@gavrovesk/protocol/fold";
 import { MODEL_WAIT } from "@gavrovesk/protocol/progress";
 import { readDraftBlock, readReload } from "@gavrovesk/protocol/recorded";
 import type { ThreadItem, ThreadState } from "@gavrovesk/protocol/state";
@@ -6,6 +7,7 @@ import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief
 import { movedText, nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
 import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
+import { noteLags, onClock } from "../../src/lib/time.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -140,4 +142,15 @@ test("a restore that moved several people's changes says which way they went", (
     "Took out changes by you · Brought back changes by chat “Power LED”",
   );
   expect(movedText({ out: none, back: { ...one!, person: false } })).toBe("");
+});
+
+test("shows when something was done as the clock said it, though that has been set back since", () => {
+  const [now, day] = [Date.now(), 86_400_000];
+  const { lags } = foldAll([
+    { type: "ProjectRemoved", projectId: "p", seq: 1, at: now - 1000 },
+    { type: "ProjectRemoved", projectId: "p", seq: 2, at: now, behind: day },
+  ]);
+  noteLags(lags);
+  expect([now - 1000, now, now + 5000].map(onClock)).toEqual([now - 1000, now - day, now + 5000 - day]);
+  noteLags(undefined);
 });
