@@ -55,7 +55,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (box) scope = ` in the box ${box.join(", ")}`;
   else if (uuids) scope = " that the new tracks replace";
   const former = near === undefined ? [] : formerNets(run, near, items);
-  if (near !== undefined && !uuids) tellOthersUnder(run, near, items);
+  if (near !== undefined && !uuids && netsOf(op) === null) tellOthersUnder(run, near, items);
   const asked = new Set(found);
   const crowding = unique(items.flatMap((item) => (asked.has(item) ? [] : (item.net ?? []))));
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
