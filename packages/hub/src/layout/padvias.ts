@@ -264,6 +264,15 @@ const isLinear = ({ reference, libId, pads }: FootprintInfo, rowOf: RowOf): bool
 const usedPads = (part: FootprintInfo, rowOf: RowOf): readonly PadInfo[] =>
   isLinear(part, rowOf) ? part.pads.filter(({ net }) => !isGround(net ?? "")) : part.pads;
 
+/** The nets to which a part hands on what it takes from a supply. */
+export function passedOnTo(part: FootprintInfo, from: string): string[] {
+  const { reference: ref, pads } = part;
+  if (isEnd(part) || isCap(toldOf(part))) return [];
+  const isOut = (pad: PadInfo) => (isIc(ref) ? isOutputPin(nodeOf(pad)) : !isControl(pinOf(ref, pad)));
+  const nets = pads.flatMap((pad) => (pad.net && isOut(pad) ? pad.net : []));
+  return unique(nets).filter((net) => net !== from && !isGround(net) && !isUnconnected(net));
+}
+
 /** Whether a part that passes power on may get it from a terminal, or feed one, by a net that is taken for a signal. */
 function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {
   const part = toldOf(info);
@@ -380,7 +389,7 @@ const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 
 
 /** The pads of an IC by which a current comes in and goes on: none unless it feeds or drives something. */
 function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
-  const isOutlet = (pad: PadInfo) => feeds(pad, rowOf);
+  const isOutlet = (pad: PadInfo) => feeds(pad, pads, rowOf);
   return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || carriesSupply(pad)) : [];
 }
 
@@ -404,16 +413,22 @@ export const nodeOf = ({
   type: pintype ?? null,
 });
 
-/** Whether a pad is the output of a regulator, a converter or a driver. */
-const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
-  !isGround(pad.net!) &&
-  (isOutputPin(nodeOf(pad)) || (isDriven(nodeOf(pad)) && !isSensePin(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0));
+/**
+ * Whether a pad, among those of its chip, is the output of a regulator, a converter or a driver. One that is tied to the
+ * chip's own supply feeds nothing, whatever its symbol calls it.
+ */
+const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => {
+  if (isGround(pad.net!)) return false;
+  const isTied = () => own.some((other) => other.net === pad.net && takesSupply(nodeOf(other)));
+  const isDriver = isDriven(nodeOf(pad)) && !isSensePin(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0;
+  return isOutputPin(nodeOf(pad)) || (isDriver && !isTied());
+};
 
 /** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
 export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>
   (padsByNet(board).get(net) ?? []).filter((pad) => {
     const { reference: ref, value, libId: footprint, pads } = pad.part;
-    if (isIc(ref)) return feeds(pad, rowOf);
+    if (isIc(ref)) return feeds(pad, pads, rowOf);
     return isInductor({ ref, value, footprint }) && pads.some((other) => rowOf(other.net ?? "")?.kind === "switching");
   });
 
@@ -425,7 +440,7 @@ export const loadsOn = (board: BoardFile, net: string) => {
 
 /** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
 function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
-  const outlets = pads.filter((pad) => feeds(pad, rowOf));
+  const outlets = pads.filter((pad) => feeds(pad, pads, rowOf));
   if (outlets.some((pad) => pad.net === net)) return currentOf(rowOf, net);
   const unknown = (out: string) =>
     outlets.some((pad) => pad.net === out && isSwitchOutput(nodeOf(pad))) ? Number.POSITIVE_INFINITY : 0;

@@ -6,11 +6,11 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
-import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
-import { isOutputPin, takesSupply } from "./classify/names.js";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { padName, padsByNet } from "./checks/survey.js";
+import { takesSupply } from "./classify/names.js";
 import { isEnd, nodeOf, outletsOn, passesLittle, pinOf, type Return, type RowOf } from "./padvias.js";
-import { isRes, isTestPoint, toldOf } from "./roles/parts.js";
+import { isTestPoint, toldOf } from "./roles/parts.js";
 import { isControl } from "./roles/topology.js";
 
 /** Parts of a net through which more flows, together, than the currents on their other sides tell. */
@@ -97,58 +97,6 @@ export function leftToOthers(
   const amps = Math.min(all, 2 * all - (outlet?.amps ?? 0) - sum(others.map((each) => each.amps)));
   const unknown = pads.filter((pad) => !limits.has(pad));
   return unknown.length > 0 && amps > 1e-9 ? [{ pads: unknown, amps }] : [];
-}
-
-/** How many times as much as others on its supply a pin may take. */
-const TIMES = 5;
-
-/**
- * The most that single chips are taken to draw where `limits` tell nothing, in A by REF.PIN. One of two may take all that
- * their supply gives, but not each of a hundred: there it is five times what their pins take on average. One that feeds
- * something else may take more.
- */
-export function likelyMost(
-  board: BoardFile,
-  net: string,
-  all: number,
-  limits: ReadonlyMap<string, number>,
-): Map<string, number> {
-  const fed = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].map(([part, own]) => ({
-    pads: own.map(padName).filter((pad) => !limits.has(pad)),
-    pins: pinsFed(board, part, net),
-  }));
-  const unknown = fed.filter(({ pads, pins }) => pads.length > 0 && pins > 0);
-  const [pins, own] = [fed, unknown].map((parts) => sum(parts.map((part) => part.pins)));
-  // Together they may take all.
-  const each = Math.max((TIMES * all) / pins!, all / own!);
-  return new Map(
-    unknown.flatMap(({ pads, pins }) =>
-      each * pins < all ? pads.map((pad) => [pad, (each * pins) / pads.length] as const) : [],
-    ),
-  );
-}
-
-/** How many of chips' supply pins a net feeds by a part, be it through a filter; 0 where it may feed something else. */
-function pinsFed(board: BoardFile, part: FootprintInfo, net: string): number {
-  const isLittle = (pad: BoardPad) =>
-    passesLittle(pad.part) || isRes(toldOf(pad.part)) || (isIc(pad.part.reference) && !takesSupply(nodeOf(pad)));
-  const isFeeding = (own: FootprintInfo) =>
-    own.pads.some(
-      (pad) =>
-        isOutputPin(nodeOf(pad)) &&
-        (padsByNet(board).get(pad.net ?? "") ?? []).some((other) => other.part !== own && !isLittle(other)),
-    );
-  const supplied = (own: FootprintInfo, by: string) =>
-    isFeeding(own) ? 0 : own.pads.filter((pad) => pad.net === by && takesSupply(nodeOf(pad))).length;
-  const own = supplied(part, net);
-  if (own > 0 || isIc(part.reference)) return own;
-  const [next, ...more] = unique(part.pads.flatMap((pad) => pad.net ?? [])).filter((each) => each !== net);
-  if (next === undefined || more.length > 0 || isGround(next)) return 0;
-  const others = unique((padsByNet(board).get(next) ?? []).map((pad) => pad.part)).filter(
-    (other) => other !== part && !passesLittle(other),
-  );
-  const counts = others.map((other) => supplied(other, next));
-  return counts.includes(0) ? 0 : sum(counts);
 }
 
 /** A net's parts, with `most` for what flows through a part or a pad of which `limits` tells no less. */

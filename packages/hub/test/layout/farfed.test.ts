@@ -111,6 +111,8 @@ it("tells of a chip that hangs on a pull-up's thin track, however cool that keep
     ),
   ]);
   expect([drop(0.2), drop(0.5, ...load)]).toEqual([[], []]);
+  // Another on the area may take most of it.
+  expect(drop(0.2, ...load, chip("U3", "3 3", "+3V3"))).toEqual([]);
   // Nothing is lost on the way from there to a test point.
   const probe = [part("TP1", "99 0", ["+3V3", "0 0"]), track("+3V3", "35 0", "99 0", { width: 0.1 })];
   expect(drop(0.2, ...load, ...probe)).toEqual([expect.stringContaining("35 mm of track from 0, 0 are 0.2 mm wide")]);
@@ -138,5 +140,7 @@ it("has a supply's thin tracks carry no more than what hangs on them takes", () 
   expect(thin(led, valued("470")(part("R1", "15 0", ["LIT", "0 0"], ["GND", "3 0"])))).toEqual([]);
   expect([thin(strap("27R")), thin(strap("0R", "(attr smd dnp)"))]).toEqual([[], []]);
   expect(thin(part("Y1", "9 0", ["+5V", "0 0"], ["GND", "3 0"]))).toEqual([]);
-  expect(thin(strap("0R"))).toEqual([expect.stringContaining("0.1 mm on F.Cu at 0, 0 carries 3 A")]);
+  expect(thin(strap("0R"))).toEqual([
+    expect.stringMatching(/^info .* how much of its 3 A R1 takes there is not known; .* Record the current of OUT /),
+  ]);
 });

@@ -387,6 +387,14 @@ describe("The rules on routed copper", () => {
     ...BESIDE("DS90LV027"),
     ...Array.from({ length: count }, (_, i) => part(`U${10 + i}`, `0 ${i % 9}`, ["A", "0 0", 1, typed("power_in")])),
   ];
+  /** A regulator that feeds two chips by one track, which then parts; one of them has its enable pin tied to it. */
+  const FED = (first: number, second: number) => [
+    part("U1", "0 0", ["A", "0 0", 1, typed("power_out")], ["GND", "0 3"]),
+    part("U2", "9 0", ["A", "0 0", 1, typed("power_in")]),
+    part("U3", "5 9", ["A", "0 0", 1, typed("power_in")], ["A", "2 0", 1, typed("tri_state")]),
+    ...[track("A", "0 0", "5 0", { width: first }), track("A", "5 0", "9 0", { width: second })],
+    ...[track("A", "5 0", "5 9", { width: 0.8 }), track("A", "5 9", "7 9", { width: 0.8 })],
+  ];
   /** Diodes from ground to a line and from there to a supply. */
   const CLAMPED = [
     ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
@@ -443,13 +451,16 @@ describe("The rules on routed copper", () => {
     [601, "one to a pin that measures, an output by its symbol", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, `${typed("output")} (pinfunction "ISEN_A-")`], ["VIN", "0 3", 1, typed("power_in")]), track("A", "0 0", "9 0")]],
     [601, "one to a serial flash", [power(2)], BESIDE("MT25QU512ABB8ESF-0SIT")],
     [601, "one to diodes that hold a signal within the supply", [power(2)], [...CLAMPED, part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])]],
-    [601, "the same where the supply comes in by them", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
-    [601, "the same where they are a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
-    [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "the same where the supply comes in by them", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
+    [601, "the same where they are a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
+    [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],
-    [601, "the same of one among many, which can't each take all", [power(2)], AMONG(20), "info A: A: how much of its 2 A U1 takes is not known; 0.2 mm on F.Cu at 0, 0 is too narrow for all of it."],
+    [601, "the same of one among many, which can't each take all", [power(2)], AMONG(20), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
+    [601, "a regulator's only way to two chips", [power(2)], FED(0.2, 0.8), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "the way on to one of them", [power(2)], FED(0.8, 0.2), "info A: A: how much of its 2 A U2 takes there is not known; 0.2 mm on F.Cu at 5, 0 can carry 1.03 A. Find out whether it takes more."],
+    [601, "the same beside a fuse behind which more is recorded", [power(2), row("b", "power", ["B"], { current: 1.5 })], [...FED(0.8, 0.2), part("F1", "9 0", ["A", "0 0"], ["B", "3 0"])], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 1.5 A; IPC-2221 needs 0.35 mm for a rise of 20 °C."],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm for a rise of 20 °C (or 0.381 mm per ampere on a converter path)."],
     [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
@@ -463,7 +474,7 @@ describe("The rules on routed copper", () => {
     [601, "a thin track between two pours", GROUND, [filled("GND", "F.Cu", "a", -5, -5, 5, 5), filled("GND", "F.Cu", "b", 8, -5, 30, 5), part("J1", "0 0", ["GND", "0 0"], ["VIN", "0 9"]), part("J2", "20 0", ["GND", "0 0"], ["VIN", "0 9"]), track("GND", "4 0", "9 0")], expect.stringContaining("0.2 mm on F.Cu at 4, 0 carries 6.5 A")],
     [601, "a heater's way back to ground, not a regulator's before it", HEATED, heated("LAMP-"), "warning GND: GND: 0.2 mm on F.Cu at 20, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
     [601, "the same where nobody has recorded the heater's current", HEATED, heated("IN")],
-    [601, "a thin track to a terminal that hands on less", [power(3), row("b", "power", ["B"], { current: 1 })], [...SERIES("J2").slice(0, 2), part("U1", "0 9", ["A", "0 0"]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the width for a rise of 10 °C is 0.3 mm."],
+    [601, "a thin track to a terminal that hands on less", [power(3), row("b", "power", ["B"], { current: 1 })], [...SERIES("J2").slice(0, 2), part("U1", "0 9", ["A", "0 0"]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")]],
     [601, "the same to one beside signals, which has its return elsewhere", [power(3), SIGNAL_IN], [part("J1", "0 0", ["A", "0 0"]), part("J2", "9 0", ["A", "0 0"], ["IN", "3 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
     [601, "the shorter of two ways round", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 0", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.5 A; IPC-2221 needs 0.35 mm for a rise of 20 °C."],
     [601, "two ways as long", [power(1.9)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 10", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "info A: A: 0.2 mm on F.Cu at 0, 0 carries 0.95 A; the width for a rise of 10 °C is 0.28 mm."],
@@ -499,6 +510,7 @@ describe("The rules on routed copper", () => {
     [608, "the same for a converter, too", [power(3), row("sw", "switching", ["SW"], { current: 3 })], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"]), part("U1", "5 0", ["A", "0 0", 1, typed("power_in")], ["SW", "3 0", 1, typed("output")])], expect.stringMatching(/^warning A: A: the via at 2, 0 carries 0\.84 A .*; 3 A flow there between the pads and their plane\. Add 3 or more/)],
     [608, "vias that lead to a chip's other input alone", [power(3)], [...INPUT("EN"), ...changing]],
     [608, "the same to its supply", [power(3)], [...INPUT("VIN"), ...changing], expect.stringContaining("the net carries 3 A through each layer change, 2 of its 2 short")],
+    [608, "vias to one of two chips on a supply", [power(3)], [...INPUT("VIN"), ...changing, part("U2", "0 5", ["A", "0 0", 1, typed("power_in")]), track("A", "0 0", "0 5", { width: 2 })], "info A: A: how much of its 3 A U1 takes there is not known; the via at 3, 0 can carry 0.84 A. Find out whether it takes more."],
     [608, "the via of a ground area that holds a surge diode", GROUND, [...stitched("5 5").slice(1), filled("GND", "F.Cu", "F.Cu", 4, 4, 9, 9), part("D2", "8 8", ["GND", "0 0"], ["VIN", "0 20"]).replace("L:P", "L:SMAJ33A")]],
     [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],
     [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it, or a larger drill."],

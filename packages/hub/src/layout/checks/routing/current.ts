@@ -1,6 +1,14 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
-import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
+import {
+  islandsOf,
+  isPour,
+  itemsByNet,
+  type NetItem,
+  type PadItem,
+  type TrackItem,
+  touch,
+} from "@gavrovesk/kicad/connectivity";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -8,14 +16,14 @@ import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, viaCurrent } from "../../ipc.js";
-import { padLimits } from "../../padvias.js";
-import { leftToOthers, likelyMost, type Unaccounted, unaccounted } from "../../recorded.js";
+import { padLimits, passedOnTo } from "../../padvias.js";
+import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
-import { currentsOf, limitsOn, returnsOn } from "./feed.js";
-import { flowsThrough, type WeakPlace } from "./flow.js";
+import { currentsOf, drawsOn, limitsOn, returnsOn, sourcesOn } from "./feed.js";
+import { flowsThrough, padsIn, type Terminals, type Through, throughAround, type WeakPlace } from "./flow.js";
 import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
 import { heightOf, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
@@ -40,26 +48,22 @@ export function widths(out: Verdicts, routed: Routed) {
     const segs = net.segs.filter((seg) => !isNeck(seg));
     if (!isAnyBelow(segs)) continue;
     const flowOf = flowsIn(routed, net, coolWidths(routed, net));
-    const carrying = segs.map((seg) => ({ ...seg, flow: flowOf(seg) }));
+    const carrying = segs.map((seg) => ({ ...seg, ...flowOf(seg) }));
     const narrow = carrying
-      .filter((seg) => isBelow(seg, seg.flow, deltaT))
-      .map((seg) => ({ ...seg, need: needed(seg.layer, seg.flow, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
+      .filter((seg) => isBelow(seg, seg.sure, deltaT))
+      .map((seg) => ({ ...seg, need: needed(seg.layer, seg.sure, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
       .sort((one, other) => other.need / other.width - one.need / one.width);
-    const warm = carrying.find((seg) => isBelow(seg, seg.flow, COOL));
+    const warm = carrying.find((seg) => isBelow(seg, seg.sure, COOL));
     // It may divide right at the part that it comes from.
     const untold = sharedOn(routed, net).find(
-      ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ flow }) => flow < amps),
+      ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ most }) => most < amps),
     );
-    const { likely } = terminalsOf(routed, name, all);
-    const unsure = carrying
-      .flatMap((seg) => {
-        if (!isBelow(seg, all, deltaT)) return [];
-        const pad = [seg.a, seg.b].map((end) => nearestPad(pads, [end])).find((each) => likely?.has(each));
-        return pad === undefined ? [] : { ...seg, ref: refOf(pad) };
-      })
-      .sort((one, other) => one.width - other.width)[0];
-    const text = ({ a, width, layer, flow }: (typeof carrying)[number], reason: string) =>
-      `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(flow, 3)} A; ${reason}.`;
+    const unsure = greatest(
+      carrying.filter((seg) => isBelow(seg, seg.most, deltaT)),
+      ({ width, layer, most }) => needed(layer, most, deltaT) / width,
+    );
+    const text = ({ a, width, layer, sure }: (typeof carrying)[number], reason: string) =>
+      `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(sure, 3)} A; ${reason}.`;
     if (narrow.length > 0) {
       const remark = row.kind === "switching" ? ` (or ${converter} mm per ampere on a converter path)` : "";
       tellOnce(
@@ -85,11 +89,18 @@ export function widths(out: Verdicts, routed: Routed) {
         { names: ["untold"], at: a, severity: isSure ? "warning" : "info" },
       );
     } else if (unsure) {
-      const { a, width, layer, ref } = unsure;
-      const text = `how much of its ${figure(all)} A ${ref} takes is not known; ${mm(width, 3)} on ${layer} at ${spot(a)} is too narrow for all of it`;
-      out.hit("LW-601", name, `${name}: ${text}.`, { names: ["unsure"], at: a, severity: "info" });
+      const { a, width, layer } = unsure;
+      const carried = ampsFor((amps) => !isBelow(unsure, amps, deltaT), all);
+      const isPlace = (item: NetItem) => item.kind === "track" && keyOf(item) === placeOf(a, unsure.b, layer);
+      const text = unknownBehind(
+        routed,
+        net,
+        isPlace,
+        `${mm(width, 3)} on ${layer} at ${spot(a)} can carry ${figure(carried)} A`,
+      );
+      out.hit("LW-601", name, text, { names: ["unsure"], at: a, severity: "info" });
     } else if (warm) {
-      const reason = `the width for a rise of ${COOL} °C is ${mm(needed(warm.layer, warm.flow, COOL))}`;
+      const reason = `the width for a rise of ${COOL} °C is ${mm(needed(warm.layer, warm.sure, COOL))}`;
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
     }
   }
@@ -127,6 +138,51 @@ const isNarrow = (width: number, needed: number) => width <= needed - 0.005;
 
 const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
 
+const keyOf = ({ points, layers }: TrackItem) => placeOf(points[0]!, points.at(-1)!, [...layers][0]!);
+
+/** The most that still fits, in A. */
+function ampsFor(fits: (amps: number) => boolean, all: number): number {
+  let [low, high] = [0, all];
+  for (let i = 0; i < 20; i++) {
+    const middle = (low + high) / 2;
+    if (fits(middle)) low = middle;
+    else high = middle;
+  }
+  return low;
+}
+
+/** Says of a weak place what nobody knows of the parts behind it, and which current would tell. */
+function unknownBehind(
+  routed: Routed,
+  { name, row }: RoutedNet,
+  isPlace: (item: NetItem) => boolean,
+  carried: string,
+): string {
+  const { board, rows } = routed;
+  const { limits, sources } = terminalsOf(routed, name, row!.current!);
+  const items = itemsByNet(board, new Set([name])).get(name) ?? [];
+  const place = items.filter(isPlace);
+  const sides = islandsOf(items.filter((item) => !place.includes(item)))
+    .filter((side) => place.some((own) => side.some((item) => touch(own, item))))
+    .map(padsIn);
+  const fed = sides.filter((pads) => !pads.some(({ id }) => sources.some((source) => source.has(id))));
+  const behind = fed.flat().filter(({ id }) => !limits.has(id));
+  const refs = sortedNames(unique(behind.map(({ id }) => refOf(id))));
+  const parts = (padsByNet(board).get(name) ?? []).flatMap(({ part }) => (refs.includes(part.reference) ? part : []));
+  const next = unique(parts.flatMap((part) => passedOnTo(part, name))).filter((net) => !rows.get(net)?.current);
+  const [taken, whether] =
+    refs.length === 0
+      ? ["flows there", "it is"]
+      : refs.length === 1
+        ? [`${refs[0]} takes there`, "it takes"]
+        : [`${some(refs, SHOWN)} take there`, "they take"];
+  const advice =
+    next.length > 0
+      ? `Record the current of ${some(sortedNames(next), SHOWN)} in the net classes.`
+      : `Find out whether ${whether} more.`;
+  return `${name}: how much of its ${figure(row!.current!)} A ${taken} is not known; ${carried}. ${advice}`;
+}
+
 interface Weak extends WeakPlace {
   /** By which it is known: a track's place, or vias side by side. */
   key: string | readonly Via[];
@@ -142,12 +198,13 @@ function coolWidths(routed: Routed, { row }: RoutedNet): WidthOn {
 }
 
 /**
- * Tells what flows at most through those of a net's tracks that are narrower than that, and
- * all of its current for others.
+ * Tells what flows through those of a net's tracks that are narrower than that, and all of its
+ * current for others.
  */
-export function flowsIn(routed: Routed, net: RoutedNet, least: WidthOn): (seg: Seg) => number {
+export function flowsIn(routed: Routed, net: RoutedNet, least: WidthOn): (seg: Seg) => Through {
   const flows = weakFlows(routed, net, waysOf(routed, net), least);
-  return ({ a, b, layer }) => flows.get(placeOf(a, b, layer)) ?? net.row!.current!;
+  const all = net.row!.current!;
+  return ({ a, b, layer }) => flows.get(placeOf(a, b, layer)) ?? { most: all, sure: all };
 }
 
 /**
@@ -163,7 +220,7 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
     const layer = [...item.layers][0]!;
     const least = leastOn(layer);
     if (!isNarrow(item.width, least)) return [];
-    const key = placeOf(item.points[0]!, item.points.at(-1)!, layer);
+    const key = keyOf(item);
     const conductance = (item.width * thickness(layer)) / Math.max(SHORTEST, lineLength(item.points));
     return [{ key, items: [item], capacity: (all * item.width) / least, conductance }];
   });
@@ -173,10 +230,8 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
     const walls = sum(group.map(({ drill }) => Math.PI * drill * PLATING));
     return { key: group, items: own, capacity: capacityOf(group), conductance: walls / height };
   });
-  const { limits, shared } = terminalsOf(routed, name, all);
-  const limitOf = ({ id }: PadItem) => limits.get(id) ?? Number.POSITIVE_INFINITY;
   const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
-  const flows = flowsThrough(items, weak, { limitOf, all, shared });
+  const flows = flowsThrough(items, weak, terminalsOf(routed, name, all), all);
   return new Map(weak.map((place) => [place.key, flows.get(place)!]));
 }
 
@@ -185,23 +240,15 @@ const LEAST_CAPACITY = 0.01;
 
 const capacityOf = (vias: readonly Via[]) => sum(vias.map(({ drill }) => viaCurrent(drill)));
 
-/** Where a net's current enters and leaves it. */
-interface Terminals {
-  /** What flows at most through each pad, in A by REF.PIN: all of it through one that is left out. */
-  limits: ReadonlyMap<string, number>;
-  /** What flows through some pads besides, nobody knows through which. */
-  shared: readonly Unaccounted[];
-  /** Those of the limits that nobody knows for sure. */
-  likely?: ReadonlyMap<string, number>;
-}
-
 function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   const { board, rows } = routed;
   const limits = limitsOn(routed, net);
   const rowOf = (each: string) => rows.get(each);
   if (!isGround(net)) {
-    const likely = likelyMost(board, net, all, limits);
-    return { limits: new Map([...limits, ...likely]), shared: unaccounted(board, net, rowOf, limits), likely };
+    // A converter's switch, coil and diode take turns at carrying all of it.
+    const sources = rowOf(net)?.kind === "switching" ? [] : sourcesOn(routed, net, limits);
+    const draws = drawsOn(routed, net, sources);
+    return { limits, shared: unaccounted(board, net, rowOf, limits), sources, draws };
   }
   // Most parts hang on the ground, and few bring it much.
   const returned = returnsOn(routed, net);
@@ -209,18 +256,15 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   return {
     limits: new Map(pads.map((pad) => [pad, limits.get(pad) ?? 0])),
     shared: leftToOthers(board, net, all, limits, returned),
+    sources: [],
+    draws: new Map(),
   };
 }
 
-/** What flows at most through the pads among some copper, in A. */
-function throughAll(items: readonly NetItem[], { limits, shared }: Terminals): number {
-  const pads = items.flatMap(({ kind, id }) => (kind === "pad" ? id : []));
-  const rest = shared.filter((share) => share.pads.every((pad) => pads.includes(pad)));
-  return sum([...pads.map((pad) => limits.get(pad) ?? Number.POSITIVE_INFINITY), ...rest.map(({ amps }) => amps)]);
-}
-
-/** Vias, and what flows through them, as LW-608 tells it. */
+/** Vias, and what surely flows through them, as LW-608 tells it. */
 interface ViaFlow extends Current {
+  /** What flows there at most, in A. */
+  most: number;
   needed: (amps: string) => string;
   isArea?: boolean;
 }
@@ -231,19 +275,29 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
     const { name, row, vias, pads } = net;
     if (vias.length === 0) continue;
     const groups = row?.current ? viaFlows(routed, net, row.current) : isGround(name) ? returnFlows(routed, net) : [];
-    const short = groups
-      .map((each) => ({
-        ...each,
-        capacity: capacityOf(each.group),
-        at: each.group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
-        name: nearestPad(
-          pads,
-          each.group.map(({ at }) => at),
-        ),
-      }))
+    const held = groups.map((each) => ({
+      ...each,
+      capacity: capacityOf(each.group),
+      at: each.group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
+      name: nearestPad(
+        pads,
+        each.group.map(({ at }) => at),
+      ),
+    }));
+    const short = held
       .filter(({ capacity, amps }) => capacity < amps - 1e-9)
       .map((each) => ({ ...each, off: each.amps / Math.max(LEAST_CAPACITY, each.capacity) }))
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
+    const unsure = greatest(held, ({ capacity, most }) => most - capacity);
+    if (short.length === 0 && unsure && unsure.capacity < unsure.most - 1e-9) {
+      const { at, group, capacity } = unsure;
+      const isPlace = (item: NetItem) => item.kind === "via" && group.some((via) => distance(via.at, item.at) === 0);
+      const what = group.length === 1 ? "the via" : `the ${group.length} vias`;
+      const carried =
+        capacity > 0 ? `can carry ${figure(capacity)} A` : `${group.length === 1 ? "is" : "are"} credited none`;
+      const text = unknownBehind(routed, net, isPlace, `${what} at ${spot(at)} ${carried}`);
+      out.hit("LW-608", name, text, { names: ["unsure"], at, severity: "info" });
+    }
     tellOnce(
       out,
       layout,
@@ -274,25 +328,29 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
 function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const ways = waysOf(routed, net);
   const { pieces, drops, stitching, changes } = ways;
-  const areas = stitching.size > 0 ? areasOf(pieces, stitching, terminalsOf(routed, net.name, all)) : [];
+  const terminals = terminalsOf(routed, net.name, all);
+  const areas = stitching.size > 0 ? areasOf(pieces, stitching, terminals, all) : [];
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
-  const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, number>();
-  const most = ({ group, amps }: Current): Current => ({ group, amps: Math.min(amps, all) });
+  const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, Through>();
+  const { sources, draws } = terminals;
+  const surely = new Map([...draws, ...(sources.length === 1 ? sources[0]! : [])]);
   return [
-    ...drops.map((drop) => ({
-      ...most(drop),
-      needed: (amps: string) => `${amps} A flow there between the pads and their plane`,
-    })),
+    ...drops.map(({ group, pads, amps }) => {
+      const most = Math.min(all, amps);
+      const sure = sources.length > 0 ? Math.min(most, throughPads(pads, surely)) : most;
+      const needed = (flow: string) => `${flow} A flow there between the pads and their plane`;
+      return { group, amps: sure, most, needed };
+    }),
     ...areas.map((area) => ({
-      ...most(area),
-      needed: (amps: string) => `${amps} A flow there between its areas`,
+      ...area,
+      needed: (flow: string) => `${flow} A flow there between its areas`,
       isArea: true,
     })),
     ...changes.map((group) => {
-      const amps = flows.get(group) ?? all;
+      const { most, sure } = flows.get(group) ?? { most: all, sure: all };
       const needed = (flow: string) =>
-        amps < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
-      return { ...most({ group, amps }), needed };
+        sure < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
+      return { group, amps: sure, most, needed };
     }),
   ];
 }
@@ -315,7 +373,8 @@ function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[]
       // Nobody knows how its current divides between several pieces.
       if (count === 0 || count < pads.filter(({ part }) => part.reference === ref).length) return [];
       const needed = (flow: string) => `${flow} A flow there, as ${ref} returns ${figure(amps, 3)} A from ${from}`;
-      return { group, amps: amps - throughAll(others, { limits, shared: [] }), needed };
+      const sure = amps - sum(others.map(({ id }) => limits.get(id) ?? Number.POSITIVE_INFINITY));
+      return { group, amps: sure, most: sure, needed };
     });
     const most = greatest(own, ({ amps }) => amps);
     return most && most.amps > 0 && group.length > 0 ? [most] : [];
@@ -338,7 +397,7 @@ interface NetWays {
   items: readonly NetItem[];
   pieces: readonly Piece[];
   /** The vias that lead pads to a plane. */
-  drops: readonly Current[];
+  drops: readonly (Current & Pick<Piece, "pads">)[];
   /** Those between planes. */
   stitching: ReadonlySet<Via>;
   /** Those by which tracks change their layer, side by side. */
@@ -364,7 +423,7 @@ function waysOf(routed: Routed, { name, vias }: RoutedNet): NetWays {
 
 /** What of a net's copper is joined without vias. */
 interface Piece {
-  pads: NetItem[];
+  pads: PadItem[];
   isPlane: boolean;
   /** The vias that meet it. */
   through: NetItem[];
@@ -373,7 +432,7 @@ interface Piece {
 function piecesOf(items: readonly NetItem[]): Piece[] {
   const holes = items.filter((item) => item.kind === "via");
   return islandsOf(items.filter(({ kind }) => kind !== "via")).map((piece) => ({
-    pads: piece.filter((item) => item.kind === "pad"),
+    pads: padsIn(piece),
     isPlane: piece.some(isPour),
     through: holes.filter((via) => piece.some((item) => touch(via, item))),
   }));
@@ -388,7 +447,7 @@ function dropsOf(pieces: readonly Piece[], vias: readonly Via[], currents: Reado
   return pieces
     .filter(({ pads, isPlane, through }) => !isPlane && pads.length > 0 && through.length > 0)
     .filter(({ through }) => through.every((via) => dropping.has(via)))
-    .map(({ pads, through }) => ({ group: viasAt(vias, through), amps: throughPads(pads, currents) }));
+    .map(({ pads, through }) => ({ group: viasAt(vias, through), pads, amps: throughPads(pads, currents) }));
 }
 
 /** The vias that meet nothing but poured areas: the current from one to the other is spread over them. */
@@ -400,16 +459,16 @@ function stitchingIn(pieces: readonly Piece[], vias: readonly Via[]): Set<Via> {
   return new Set(viasAt(vias, areas!).filter((via) => !others.has(via)));
 }
 
-/** Those that lead from each area to others, and what flows there at most: what comes in by the pads on either side. */
-function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminals: Terminals) {
+/** Those that lead from each area to others, and what flows there: what comes in by the pads on either side. */
+function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminals: Terminals, all: number) {
   const areas = pieces
     .filter(({ isPlane }) => isPlane)
     .map((piece) => ({ piece, vias: viasAt([...stitching], piece.through) }));
   const groups = areas.flatMap(({ piece, vias }) => {
     const group = vias.filter((via) => areas.some((other) => other.piece !== piece && other.vias.includes(via)));
     const beyond = pieces.flatMap((other) => (other === piece ? [] : other.pads));
-    const amps = Math.min(throughAll(piece.pads, terminals), throughAll(beyond, terminals));
-    return group.length > 0 ? { group, amps } : [];
+    const { most, sure } = throughAround(piece.pads, beyond, terminals, all);
+    return group.length > 0 ? { group, amps: sure, most } : [];
   });
   return eachOnce(groups);
 }

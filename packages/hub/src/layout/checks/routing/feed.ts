@@ -1,12 +1,14 @@
 // Between which pads a net's current flows, where its parts and the recorded currents tell it.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import { bringsIn, isEnd, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
+import { isSwitchOutput } from "../../classify/names.js";
+import { bringsIn, isEnd, nodeOf, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
 import { feedersOf, type Taker, takersOn } from "../../recorded.js";
 import { lightTaps, tapsOn } from "../../taps.js";
+import { type BoardPad, padName, padsByNet } from "../survey.js";
 import type { Routed } from "./nets.js";
 
 interface Feed {
@@ -62,6 +64,44 @@ function groundFeed(takers: readonly Taker[], returns: readonly Return[]): Feed 
   });
   const isSure = ends.every((end) => end === main || returned.has(end.part.reference) || end.amps < main!.amps);
   return main && others.length > 0 && isSure ? { main, others } : null;
+}
+
+/**
+ * The parts by one of which a supply comes to its net, with what each of their pads then gives, in A. Between two it is
+ * the same whichever feeds the other.
+ */
+export function sourcesOn(routed: Routed, net: string, limits: ReadonlyMap<string, number>): Map<string, number>[] {
+  const { board, rows } = routed;
+  const rowOf = (each: string) => rows.get(each);
+  const all = rowOf(net)?.current ?? 0;
+  const takers = takersOn(board, net, limits, all).filter(({ amps }) => amps > 0);
+  if (takers.length < 2) return [];
+  const outlets = feedersOf(board, net, rowOf);
+  const full = takers.filter(({ amps }) => amps >= all - 1e-9);
+  const found = [
+    takers.filter(({ part }) => outlets.includes(part)),
+    full.filter(({ part }) => bringsIn(board, part, net, rowOf)),
+    full.filter(({ part }) => isEnd(part)),
+    takers.length === 2 ? takers.slice(1) : [],
+  ].find((some) => some.length > 0);
+  return (found ?? full).map(({ pads }) => {
+    const shares = pads.map((pad) => Math.min(all, limits.get(pad) ?? all));
+    return new Map(pads.map((pad, i) => [pad, (all * shares[i]!) / sum(shares)]));
+  });
+}
+
+/**
+ * What some pads of a net surely take, in A by REF.PIN, as it is recorded for what they lead to. A terminal may take
+ * little of what its net carries, and a converter takes less than it gives at a lower voltage.
+ */
+export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyMap<string, number>[]) {
+  const { board, rows } = routed;
+  const converts = ({ pads }: FootprintInfo) =>
+    pads.some((pad) => isSwitchOutput(nodeOf(pad)) || rows.get(pad.net ?? "")?.kind === "switching");
+  const isSure = ({ part, ...pad }: BoardPad) =>
+    !isEnd(part) && !converts(part) && !sources.some((source) => source.has(padName({ ...pad, part })));
+  const sure = new Set((padsByNet(board).get(net) ?? []).flatMap((pad) => (isSure(pad) ? padName(pad) : [])));
+  return new Map(currentsOf(routed).flatMap(({ pad, amps }) => (sure.has(pad) ? [[pad, amps] as const] : [])));
 }
 
 function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonly Taker[]): Feed | null {

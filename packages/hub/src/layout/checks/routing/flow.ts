@@ -1,5 +1,6 @@
-// How much can flow through the weak places of a net's copper. Each lies between pieces of strong copper, and no more
-// flows through it than the pads on either side of it take or give.
+// How much can flow through the weak places of a net's copper, and how much surely does. Each lies between pieces of
+// strong copper: no more flows through it than the pads on either side of it take or give, and no less than those on
+// one side give beyond what they may take themselves.
 
 import {
   islandsOf,
@@ -31,9 +32,11 @@ export interface WeakPlace {
 
 /** Copper between weak places. */
 interface Piece {
-  items: NetItem[];
+  items: readonly NetItem[];
   /** What its pads take or give at most, in A. */
   amps: number;
+  /** Its pads, or those to which copper that ends here may go on. */
+  pads: readonly PadItem[];
   places: Joint[];
 }
 
@@ -44,34 +47,46 @@ interface Joint {
   pieces: Piece[];
 }
 
-interface Flows {
-  /** The most that flows through a pad. */
-  limitOf: (pad: PadItem) => number;
-  /** What the whole net carries. */
-  all: number;
+/** Where a net's current enters and leaves it, in A by REF.PIN. */
+export interface Terminals {
+  /** What flows at most through each pad: all of it through one that is left out. */
+  limits: ReadonlyMap<string, number>;
   /** What flows through some pads besides, nobody knows through which. */
   shared: readonly Unaccounted[];
+  /** The parts by one of which all comes in, with what each of their pads then gives; none where that isn't asked. */
+  sources: readonly ReadonlyMap<string, number>[];
+  /** What some pads surely take. */
+  draws: ReadonlyMap<string, number>;
 }
 
-/** All in A. */
+/** What flows through a place, in A. */
+export interface Through {
+  /** At most. */
+  most: number;
+  /** Whatever the parts take of which nobody knows it. */
+  sure: number;
+}
+
+/** `all` is what the whole net carries. */
 export function flowsThrough(
   items: readonly NetItem[],
   places: readonly WeakPlace[],
-  { limitOf, all, shared }: Flows,
-): Map<WeakPlace, number> {
-  const taken = (some: readonly NetItem[]) =>
-    sum(some.map((item) => (item.kind === "pad" ? Math.min(limitOf(item), all) : 0)));
+  terminals: Terminals,
+  all: number,
+): Map<WeakPlace, Through> {
+  const { shared } = terminals;
+  const taken = (some: readonly NetItem[]) => takenAt(padsIn(some), terminals, all);
   const weak = new Set<NetItem>(places.flatMap((place) => place.items));
   const tracks = [...weak].filter((item) => item.kind === "track");
   const vias = [...weak].filter((item) => item.kind === "via");
   const between = [...tracks.flatMap(endsOf), ...midway(tracks, vias)];
   const pieces = islandsOf([...items.filter((item) => !weak.has(item)), ...between]).map(
-    (own): Piece => ({ items: own, amps: taken(own), places: [] }),
+    (own): Piece => ({ items: own, amps: taken(own), pads: padsIn(own), places: [] }),
   );
   const copper = new SpatialIndex<{ item: NetItem; piece: Piece }>();
   for (const piece of pieces) for (const item of piece.items) copper.add({ item, piece }, item.box, [EVERY_LAYER]);
 
-  const flows = new Map(places.map((place) => [place, 0]));
+  const flows = new Map(places.map((place): [WeakPlace, Through] => [place, { most: 0, sure: 0 }]));
   /** How many places lead on from each piece. */
   const met = new Map<Piece, number>();
   const partOf = new Map(pieces.map((piece) => [piece, new Set([piece])]));
@@ -79,7 +94,7 @@ export function flowsThrough(
     const near = place.items.flatMap((own) => copper.query(own.box, null).filter(({ item }) => touch(own, item)));
     const layers = new Set(near.flatMap(({ item }) => [...item.layers]));
     // Nothing leaves such a via on another layer yet.
-    if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, all);
+    if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, { most: all, sure: all });
     const touched = unique(near.map(({ piece }) => piece));
     if (touched.length > 1) for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
     return { place, touched, pieces: touched };
@@ -93,16 +108,19 @@ export function flowsThrough(
     for (const piece of joint.pieces) piece.places.push(joint);
   }
 
-  const pads = items.filter((item) => item.kind === "pad");
+  const pads = padsIn(items);
   for (const part of new Set(partOf.values())) {
     const reached = new Set([...part].flatMap((piece) => piece.items));
     // Where copper ends without a pad, it may go on to those that nothing joins yet.
-    const beyond = pads.length < 2 ? all : taken(pads.filter((pad) => !reached.has(pad)));
-    for (const piece of part)
-      if ((met.get(piece) ?? 0) < 2 && !piece.items.some(({ kind }) => kind === "pad")) piece.amps = beyond;
-    for (const [place, amps] of betweenPieces(part, shared)) flows.set(place, Math.min(all, amps));
+    const others = pads.filter((pad) => !reached.has(pad));
+    const ends = [...part].filter((piece) => (met.get(piece) ?? 0) < 2 && piece.pads.length === 0);
+    for (const end of ends) {
+      end.amps = pads.length < 2 ? all : taken(others);
+      if (ends.length === 1) end.pads = others;
+    }
+    for (const [place, through] of betweenPieces(part, terminals, all)) flows.set(place, through);
     const own = joints.filter(({ touched }) => touched.some((piece) => part.has(piece)));
-    for (const [place, amps] of divided(part, own, flows, shared)) flows.set(place, amps);
+    for (const [place, through] of divided(part, own, flows, shared)) flows.set(place, through);
   }
   return flows;
 }
@@ -114,12 +132,12 @@ export function flowsThrough(
 function divided(
   part: ReadonlySet<Piece>,
   joints: readonly Joint[],
-  flows: ReadonlyMap<WeakPlace, number>,
+  flows: ReadonlyMap<WeakPlace, Through>,
   shared: readonly Unaccounted[],
-): Map<WeakPlace, number> {
-  const found = new Map<WeakPlace, number>();
+): Map<WeakPlace, Through> {
+  const found = new Map<WeakPlace, Through>();
   const closing = joints.filter((joint) => joint.pieces.length < joint.touched.length);
-  const full = joints.filter(({ place, pieces }) => pieces.length > 1 && flows.get(place)! > place.capacity);
+  const full = joints.filter(({ place, pieces }) => pieces.length > 1 && flows.get(place)!.most > place.capacity);
   if (closing.length === 0 || full.length === 0) return found;
   const nodes = new Map<Piece | Joint, number>([...part, ...joints].map((each, i) => [each, i]));
   const halves = joints.flatMap((joint) =>
@@ -134,13 +152,18 @@ function divided(
       ({ touched }) => sides.filter((side) => touched.some((each) => side.has(each))).length > 1,
     );
     if (round.length === 0) continue;
-    const into = inflows(sides, flows.get(joint.place)!, shared);
+    const { most, sure } = flows.get(joint.place)!;
+    const into = inflows(sides, most, shared);
     const volts = voltsFor([...nodes.keys()].map((each) => into.get(each) ?? 0));
     for (const each of [joint, ...round]) {
       const drops = each.touched.map((piece) => Math.abs(volts[nodes.get(piece)!]! - volts[nodes.get(each)!]!));
       // As much leaves it as comes in, each through half of its length.
       const through = sum(drops) * each.place.conductance;
-      found.set(each.place, each === joint ? through : Math.max(through, found.get(each.place) ?? 0));
+      const before = each === joint ? undefined : found.get(each.place);
+      found.set(each.place, {
+        most: Math.max(through, before?.most ?? 0),
+        sure: Math.max((through * sure) / most, before?.sure ?? 0),
+      });
     }
   }
   return found;
@@ -172,13 +195,11 @@ function inflows(
 
 /** What the pads of each piece on a side take, in A. */
 function takenBy(side: ReadonlySet<Piece>, shared: readonly Unaccounted[]): Map<Piece, number> {
-  const all = addUp([...side].map((piece) => sideOf(piece, shared)));
-  const whole = shared.map(({ pads, amps }, i) => (all.pads[i]! >= pads.length ? amps / all.pads[i]! : 0));
+  const counts = new Map([...side].map((piece) => [piece, countsIn(piece, shared)]));
+  const all = added([...counts.values()]);
+  const whole = shared.map(({ pads, amps }, i) => (all[i]! >= pads.length ? amps / all[i]! : 0));
   return new Map(
-    [...side].map((piece) => {
-      const { amps, pads } = sideOf(piece, shared);
-      return [piece, amps + sum(pads.map((count, i) => count * whole[i]!))];
-    }),
+    [...counts].map(([piece, own]) => [piece, piece.amps + sum(own.map((count, i) => count * whole[i]!))]),
   );
 }
 
@@ -220,45 +241,96 @@ const crossings = (one: readonly Point[], other: readonly Point[]): Point[] =>
   );
 
 /**
- * What flows through each place that joins some pieces: all but what the largest part takes
- * that it parts from the others.
+ * What flows through each place that joins some pieces. At most, it is all but what the largest part takes that it parts
+ * from the others.
  */
-function betweenPieces(part: ReadonlySet<Piece>, shared: readonly Unaccounted[]): Map<WeakPlace, number> {
+function betweenPieces(part: ReadonlySet<Piece>, terminals: Terminals, all: number): Map<WeakPlace, Through> {
   const [first] = part;
   const order = [{ piece: first!, from: null as Joint | null }];
   for (const { piece, from } of order)
     for (const joint of piece.places)
       if (joint !== from) for (const next of joint.pieces) if (next !== piece) order.push({ piece: next, from: joint });
-  const total = addUp([...part].map((piece) => sideOf(piece, shared)));
+  const own = new Map([...part].map((piece) => [piece, sideOf(piece, terminals, all)]));
+  const total = addUp([...own.values()]);
   const behind = new Map<Joint, Side[]>();
   for (const { piece, from } of order.reverse()) {
     const onward = piece.places.flatMap((joint) => (joint === from ? [] : behind.get(joint)!));
-    if (from) behind.set(from, [...(behind.get(from) ?? []), addUp([sideOf(piece, shared), ...onward])]);
+    if (from) behind.set(from, [...(behind.get(from) ?? []), addUp([own.get(piece)!, ...onward])]);
   }
-  const taken = ({ amps, pads }: Side) =>
-    amps + sum(shared.map((share, i) => (pads[i]! >= share.pads.length ? share.amps : 0)));
   return new Map(
     [...behind].map(([{ place }, sides]) => {
-      const others = addUp(sides);
-      const rest = { amps: total.amps - others.amps, pads: total.pads.map((count, i) => count - others.pads[i]!) };
-      const each = [rest, ...sides].map(taken);
-      return [place, sum(each) - Math.max(...each)] as const;
+      const each = [without(total, addUp(sides)), ...sides];
+      return [place, throughBetween(each, terminals, all)] as const;
     }),
   );
 }
 
-/** Some of a net's copper: what its pads take, and how many of each share's pads are among them. */
-interface Side {
-  amps: number;
-  pads: number[];
+/** What flows between some pads of a net and its others. */
+export function throughAround(pads: readonly PadItem[], others: readonly PadItem[], terminals: Terminals, all: number) {
+  const sides = [pads, others].map((own) =>
+    sideOf({ items: own, pads: own, amps: takenAt(own, terminals, all) }, terminals, all),
+  );
+  return throughBetween(sides, terminals, all);
 }
 
-const sideOf = ({ amps, items }: Piece, shared: readonly Unaccounted[]): Side => ({
-  amps,
-  pads: shared.map(({ pads }) => items.filter(({ kind, id }) => kind === "pad" && pads.includes(id)).length),
-});
+export const padsIn = (items: readonly NetItem[]): PadItem[] => items.filter((item) => item.kind === "pad");
+
+const takenAt = (pads: readonly PadItem[], { limits }: Terminals, all: number): number =>
+  sum(pads.map(({ id }) => Math.min(limits.get(id) ?? all, all)));
+
+/** What flows between the sides of a place. */
+function throughBetween(sides: readonly Side[], { shared, sources }: Terminals, all: number): Through {
+  const taken = sides.map(
+    ({ amps, pads }) => amps + sum(shared.map((share, i) => (pads[i]! >= share.pads.length ? share.amps : 0))),
+  );
+  const most = Math.min(all, sum(taken) - Math.max(...taken));
+  const sure = sources.map((_, i) => Math.max(0, ...sides.flatMap(({ given, drawn }) => [given[i]!, drawn[i]!])));
+  return { most, sure: Math.min(most, ...sure) };
+}
+
+const countsIn = ({ items }: PadsOf, shared: readonly Unaccounted[]): number[] =>
+  shared.map(({ pads }) => items.filter(({ kind, id }) => kind === "pad" && pads.includes(id)).length);
+
+type PadsOf = Pick<Piece, "items" | "amps" | "pads">;
+
+/** Some of a net's copper. */
+interface Side {
+  /** What its pads take or give at most, in A. */
+  amps: number;
+  /** How many of each share's pads are among them. */
+  pads: number[];
+  /** What they give at least beyond what they take, and take beyond what they give, by the source. */
+  given: number[];
+  drawn: number[];
+}
+
+function sideOf(piece: PadsOf, { limits, shared, sources, draws }: Terminals, all: number): Side {
+  const balance = (source: ReadonlyMap<string, number>, taken: (pad: string) => number) =>
+    sum(piece.pads.map(({ id }) => source.get(id) ?? -taken(id)));
+  return {
+    amps: piece.amps,
+    pads: countsIn(piece, shared),
+    given: sources.map((source) => balance(source, (pad) => Math.min(limits.get(pad) ?? all, all))),
+    drawn: sources.map((source) => -balance(source, (pad) => draws.get(pad) ?? 0)),
+  };
+}
 
 const addUp = (sides: readonly Side[]): Side => ({
   amps: sum(sides.map(({ amps }) => amps)),
-  pads: (sides[0]?.pads ?? []).map((_, i) => sum(sides.map(({ pads }) => pads[i]!))),
+  pads: added(sides.map(({ pads }) => pads)),
+  given: added(sides.map(({ given }) => given)),
+  drawn: added(sides.map(({ drawn }) => drawn)),
 });
+
+const without = (total: Side, some: Side): Side => {
+  const less = (all: readonly number[], own: readonly number[]) => all.map((each, i) => each - (own[i] ?? 0));
+  return {
+    amps: total.amps - some.amps,
+    pads: less(total.pads, some.pads),
+    given: less(total.given, some.given),
+    drawn: less(total.drawn, some.drawn),
+  };
+};
+
+const added = (rows: readonly (readonly number[])[]): number[] =>
+  (rows[0] ?? []).map((_, i) => sum(rows.map((row) => row[i]!)));

@@ -20,7 +20,9 @@ export function thinFed(out: Verdicts, routed: Routed) {
     const isNeck = neckTest(routed.board, net);
     const narrow = segs.filter((seg) => seg.width < width - 1e-6 && !isNeck(seg));
     if (narrow.length === 0) continue;
-    const flowOf = flowsIn(routed, net, () => width);
+    const flowsOf = flowsIn(routed, net, () => width);
+    // What nobody knows is no reason to draw it anew.
+    const flowOf = (seg: (typeof narrow)[number]) => flowsOf(seg).sure;
     // What only leads on to a test point or a pull-up is no part of the way.
     const runs = runsOf(narrow.filter((seg) => flowOf(seg) > 0)).map((run) => ({
       run,
