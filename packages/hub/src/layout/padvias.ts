@@ -424,6 +424,10 @@ const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => 
   return isOutputPin(nodeOf(pad)) || (isDriver && !isTied());
 };
 
+/** The nets that a chip feeds or drives. */
+export const fedBy = ({ pads }: FootprintInfo, rowOf: RowOf): string[] =>
+  unique(pads.flatMap((pad) => (pad.net !== undefined && feeds(pad, pads, rowOf) ? pad.net : [])));
+
 /** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
 export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>
   (padsByNet(board).get(net) ?? []).filter((pad) => {

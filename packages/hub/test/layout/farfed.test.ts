@@ -132,7 +132,7 @@ it("has a supply's thin tracks carry no more than what hangs on them takes", () 
           ...[track("+5V", "0 0", "0 9", { width: 2 }), track("+5V", "0 0", "9 0", { width: 0.1 }), ...ends],
         ),
       },
-      { classes: [row("rail", "power", ["+5V"], { current: 3 })] },
+      { classes: [row("rail", "power", ["+5V"], { current: 3 }), row("core", "power", ["+1V8"], { current: 1 })] },
     ).said(601);
   const led = part("D1", "9 0", ["+5V", "0 0"], ["LIT", "3 0"]).replace("L:P", "L:LED_0603");
   const strap = (value: string, more?: string) =>
@@ -143,4 +143,6 @@ it("has a supply's thin tracks carry no more than what hangs on them takes", () 
   expect(thin(strap("0R"))).toEqual([
     expect.stringMatching(/^info .* how much of its 3 A R1 takes there is not known; .* Record the current of OUT /),
   ]);
+  const core = part("U3", "9 0", ["+5V", "0 0", 1, pin("power_in")], ["+1V8", "3 0", 1, pin("power_out")]);
+  expect(thin(core)).toEqual([expect.stringMatching(/^info .* how much of its 3 A /)]);
 });

@@ -1,14 +1,15 @@
 // Between which pads a net's current flows, where its parts and the recorded currents tell it.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
-import { isSwitchOutput } from "../../classify/names.js";
-import { bringsIn, isEnd, nodeOf, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { railVolts } from "../../classify/names.js";
+import { bringsIn, fedBy, isEnd, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
 import { feedersOf, type Taker, takersOn } from "../../recorded.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import { type BoardPad, padName, padsByNet } from "../survey.js";
+import { padName, padsByNet } from "../survey.js";
 import type { Routed } from "./nets.js";
 
 interface Feed {
@@ -92,16 +93,26 @@ export function sourcesOn(routed: Routed, net: string, limits: ReadonlyMap<strin
 
 /**
  * What some pads of a net surely take, in A by REF.PIN, as it is recorded for what they lead to. A terminal may take
- * little of what its net carries, and a converter takes less than it gives at a lower voltage.
+ * little of what its net carries, and a chip less than it gives at a lower voltage.
  */
 export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyMap<string, number>[]) {
-  const { board, rows } = routed;
-  const converts = ({ pads }: FootprintInfo) =>
-    pads.some((pad) => isSwitchOutput(nodeOf(pad)) || rows.get(pad.net ?? "")?.kind === "switching");
-  const isSure = ({ part, ...pad }: BoardPad) =>
-    !isEnd(part) && !converts(part) && !sources.some((source) => source.has(padName({ ...pad, part })));
-  const sure = new Set((padsByNet(board).get(net) ?? []).flatMap((pad) => (isSure(pad) ? padName(pad) : [])));
-  return new Map(currentsOf(routed).flatMap(({ pad, amps }) => (sure.has(pad) ? [[pad, amps] as const] : [])));
+  const rowOf = (each: string) => routed.rows.get(each);
+  const volts = railVolts(net) ?? Number.POSITIVE_INFINITY;
+  const known = new Map(
+    currentsOf(routed).flatMap((each) => (each.net === net ? [[each.pad, each.amps] as const] : [])),
+  );
+  const takers = [...groupBy(padsByNet(routed.board).get(net) ?? [], ({ part }) => part)];
+  return new Map(
+    takers.flatMap(([part, own]) => {
+      const pads = own.map(padName);
+      const all = sum(pads.map((pad) => known.get(pad) ?? 0));
+      if (all === 0 || isEnd(part) || sources.some((source) => source.has(pads[0]!))) return [];
+      const fed = isIc(part.reference) ? fedBy(part, rowOf) : [];
+      const given = sum(fed.map((out) => ((rowOf(out)?.current ?? 0) * (railVolts(out) ?? 0)) / volts));
+      const share = fed.length > 0 ? Math.min(1, given / all) : 1;
+      return pads.map((pad) => [pad, share * (known.get(pad) ?? 0)] as const);
+    }),
+  );
 }
 
 function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonly Taker[]): Feed | null {
