@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { findingKey } from "./pcbedit/findings.js";
+import { findingKey, isOfFill } from "./pcbedit/findings.js";
 import type { HubCalls } from "./pcbedit/job.js";
 import { hasFills, type RefillRequest, refill } from "./refill.js";
 import { replaceFile } from "./sheets.js";
@@ -73,10 +73,6 @@ export async function withoutOldFills(
   const { fault, text } = await endBoard({ ...board, refill: true }, hub);
   return fault !== undefined || text === board.text ? found : check(board.folder);
 }
-
-/** Thermal reliefs lack spokes in new fills, too. */
-const isOfFill = ({ source, type, items }: Finding): boolean =>
-  source !== "parity" && type !== "starved_thermal" && items.some(({ description }) => description.startsWith("Zone"));
 
 /** Whether operations that carry the schematic onto the board changed a pad, or joined two nets there. */
 export function changesPads(before: BoardFile, after: BoardFile, ops: readonly BoardOp[]): boolean {

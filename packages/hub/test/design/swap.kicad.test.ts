@@ -230,10 +230,11 @@ it("has KiCad fill the zones around the new pads, and says so where it can't", a
   const lines = async (more?: Partial<SwapInput>) => {
     const { swap } = await open("pic_programmer");
     const { summary, swap: view } = done(await swap({ ref: "D2", footprint: wide }, true, more));
-    return { summary, drc: view.board!.drc };
+    return { summary, ...view.board! };
   };
   const [filled, old] = await Promise.all([lines(), lines({ kicadFor: async () => null })]);
   expect(filled.summary).toContainEqual(expect.stringMatching(/^zones refilled by KiCad \d+: \d zones?$/));
+  expect(filled.footprints).toContainEqual(expect.stringMatching(/^All zones refilled by KiCad \d+$/));
   expect(filled.drc).not.toContainEqual(expect.stringContaining("Zone"));
   const stale = expect.stringMatching(/^Zone fills around D2 were made for the old pads/);
   // KiCad 10 fills zones without Python

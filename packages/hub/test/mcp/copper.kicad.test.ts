@@ -111,7 +111,7 @@ async function ownBoard(pads: Record<string, [net: string, at: string, kind?: st
       ({ source, type }) => source === "unconnected" || /^(isolated_copper|starved_thermal)$/.test(type),
     );
   };
-  return { call, edit, open };
+  return { call, edit, open, stage };
 }
 
 const area = (net: string, layers: string[], at: number[], size: number[]) => ({
@@ -317,4 +317,16 @@ test("a pair whose parts lie on both sides is left open, with its single tracks 
   const ops = /draw them: pcb_edit \{ops: (.*)\}\.$/m.exec(drawn)?.[1];
   expect(await call("pcb_edit", { ops: JSON.parse(ops!) })).toMatch(/^Saved/);
   expect(await open()).toEqual([]);
+});
+
+test("checks tell errors that old zone fills are at fault for, and the next edit ends them", async () => {
+  const { call, edit, stage } = await ownBoard({ J1: ["VIN", "5 10"], J2: ["VIN", "35 10"], U1: ["A", "20 5"] });
+  await edit(area("VIN", ["F.Cu"], [2, 2], [36, 16]));
+  const told = /^DRC errors: 1 by zone fills that are out of date\. .* pcb_edit/m;
+  expect(await call("checks_run")).not.toMatch(told);
+  const file = join(stage.root, "supply.kicad_pcb");
+  writeFileSync(file, readFileSync(file, "utf8").replace("(at 20 5)", "(at 20 15)"));
+  expect(await call("checks_run")).toMatch(told);
+  await edit({ op: "move", ref: "U1", by: [1, 0] });
+  expect(await call("checks_run")).toContain("DRC: 0 errors");
 });

@@ -2,10 +2,10 @@
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
 import { isUnsurePair, pinNumbers, refAndPin, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { lastPart } from "@gavrovesk/protocol/text";
+import { firstFew, lastPart } from "@gavrovesk/protocol/text";
 import { atomsOf, type CstList, child } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -238,13 +238,26 @@ export function findPin(call: Call, text: string): FoundPin {
   const units = unitsOf(call, target);
   if (units.length === 0) throw new EditError(noPart(call, target));
   const found = pinOf(call, units, target, wanted);
-  if (!found) throw new EditError(`${target} has no pin “${wanted}”.`);
+  if (!found) throw new EditError(`${target} has no pin “${wanted}”. It has ${pinsOf(call, units)}.`);
   if (
     !hasNumber(found.pin, wanted) &&
     isUnsurePair(symbolPins(found.sym, call.sheet.placedLib(found.sym)!).map(({ name }) => name))
   )
     throw new EditError(`“${text}” may be another pin than its name says; give its number. ${UNSURE_PAIR}`);
   return found;
+}
+
+/** So many pins of a part are named. */
+const MOST_NAMED = 40;
+
+/** A part's pins in words: "1 (K), 2 (A)". */
+function pinsOf(call: Call, units: readonly CstList[]): string {
+  const pins = units.flatMap((sym) => {
+    const lib = call.sheet.placedLib(sym);
+    return lib ? symbolPins(sym, lib) : [];
+  });
+  const told = pins.map(({ number, name }) => (["", "~", number].includes(name) ? number : `${number} (${name})`));
+  return told.length > 0 ? firstFew(sortedNames(unique(told)), MOST_NAMED, ", ") : "none";
 }
 
 /** As `findPin`, for a pin that may well be on another sheet. */

@@ -127,6 +127,10 @@ export function wholeOpens(found: readonly Finding[] | null, project: string | n
 export const listsFullOpens = (findings: readonly Finding[]): boolean =>
   fullTypes(findings).includes("unconnected_items");
 
+/** Whether new fills may end a finding. Thermal reliefs lack spokes in these, too. */
+export const isOfFill = ({ source, type, items }: Finding): boolean =>
+  source !== "parity" && type !== "starved_thermal" && items.some(({ description }) => description.startsWith("Zone"));
+
 /** The connections that are still to be made. */
 export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);

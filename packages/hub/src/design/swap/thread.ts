@@ -297,7 +297,11 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   const major = boardMajor(change.board);
   const filler = majorOf(fillerOf({ ...job.to, major }));
   const { zones, fault } = await endBoard({ ...job.to, pcb: job.copy.design.pcb!, text, major, refill }, hub);
-  if (zones !== undefined) summary.push(`zones refilled by KiCad ${filler}: ${plural(zones, "zone")}`);
+  if (zones !== undefined) {
+    summary.push(`zones refilled by KiCad ${filler}: ${plural(zones, "zone")}`);
+    // A plan's board may be a piece of the whole, with fewer of them.
+    view.footprints = [...view.footprints, `All zones refilled by KiCad ${filler}`];
+  }
   const stale = fault !== undefined;
   if (stale) view.notes = [...view.notes, `KiCad could not refill the zones: ${fault}`];
   return {

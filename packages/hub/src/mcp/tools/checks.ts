@@ -7,11 +7,12 @@ import {
   edgePadsText,
   type Finding,
   findingKinds,
+  isDrcError,
 } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
-import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
+import { isOfFill, referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
 import { needKicad } from "../../hub/services.js";
-import { runChecks } from "../../kicad/checks.js";
+import { isFilled, runChecks } from "../../kicad/checks.js";
 import { within } from "../../within.js";
 import { lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
@@ -37,20 +38,33 @@ export const checksRun = tool(
     const { root, design } = await designOf(chat);
     const { tell, end } = progressLine("checks_run", "Running ERC and DRC", chat, request);
     const onLeft = (check: string) => tell(`only ${check} is left`);
-    const run = runChecks(root, design, await needKicad(chat.hub), { fresh: refresh, onLeft });
+    const kicad = await needKicad(chat.hub);
+    const run = runChecks(root, design, kicad, { fresh: refresh, onLeft });
     const report = await within(run, PATIENCE_MS).finally(end);
+    const isStale = async ({ findings }: CheckReport) => {
+      if (!findings.some(isTooNearFill)) return false;
+      const fillers = await Promise.all([9, 10].map((major) => chat.hub.kicadFor(major)));
+      const known = await Promise.all(fillers.map((filler) => isFilled(root, design, [kicad, filler])));
+      return !known.includes(true);
+    };
     return text(
       report
-        ? checksAnswer(report, limit, design)
+        ? checksAnswer(report, limit, design, await isStale(report))
         : "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
     );
   },
 );
 
+/** Whether something lies in a zone's fill or too near to it, which no fill does when it is made. */
+const isTooNearFill = (finding: Finding): boolean =>
+  isDrcError(finding) && isOfFill(finding) && /clearance$|^shorting_items$/.test(finding.type);
+
+/** `isStale` tells that the board may have changed since its zones were filled. */
 export function checksAnswer(
   { findings, problems }: CheckReport,
   limit: number,
   { sch, pcb }: Pick<Design, "sch" | "pcb">,
+  isStale = false,
 ): string {
   const live = findings.filter(({ excluded }) => !excluded);
   const counted = (of: (finding: Finding) => boolean) => {
@@ -72,9 +86,13 @@ export function checksAnswer(
       : `${check}: ${counted(of)}.`;
   };
   const atEdge = edgePadErrors(live);
+  const old = isStale ? live.filter(isTooNearFill).length : 0;
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
     atEdge ? `DRC errors: ${edgePadsText(atEdge)}.` : "",
+    old > 0
+      ? `DRC errors: ${old} by zone fills that are out of date. Such errors go as KiCad fills the zones anew, which it does after each pcb_edit that changes copper or moves a part, and for the order files.`
+      : "",
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     reliefHint(live) ?? "",
