@@ -67,7 +67,7 @@ type Classes = Map<string, string[]> | null;
 interface Kept {
   key: string;
   survey: Promise<Survey>;
-  until: number;
+  failedAt?: number;
   /** Once they stand. */
   facts: LayoutFacts | null;
 }
@@ -114,17 +114,19 @@ export class Walk {
     let kept = this.#facts.get(projectId);
     if (!kept) this.#facts.set(projectId, (kept = new Map()));
     const known = kept.get(folder);
-    if (known?.key === key && Date.now() < known.until && (await this.#sameKicad(known))) return known.survey;
+    // The computer's clock may have been set back since.
+    const isOver = known?.failedAt && Math.abs(Date.now() - known.failedAt) >= FAILED_KEPT_MS;
+    if (known?.key === key && !isOver && (await this.#sameKicad(known))) return known.survey;
     const survey = this.#gather(projectId, folder, found.design, brief).then(
       (all) => new Survey(all, this.#thread, this.#deps.measure),
     );
-    const entry: Kept = { key, survey, until: Infinity, facts: null };
+    const entry: Kept = { key, survey, facts: null };
     kept.set(folder, entry);
     survey.then(
       ({ facts }) => {
         const { kicad, checks } = facts;
         entry.facts = facts;
-        if (kicad !== null && (!checks || checks.problems.length > 0)) entry.until = Date.now() + FAILED_KEPT_MS;
+        if (kicad !== null && (!checks || checks.problems.length > 0)) entry.failedAt = Date.now();
       },
       () => kept.get(folder) === entry && kept.delete(folder),
     );

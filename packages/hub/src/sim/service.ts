@@ -97,7 +97,7 @@ interface Reads {
   /** The schematic and the bench's revision. */
   of: string;
   reads: Promise<string | null>;
-  until: number;
+  failedAt?: number;
 }
 
 export class SimService {
@@ -441,15 +441,17 @@ export class SimService {
     const key = [projectId, where.root, benchId].join("\n");
     const of = `${made} ${bench.rev}`;
     const known = this.#reads.get(key);
-    if (known?.of === of && Date.now() < known.until) return known.reads;
+    // The computer's clock may have been set back since.
+    const isOver = known?.failedAt && Math.abs(Date.now() - known.failedAt) >= FAILED_KEPT_MS;
+    if (known?.of === of && !isOver) return known.reads;
     const reads = this.#rig(where)
       .then((rig) => benchReads(rig, bench))
       .catch((error) => {
         logFailure(`Reading what ${benchId} takes from the schematic`)(error);
-        entry.until = Date.now() + FAILED_KEPT_MS;
+        entry.failedAt = Date.now();
         return null;
       });
-    const entry: Reads = { of, reads, until: Infinity };
+    const entry: Reads = { of, reads };
     this.#reads.set(key, entry);
     return reads;
   }
