@@ -749,6 +749,16 @@ test("a pad gets its via while it still lies in the pour that a track is about t
   expect([led({}), led({ ahead: true }), led({ ahead: true, padVias })]).toEqual([[], ["U1.1  1"], ["U1.1  2"]]);
 });
 
+test("a pad that a track cuts off is led to one beside it where its own via has room only far off", () => {
+  const below = Array.from({ length: 16 }, (_, i) => wall(i / 2 - 3.5, -4, 4, "B.Cu"));
+  const beside = [part("U2", 2, 0, ["A", 0, 0]), via("A", "2 0")];
+  const plane = filled("A", "In1.Cu", "plane", -9, -9, 29, 9);
+  const led = (...items: string[]) =>
+    drawn(board(EDGE, TWO[0]!, ...beside, plane, ...items), step(["A"], { cutOff: ["U1.1"] }), rules).routed;
+  const scrap = filled("A", "F.Cu", "scrap", -0.5, -0.5, 0.5, 0.5);
+  expect([led(), led(...below), led(...below, scrap)]).toEqual([["U1.1  1"], ["U1.1 U2.1 0"], ["U1.1 U2.1 0"]]);
+});
+
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {
   const file = board(EDGE, TWO[0]!, part("U2", 10, 4.07, ["A", 0, 0]));
   const [route] = routeStep(file, step(["A"]), rules).routed;

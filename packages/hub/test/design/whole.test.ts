@@ -271,7 +271,7 @@ it("tells how many vias lead a pad to its plane again", () => {
     /; vias lead them .*: U1\.1 \(GND, 1 via\), U1\.1 \(GND, 2 vias\)\.$/,
   );
   expect(rejoinedNote([back(1), { ...back(0), to: "U1.9" }])).toMatch(
-    /; a via leads each there again, or a track to the exposed pad of its chip: .*, U1\.1 \(GND, on U1\.9\)\.$/,
+    /; a via leads each there again, or a track to a pad beside it: .*, U1\.1 \(GND, on U1\.9\)\.$/,
   );
 });
 

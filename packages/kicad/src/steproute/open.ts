@@ -451,7 +451,8 @@ function toPlane(
       continue;
     }
     const plane = planeOf(way.fills);
-    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias(piece.pads) });
+    const beside = nearestBeside(main!.pads, piece.items, way.pad.at);
+    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, beside, vias: vias(piece.pads) });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(isPour));
   const asked = linksBetween(net, apart).filter((link) => takes(spec, link));
@@ -513,7 +514,7 @@ function toPlane(
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
-    const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
+    const near = nearestBeside(others, items, pad.at);
     const landings = spec.cutOff ? [] : endsBeside(pad, poured, width ?? sizeOf(spec, net).width).slice(0, MOST_BESIDE);
     const size = { vias, ...(width !== undefined && !capacitor && { width }) };
     const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };

@@ -190,6 +190,7 @@ export function drawMissing(
   if (isOver(work.spec)) return notTried(ends);
   const first: FirstAcross = { crossed: new Set() };
   const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
+  if (isLed) shareNearer(work, i);
   if (isLed || takeUp(work, i, first) || orElse(first.crossed)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
@@ -456,6 +457,20 @@ function share(work: Work, i: number): boolean {
     );
   const others = beside.filter(({ name }) => !isOpen(name));
   return others.some(({ name, at }) => drawTo(work, i, padEnd(board, name, at)));
+}
+
+/**
+ * Leads a pad that was cut off to one beside it where its own via stands farther away: a long way to that would cut
+ * others off in turn.
+ */
+function shareNearer(work: Work, i: number): void {
+  const { spec, connections, routes } = work;
+  const own = routes.at(i);
+  if (!spec.cutOff || !own?.drop || (connections[i]!.vias ?? 1) > 1) return;
+  routes.attempt(() => {
+    routes.remove([i]);
+    return share(work, i) && routes.at(i)!.length < own.length;
+  });
 }
 
 /** Leads such a pad to other copper beside it. */

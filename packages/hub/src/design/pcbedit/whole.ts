@@ -426,7 +426,7 @@ async function withRejoined(
 
 /** The longest track to a via that leads a pad to its plane again, in mm. */
 const BESIDE = 3;
-/** Whether a way leads a pad to its plane again, by a via of its own or by its chip's exposed pad. */
+/** Whether a way leads a pad to its plane again, by a via of its own or on a pad beside it. */
 const isBeside = ({ drop, to, length }: RoutedConnection) => (!!drop || to !== "") && length <= BESIDE;
 
 export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
@@ -437,7 +437,7 @@ export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
   });
   const isInwards = rejoined.some(({ vias }) => vias === 0);
   const by = isMore ? "vias lead them there again" : "a via leads each there again";
-  const back = isInwards ? `${by}, or a track to the exposed pad of its chip` : by;
+  const back = isInwards ? `${by}, or a track to a pad beside it` : by;
   return `The new tracks cut these pads off from their planes; ${back}: ${pads.join(", ")}.`;
 }
 
