@@ -86,6 +86,20 @@ it.each([
     "op 2: bands: the sweep must lie within 1 MHz–20 GHz",
   ],
   [
+    {
+      op: "add",
+      bench: {
+        name: "",
+        analysis: { kind: "op" },
+        elements: [
+          { id: "IUSB", kind: "V", pos: "VBUS", neg: "GND", value: "5" },
+          { id: "DUSB", kind: "R", pos: "VBUS", neg: "GND", value: "5" },
+        ],
+      },
+    },
+    "op 2: elements: IUSB: must start with V (a V element); DUSB: must start with R (a R element)",
+  ],
+  [
     { op: "add", thermal: { name: "", power: Array(2).fill({ ref: "U1", watts: 1 }) } },
     "op 2: thermal.power: U1 is listed twice",
   ],

@@ -9,6 +9,7 @@ import type { Bench, MeasureFn } from "@gavrovesk/protocol/sim/document";
 import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
+import { nameFault } from "../elementname.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
@@ -210,9 +211,8 @@ function elementFault(
   const { ref, own, name, letter, nodes, tail, out, model, ammeters } = element;
   if (out !== null || model?.fault) return null;
   if (own) {
-    if (!/^[A-Za-z]\w{0,31}$/.test(ref))
-      return { reason: "a name of letters, digits and _, starting with its kind letter" };
-    if (ref.charAt(0).toUpperCase() !== letter) return { reason: `must start with ${letter} (a ${letter} element)` };
+    const reason = nameFault(ref, letter);
+    if (reason) return { reason };
     if (taken.has(name.toLowerCase())) return { reason: "the design has an element of that name; choose another" };
     if (elements.find((one) => one.own && one.name.toLowerCase() === name.toLowerCase()) !== element)
       return { reason: "used twice in the bench" };

@@ -3,6 +3,7 @@
 import { isText, recordOf } from "@gavrovesk/protocol/json";
 import { RF_MARGIN } from "@gavrovesk/protocol/sim";
 import {
+  type BenchElement,
   type BenchFields,
   kindOf,
   PREFIX,
@@ -18,6 +19,7 @@ import { z } from "zod";
 import { dottedIssueText, fieldOf, PLAINLY } from "../../docstore/format.js";
 import type { Stamp } from "../../docstore/types.js";
 import { EM_SWEEP } from "../../em/requests.js";
+import { nameFault } from "../elementname.js";
 import { markGiven } from "../given.js";
 import { rfSweep } from "../rf.js";
 import { sameContent, setupsOf, sortSim } from "./file.js";
@@ -144,6 +146,15 @@ export function rfProblem(setup: RfFields, fields: readonly string[]): string | 
   return null;
 }
 
+/** What would stop every run of a bench. An element that had such a name before blocks no other change. */
+function benchProblem({ elements }: BenchFields, had: readonly BenchElement[] = []): string | null {
+  const faults = elements.flatMap(({ id, kind }) => {
+    const fault = had.some((old) => old.id === id && old.kind === kind) ? null : nameFault(id, kind);
+    return fault ? `${id || "an element"}: ${fault}` : [];
+  });
+  return faults.length > 0 ? `elements: ${faults.join("; ")}` : null;
+}
+
 /** Answers the operation's problem, if it has one. */
 function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string | null {
   if (op.op === "add") {
@@ -153,6 +164,7 @@ function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string 
     markGiven(undefined, item);
     setupsOf(doc, kind).push(item);
     added.push(id);
+    if ("elements" in item) return benchProblem(item);
     return "bands" in item ? rfProblem(item, Object.keys(item)) : null;
   }
   const kind = kindOf(op.id)!;
@@ -172,6 +184,8 @@ function apply({ doc, added, changed }: Batch, op: SimOp, stamp: Stamp): string 
     const problem = rfProblem(item, Object.keys(op.patch));
     if (problem) return problem;
   }
+  const problem = "elements" in item && "elements" in old ? benchProblem(item, old.elements) : null;
+  if (problem) return problem;
   markGiven(old, item);
   if (sameContent(old, item)) return null;
   items[at] = item;
