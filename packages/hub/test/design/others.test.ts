@@ -2,6 +2,7 @@ import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { closedNote, roomFor, swapFor } from "@gavrovesk/hub/design/pcbedit/closed";
 import { cutNote, longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
+import { takingRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -285,6 +286,10 @@ test("the net that alone takes the room makes it first, before all that lie near
   const soon = Date.now() + 10_000;
   expect(await advised(soon)).toEqual([{ freed: [{ by: "A", nets: ["B"] }], left: [] }, [soon]]);
   expect(await advised(Date.now() - 1)).toEqual([{ freed: [], left: null }, []]);
+  // One track of a pair by itself would be promised a way that the pair doesn't have.
+  const pairs = [{ nets: ["B", "N"] as const, width: 0.2, gap: 0.2 }];
+  const paired = { ...tools, specOf: (nets: string[]) => ({ ...stepOf(nets).spec, pairs }) };
+  expect(await takingRoom(drawn, ["A"], settings, paired, signal, {})).toEqual([{ by: "A", nets: ["B", "N"] }]);
 });
 
 test("a net of the step's own that cuts a plane over a long way is told", () => {

@@ -3,7 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
-import { type Freed, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
@@ -167,6 +167,14 @@ function untried(
 const together = (closed: WholeStep["failed"], nets: readonly string[]): string[] =>
   unique([...closed.map(({ net }) => net), ...nets]);
 
+/** The nets for which one of these calls has ways. */
+export function offeredBy(room: Room, anew: Anew | undefined, result: Pick<WholeStep, "failed">): string[] {
+  const { left } = room.left ? room : (anew ?? { left: null });
+  if (!left) return [];
+  const nets = room.left ? room.freed.flatMap((each) => each.nets) : closedIn(result).map(({ net }) => net);
+  return nets.filter((net) => !left.includes(net));
+}
+
 /** The most parts that are named as in the way. */
 const MOST_PARTS = 6;
 
@@ -227,14 +235,20 @@ export function closedNote(
   };
   const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
   const told = (text: string) => (why ? `${why}. ${text}` : text);
-  const found = (nets: readonly string[], named: readonly string[], left: readonly string[]) => {
+  const found = (nets: readonly string[], named: readonly string[], left: readonly string[], doubt = "") => {
     const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
     const rest = left.length > 0 ? ` For the rest, ${room}` : "";
     return told(
-      `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named)}${handNote(nets)}${rest}`,
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named)}${doubt}${handNote(nets)}${rest}`,
     );
   };
-  if (left) return found(takers, unique([...freed.flatMap((each) => each.nets), ...takers]), left);
+  if (left) {
+    const named = unique([...freed.flatMap((each) => each.nets), ...takers]);
+    // They were looked for without KiCad, which fills the planes round them.
+    const others = board.netNames().filter((net) => !named.includes(net));
+    const doubt = planes(board, others).size > 0 ? " Those that would cut a plane apart stay open." : "";
+    return found(takers, named, left, doubt);
+  }
   if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
   // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none
   // did, it was the step's own that ran elsewhere.

@@ -140,7 +140,13 @@ export async function takingRoom(
     console.error(`Looking for what takes the room of ${nets.join(", ")} failed:`, error);
     return [];
   });
+  // Both tracks of a pair are drawn together, and only so.
+  const whole = ({ by, nets }: Freed): Freed => {
+    const pairs = (spec.pairs ?? []).filter((pair) => pair.nets.some((net) => nets.includes(net)));
+    return { by, nets: unique([...nets, ...pairs.flatMap((pair) => pair.nets)]) };
+  };
+  const found = freed.map(whole);
   // A call names no more nets.
-  const named = (count: number) => unique(freed.slice(0, count).flatMap(({ by, nets }) => [by, ...nets]));
-  return freed.filter((_, i) => named(i + 1).length <= MOST_NAMED);
+  const named = (count: number) => unique(found.slice(0, count).flatMap(({ by, nets }) => [by, ...nets]));
+  return found.filter((_, i) => named(i + 1).length <= MOST_NAMED);
 }

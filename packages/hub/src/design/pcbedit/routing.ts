@@ -58,7 +58,7 @@ import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { anewFor, closedNote, roomFor, swapFor } from "./closed.js";
+import { anewFor, closedNote, offeredBy, roomFor, swapFor } from "./closed.js";
 import { fitting } from "./fitting.js";
 import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -241,7 +241,11 @@ async function draw(
       draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
       specOf,
     }).catch(refuseFor);
-  const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
+  // Where a call is known that draws a pair side by side, its tracks need no ways one by one.
+  const offered = offeredBy(room, anew, result);
+  const pairs = (spec.pairs ?? []).filter(({ nets }) => !nets.every((net) => offered.includes(net)));
+  const inPairs = { ...spec, pairs };
+  const singly = await singlyNotes(result, more, inPairs, rules, settings, { route: routeOn, draw: draws }, signal);
   const drawnNets = unique(routed.map(({ net }) => net));
   const isJoined =
     own.some((each) => heat.includes(each)) || (stray.length + vias.length > 0 && result.failed.length === 0);
