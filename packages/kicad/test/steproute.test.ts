@@ -15,6 +15,7 @@ import {
   dropsOn,
   endsLeadingOff,
   freedBy,
+  lengthWithin,
   planes,
   type RoutedConnection,
   type RouteStepSpec,
@@ -328,6 +329,18 @@ test("a track goes round the pins of other nets that still need a way out of the
   };
   expect(farthest()).toBeGreaterThan(-1);
   expect(farthest(others)).toBeLessThan(-1.9);
+});
+
+test("a track below the pins leaves room for the vias that they still need", () => {
+  const pins = Array.from({ length: 8 }, (_, i): Pad => [`S${i}`, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
+  const ends = [-3, 7].map((y, i) => part(`J${i + 1}`, -1, y, ["A", 0, 0]).replaceAll("F.Cu", "B.Cu"));
+  const others = part("J3", 20, 0, ...pins.map(([net], i): Pad => [net, 0, i]));
+  const room = { x1: -1.7, y1: 0, x2: -0.6, y2: 3.5 };
+  const below = (...more: string[]) => {
+    const { routed } = routeStep(board(EDGE, part("U1", 0, 0, ...pins), ...ends, ...more), step(["A"]), rules);
+    return lengthWithin("A", routed[0]!.path, [{ net: "S", layer: "B.Cu", box: room, polygon: boxCorners(room) }]);
+  };
+  expect([below() > 3, below(others) < 0.1]).toEqual([true, true]);
 });
 
 describe("beside fine pins that a later step draws", () => {

@@ -27,6 +27,25 @@ const IN_ROW = 0.3;
 /** Those of pins that have no track on them yet. */
 export const escapes = (board: BoardFile): FilledArea[] => escapesOf(board, isFine);
 
+/**
+ * The room on the other layers for the vias of such ways, where a later step leads them to other parts: a supply below
+ * a row of pins shuts them in as much as one in front of it.
+ */
+export function viaRooms(
+  board: BoardFile,
+  waysOut: readonly FilledArea[],
+  { nets, layers }: RouteStepSpec,
+): FilledArea[] {
+  if (waysOut.length === 0) return [];
+  const padsOn = groupBy(padsOf(board), ({ net }) => net);
+  const leadsOff = (net: string) => !nets.includes(net) && unique(padsOn.get(net)!.map(({ ref }) => ref)).length > 1;
+  const later = new Set(unique(waysOut.map(({ net }) => net)).filter(leadsOff));
+  return waysOut.flatMap(({ net, polygon, box, layer }) => {
+    const others = later.has(net) ? layers.filter((other) => other !== layer) : [];
+    return others.map((other) => ({ net, polygon, box, layer: other, cost: COST }));
+  });
+}
+
 /** The same of the parts whose pads are told to count. */
 export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) => boolean): FilledArea[] {
   const pads = padsOf(board);

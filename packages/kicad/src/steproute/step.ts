@@ -11,7 +11,7 @@ import { drawAll } from "./all.js";
 import { doubledFirst } from "./doubled.js";
 import { acrossOn } from "./drops.js";
 import { onClearPart } from "./ends.js";
-import { escapes } from "./escapes.js";
+import { escapes, viaRooms } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
@@ -31,8 +31,9 @@ export function routeStep(
 ): RouteStepResult {
   const outline = boardOutline(board).box;
   const poured = areasOn(board, outline, given.spared);
-  const returns = [...(given.returns ?? []), ...escapes(board), ...poured.filter(isClosed)];
-  const spec = { ...given, returns, areas: unique([...poured, ...returns]) };
+  const waysOut = escapes(board);
+  const returns = [...(given.returns ?? []), ...waysOut, ...poured.filter(isClosed)];
+  const spec = { ...given, returns, areas: unique([...poured, ...returns, ...viaRooms(board, waysOut, given)]) };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
