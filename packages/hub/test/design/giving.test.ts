@@ -50,6 +50,20 @@ test("an agent is told how far a part has to give way, once the router has found
   expect(givingNote({ ...giving!, moves: [{ ref: "C1", by: [-1.25, 0.5] }] }, { layers: ["F.Cu"] })).toBe(
     'Parts stand in the way: with C1 1.25 mm to the left and 0.5 mm down the router has found ways for what is left. To have it so, in one call: move {ref: "C1", by: [-1.25,0.5], tracks: "remove"}, route_step {nets: ["A","B"], layers: ["F.Cu"]}.',
   );
+  const result = drawn(parts("C1"), ["A"]);
+  const failed = result.failed.map((each) => ({ ...each, without: ["C1", "R9"] }));
+  const { giving: one } = await givingFor(
+    { result: { ...result, failed } },
+    settings,
+    { anchors: [] },
+    tools,
+    signal,
+    {},
+  );
+  expect(
+    one!.moves.map(({ ref }) => ref),
+    "without what may stay where it stands",
+  ).toEqual(["C1"]);
   const anchored = [{ ref: "C1", position: { at: [5, 0] } }] as unknown as LayoutRecord["anchors"];
   expect([await given("C1", anchored), await given("C1", [], Date.now() - 1)]).toEqual([
     { inVain: [] },

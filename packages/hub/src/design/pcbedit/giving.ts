@@ -109,8 +109,9 @@ async function elsewhere(
     now = next;
     const { failed: open, isGivenUp } = await tools.route(moved, nets, { lostAt: failed.length + refs.length, until });
     if (isOver({ until })) break;
-    if (!isGivenUp && open.length < (best?.open ?? failed.length))
-      best = { moves: movesOn(board, now), nets, left: unique(open.map(({ net }) => net)), open: open.length };
+    const moves = movesOn(board, now);
+    if (!isGivenUp && moves.length > 0 && open.length < (best?.open ?? failed.length))
+      best = { moves, nets, left: unique(open.map(({ net }) => net)), open: open.length };
     const isLeft = (ref: string) => (each: WholeStep["failed"][number]) => {
       const ends = partsOf(each);
       const isSame = (link: typeof each) =>
@@ -132,10 +133,12 @@ function spotFrom(board: BoardFile, ref: string, tracks: Obstacles, settings: Co
   return last;
 }
 
+/** Where others have moved, a part may do where it stands. */
 const movesOn = (board: BoardFile, spots: ReadonlyMap<string, Spot>): Giving["moves"] =>
-  [...spots].map(([ref, { at }]) => {
+  [...spots].flatMap(([ref, { at }]) => {
     const from = board.footprint(ref)!.at;
-    return { ref, by: [round3(at[0] - from[0]), round3(at[1] - from[1])] };
+    const by: Point = [round3(at[0] - from[0]), round3(at[1] - from[1])];
+    return by.some((mm) => mm !== 0) ? { ref, by } : [];
   });
 
 /** Which parts have to give way, how far, and how an agent has it so. */
