@@ -514,7 +514,7 @@ function toPlane(
       ? padEnd(board, capacitor.id, capacitor.at)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
-    const near = nearestBeside(others, items, pad.at);
+    const near = nearestBeside(spec.cutOff ? (main?.pads ?? []) : others, items, pad.at);
     const landings = spec.cutOff ? [] : endsBeside(pad, poured, width ?? sizeOf(spec, net).width).slice(0, MOST_BESIDE);
     const size = { vias, ...(width !== undefined && !capacitor && { width }) };
     const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };
