@@ -12,26 +12,62 @@ export function excerptOf({ root, text }: BoardFile, boxes: readonly Box[]): str
   const isNear = (box: Box) => boxes.some((each) => boxesMeet(each, box));
   const items = root.items.flatMap((item) => {
     if (item.kind !== "list") return textOf(text, item);
-    switch (item.name) {
-      case "segment":
-      case "arc":
-      case "via":
-        return isNear(trackBox(glance(item))) ? textOf(text, item) : [];
-      case "footprint":
-        return isNear(footprintBox(text, item)) ? textOf(text, item) : [];
-      case "zone":
-        return isNear(boxOf(cornersOf(item))) ? withoutFills(text, item) : [];
-      // The first two name items that may be gone.
-      case "group":
-      case "generated":
-      case "embedded_files":
-        return [];
-      default:
-        return textOf(text, item);
-    }
+    // The first two name items that may be gone.
+    if (["group", "generated", "embedded_files"].includes(item.name)) return [];
+    const box = boxOfItem(text, item);
+    if (box !== null && !isNear(box)) return [];
+    return item.name === "zone" ? withoutFills(text, item) : textOf(text, item);
   });
   return `(${root.name}\n\t${items.join("\n\t")}\n)\n`;
 }
+
+/**
+ * The boxes of all that differs between two states of a board but for their fills; null where something differs that
+ * concerns all of it, such as its outline or its setup.
+ */
+export function changedBoxes(before: BoardFile, after: BoardFile): Box[] | null {
+  const lists = ({ root }: BoardFile) => root.items.filter((item) => item.kind === "list");
+  const beyond = (own: BoardFile, other: BoardFile) => {
+    const known = new Set(lists(other).map((item) => textOf(other.text, item)));
+    return lists(own).filter((item) => !known.has(textOf(own.text, item)));
+  };
+  const changed = [
+    { board: before, items: beyond(before, after) },
+    { board: after, items: beyond(after, before) },
+  ].map(({ board: { text }, items }) => ({
+    text,
+    items: items.map((item) => ({ item, drawn: item.name === "zone" ? withoutFills(text, item) : "" })),
+  }));
+  const boxes: Box[] = [];
+  for (const [i, { text, items }] of changed.entries()) {
+    const filled = new Set(changed[1 - i]!.items.map(({ drawn }) => drawn));
+    for (const { item, drawn } of items) {
+      if (item.name === "zone" ? filled.has(drawn) : NOWHERE.has(item.name)) continue;
+      const box = boxOfItem(text, item);
+      if (box === null) return null;
+      boxes.push(box);
+    }
+  }
+  return boxes;
+}
+
+/** Lists that name nets, or items that stand for themselves. */
+const NOWHERE: ReadonlySet<string> = new Set(["net", "group", "generated"]);
+
+const boxOfItem = (text: string, item: CstList): Box | null => {
+  switch (item.name) {
+    case "segment":
+    case "arc":
+    case "via":
+      return trackBox(glance(item));
+    case "footprint":
+      return footprintBox(text, item);
+    case "zone":
+      return boxOf(cornersOf(item));
+    default:
+      return null;
+  }
+};
 
 const pointIn = (list: CstList, name: string): Point[] => {
   const [x, y] = atomsOf(child(list, name));

@@ -4,16 +4,18 @@
 
 import { mkdir, readdir, stat, symlink } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { lookedAround } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
-import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
+import { isFilled, keepDrcReport, keepPart, noteFilled, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { rulesFile } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
 import { SOLVED, takeSolved } from "../layout/solve.js";
 import { readLibTables } from "../library/tables.js";
 import { askHub, type Job, named, offThread, SpareThread } from "../threads.js";
+import { checkAround } from "./around.js";
 import type { EditJob, HubCalls } from "./pcbedit/job.js";
 import type { DrawnStep } from "./pcbedit/routing.js";
 import type { drawStep, editInThread } from "./pcbedit/thread.js";
@@ -110,6 +112,11 @@ function hubCalls(input: PcbEditInput): HubCalls {
       tellStep("DRC");
       return runChecks(folder, { ...design, sch: null }, kicad);
     },
+    checkAround(folder, boxes, major) {
+      tellStep("DRC");
+      return checkAround(folder, { design, kicad, pcbnew, major, configHome, boxes });
+    },
+    keepPart: (folder, report) => keepPart(folder, design, kicad, report, lookedAround("what was changed")),
     keepReport: (folder, report) => keepDrcReport(folder, design, kicad, report),
     fillZones(job) {
       tellStep(job.report === undefined ? "refilling zones" : "refilling zones, DRC");

@@ -10,16 +10,19 @@ import { reachOf } from "@gavrovesk/kicad/excerpt";
 import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
-import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
+import { AROUND, type CheckReport, lookedAround } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
 import { firstFew, messageOf } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
-import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
+import { isFilled, keepDrcReport, keepPart, noteFilled, runChecks } from "../kicad/checks.js";
 import { rulesFile } from "../kicad/project.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
+import type { cutBoard } from "./around/excerpt.js";
+import { LARGE } from "./around/large.js";
+import { checkExcerpt } from "./around.js";
 import { withoutOldFills } from "./boardend.js";
 import { boardCounts } from "./counts.js";
 import { keptNetlist } from "./netlists.js";
@@ -42,8 +45,6 @@ import { newBoardFindings, newErcFindings } from "./swap/findings.js";
 import type {
   BoardJob,
   BoardLook,
-  cutBoard,
-  fillExcerpt,
   JudgeJob,
   judgeSwap,
   lookAtBoard,
@@ -68,6 +69,7 @@ export { added, findingKey, newBoardFindings, newErcFindings } from "./swap/find
 export { flagsOf, padCheck, padNumbers, swapView } from "./swap/view.js";
 
 const THREAD = new URL("./swap/thread.js", import.meta.url).href;
+const EXCERPT = new URL("./around/excerpt.js", import.meta.url).href;
 
 export async function swapPart(input: SwapInput): Promise<SwapResult> {
   const { root, design, kicad, apply, judged = apply, copying = (copy) => copy() } = input;
@@ -199,19 +201,8 @@ interface Ready {
   around?: readonly Box[] | null;
 }
 
-/**
- * A board of so many characters takes KiCad's DRC a minute, and one of 70 million now and then more than the ten that
- * it gets: then it looks only at what lies around the part.
- */
-const LARGE = 20_000_000;
-/** No rule of a usual board asks for more between two of its items, in mm. */
-const AROUND = 10;
-
 const boxesAround = ({ places }: BoardLook, { footprint: { text } }: BoardJob): Box[] =>
   places.map(({ at, reach }) => grow(boxOf([at]), Math.max(reach, text === null ? 0 : reachOf(text)) + AROUND));
-
-/** What KiCad finds on tracks that are cut off, or whose other end lies beyond. */
-const OF_CUTS = /_dangling$|^(?:length|skew)_out_of_range$|^diff_pair_uncoupled/;
 
 /** ERC on a whole design, and DRC on some parts of its board, which it does not compare with the schematic. */
 async function checkAround(
@@ -221,37 +212,14 @@ async function checkAround(
   major: number,
   boxes: readonly Box[],
 ): Promise<CheckReport> {
-  const pcb = design.pcb!;
-  const part = { ...design, sch: null };
   const onBoard = async (): Promise<CheckReport> => {
     const near = `${folder}-near`;
     await copyFiles(
       folder,
       near,
-      files.filter((file) => !/\.kicad_(?:sch|pcb)$/.test(file)),
+      files.filter((file) => !file.endsWith(".kicad_sch")),
     );
-    const pcbnew = await kicadFor(major);
-    const hub = {
-      fillZones,
-      keepReport: (copy: string, report: string) => keepDrcReport(copy, part, kicad, report),
-      noteFilled: (copy: string) => noteFilled(copy, part, [kicad, pcbnew]),
-    };
-    const excerpt = {
-      from: join(folder, pcb),
-      boxes,
-      folder: near,
-      pcb,
-      major,
-      kicad,
-      pcbnew,
-      configHome,
-      parity: false,
-    };
-    const fault = await offThread(THREAD, named<typeof fillExcerpt>("fillExcerpt"), [excerpt, askHub(hub)]);
-    if (fault !== null)
-      return { findings: [], problems: [{ check: "drc", text: `KiCad could not fill the zones: ${fault}.` }] };
-    const { findings, problems } = await runChecks(near, part, kicad);
-    return { findings: findings.filter(({ type }) => !OF_CUTS.test(type)), problems };
+    return checkExcerpt(near, { design, kicad, pcbnew: await kicadFor(major), major, configHome, boxes });
   };
   const reports = await Promise.all([runChecks(folder, { ...design, pcb: null }, kicad), onBoard()]);
   return {
@@ -281,7 +249,7 @@ async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<
 
   const around = pcb !== null && board && board.size >= (input.largeFrom ?? LARGE) ? boxesAround(board, job) : null;
   if (around && !input.apply)
-    await offThread(THREAD, named<typeof cutBoard>("cutBoard"), [join(copy.folder, pcb!), around]);
+    await offThread(EXCERPT, named<typeof cutBoard>("cutBoard"), [join(copy.folder, pcb!), around]);
 
   // KiCad's checks take longest, so those before run beside everything that comes after.
   const checks: Promise<CheckReport>[] = [];
@@ -394,16 +362,13 @@ async function carryOutChecked(
   }
   if (!names.includes("erc")) told.erc = newErcFindings(before, after, refs);
   if (!names.includes("drc")) {
-    if (around)
-      told.warnings = [
-        ...told.warnings,
-        `KiCad’s DRC looked only within ${AROUND} mm of ${refs.join(", ")}: the whole board would take it many minutes. Run it on the whole before you order.`,
-      ];
+    if (around) told.warnings = [...told.warnings, lookedAround(refs.join(", "))];
     else counts = boardCounts(before, after);
     if (told.board && judged.board && boardChanged)
       told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
   }
   if (!apply) return planOf(told);
+  if (around) await keepPart(folder, design, kicad, { findings: [], problems: [] }, lookedAround(refs.join(", ")));
   const refusal = await writeChecked(root, writes, heldNow, "the check");
   if (refusal !== null) return refuse(refusal, told);
   return {

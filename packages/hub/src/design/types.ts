@@ -58,6 +58,8 @@ interface EditBase {
   design: Design;
   /** The KiCad to run. */
   kicad: Kicad;
+  /** From how many characters on a board counts as too large for KiCad's DRC of all of it. */
+  largeFrom?: number;
 }
 
 // Schematic edits
@@ -183,8 +185,6 @@ export interface SwapInput extends EditBase, KicadHolds {
    * may edit while KiCad judges it.
    */
   copying?<T>(copy: () => Promise<T>): Promise<T>;
-  /** From how many characters on a board counts as too large for KiCad's DRC of all of it. */
-  largeFrom?: number;
 }
 
 export interface SwapDone {

@@ -322,6 +322,7 @@ export async function boardInput(
     fab,
     antennas: await antennaNets(hub, projectId),
     configHome: configHome(hub),
+    ...(hub.opts.largeFrom !== undefined && { largeFrom: hub.opts.largeFrom }),
     footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), used),
   };
 }

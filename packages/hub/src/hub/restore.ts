@@ -278,7 +278,7 @@ async function restoreLeaving(
   };
   const held = await heldNow();
   if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
-  const { fullLists, opened: loose } = await judge(hub, projectId, to, request, planned, along);
+  const { fullLists, opened: loose, isPart } = await judge(hub, projectId, to, request, planned, along);
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
 
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
@@ -309,6 +309,7 @@ async function restoreLeaving(
     ...(stranded.length > 0 && { stranded }),
     ...(fullLists.length > 0 && { fullLists }),
     ...(loose.length > 0 && { opened: loose }),
+    ...(isPart && { isPart }),
   };
 }
 
@@ -439,7 +440,7 @@ async function judge(
       `${refusalOf(request)}. ${joined([fault && fault.text + by, erc, flaw?.text], ". ")}${hint}`,
     );
   }
-  return finished ?? { fullLists: [], opened: [] };
+  return finished ?? { fullLists: [], opened: [], isPart: false };
 }
 
 /** @param followed as `Along` has it */

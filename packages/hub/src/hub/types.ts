@@ -58,6 +58,8 @@ export interface HubOptions {
   kicadReloadMs?: number;
   /** How long a message waits for the checks of a board that was saved meanwhile. */
   checksMs?: number;
+  /** From how many characters on a board counts as too large for KiCad's DRC of all of it; 20 million unless given. */
+  largeFrom?: number;
   /** How long an agent's hand edit waits until what happened before it is recorded; 20 s unless given. */
   beforeHandEditMs?: number;
   /** How often changes that wait for KiCad are tried; 0 for never. 3000 unless given. */

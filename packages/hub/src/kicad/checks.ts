@@ -45,6 +45,8 @@ interface CheckOptions {
   fresh?: boolean;
   /** Hears which of the two still runs once the other has ended. */
   onLeft?: (check: "ERC" | "DRC") => void;
+  /** Takes it for an answer that only a part of a large board was looked at: the whole would take many minutes. */
+  partly?: boolean;
 }
 
 /** Runs the checks that a design has files for. */
@@ -67,20 +69,35 @@ export async function runEachCheck(
   root: string,
   design: Design,
   kicad: Kicad,
-  { fresh = false, onLeft }: CheckOptions = {},
+  { fresh = false, onLeft, partly = false }: CheckOptions = {},
 ): Promise<CheckRuns> {
   const { sch, pcb } = design;
   const ercKeyNow = () => ercKey(root, design, kicad);
-  const drcKeyNow = () => drcKey(root, design, kicad);
   const runs = [
     sch === null ? null : kept(root, design, kicad, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
-    pcb === null ? null : kept(root, design, kicad, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+    pcb === null
+      ? null
+      : partly
+        ? knownPart(root, design, kicad).then((part) => part ?? runDrcCheck(root, design, kicad))
+        : runDrcCheck(root, design, kicad, fresh),
   ] as const;
   if (onLeft && runs[0] && runs[1])
     Promise.race([runs[0].then(() => "DRC" as const), runs[1].then(() => "ERC" as const)]).then(onLeft, () => {});
   const [erc, drc] = await Promise.all(runs);
   return { erc, drc };
 }
+
+/** DRC alone, for a design with a board. */
+export const runDrcCheck = (root: string, design: Design, kicad: Kicad, fresh = false): Promise<CheckRun> =>
+  kept(
+    root,
+    design,
+    kicad,
+    "drc",
+    () => drcKey(root, design, kicad),
+    fresh,
+    () => runDrc(root, design, design.pcb!, kicad),
+  );
 
 /** What is known of the files as they are now. It runs nothing, and waits for no run. */
 export async function knownChecks(root: string, design: Design, kicad: Kicad): Promise<CheckRuns> {
@@ -115,6 +132,32 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   await saveChecked(key, run);
   tell(root, design, "drc", run);
 }
+
+/**
+ * Keeps what KiCad found on a large board of which it has measured only a part. Who can do without the rest (`partly`)
+ * then reads why that is not known, and waits for nothing.
+ */
+export async function keepPart(
+  root: string,
+  design: Design,
+  kicad: Kicad,
+  { findings }: CheckReport,
+  why: string,
+): Promise<void> {
+  const key = await partKey(root, design, kicad);
+  const problems = [{ check: "drc", text: why } as const];
+  const run: CheckRun = { ranAt: Date.now(), kicad: kicad.version, findings, problems };
+  remember(checked, key, Promise.resolve(run), CHECKED_KEPT);
+  await saveChecked(key, run);
+}
+
+/** That of the board as it is, unless the whole has been checked since. */
+const knownPart = async (root: string, design: Design, kicad: Kicad): Promise<CheckRun | null> => {
+  const part = await knownRun(await partKey(root, design, kicad));
+  return part && ((await knownDrc(root, design, kicad)) ?? part);
+};
+
+const partKey = async (...design: Parameters<typeof drcKey>): Promise<string> => `${await drcKey(...design)}-part`;
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
 export const drcProblems = ({ problems }: CheckReport): CheckProblem[] =>

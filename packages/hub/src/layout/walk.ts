@@ -186,7 +186,7 @@ export class Walk {
       exported,
       exported?.then((read) => read && this.#deps.health?.(read, dirname(join(root, pro)))).catch(() => null),
       this.#deps.fab?.(projectId).catch(() => undefined),
-      kicad === null ? null : runChecks(root, design, kicad).catch(noting),
+      kicad === null ? null : runChecks(root, design, kicad, { partly: true }).catch(noting),
       look && pcb !== null
         ? this.classesFor(root, pcb, look, typeof project === "object" ? JSON.stringify(project) : "")
         : null,

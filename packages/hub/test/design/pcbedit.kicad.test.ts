@@ -256,6 +256,35 @@ test("draws removed nets again without a new fault", async () => {
   });
 });
 
+test("finds around an edit of a large board what it finds on the whole, and fills that alike", async () => {
+  const { root, design, edit, input, read } = await open("pic_programmer");
+  const start = read(design.pcb!);
+  const move = [{ op: "move", ref: "R3", by: [0, 0.5], tracks: "leave" }];
+  const runs = [];
+  for (const largeFrom of [undefined, 0]) {
+    writeFileSync(join(root, design.pcb!), start);
+    const { step, facts, warnings } = done(await edit(move, { report: true, ...(largeFrom === 0 && { largeFrom }) }));
+    runs.push({ step, facts: facts!, warnings, text: read(design.pcb!) });
+  }
+  const [whole, near] = runs as [(typeof runs)[0], (typeof runs)[0]];
+  expect(whole.step.drc!.added.length).toBeGreaterThan(0);
+  expect([...near.step.drc!.added].sort()).toEqual([...whole.step.drc!.added].sort());
+  expect(near.text).toBe(whole.text);
+  expect(near.warnings).toEqual([...whole.warnings, expect.stringMatching(/^KiCad’s DRC looked only within 10 mm of/)]);
+  expect([near.step.counts, near.facts[0]]).toEqual([
+    undefined,
+    expect.stringMatching(/^DRC errors .*, distances only within 10 mm of/),
+  ]);
+  const opens = ({ facts }: typeof near) => facts.filter((line) => line.startsWith("Opens"));
+  expect(opens(near)).toEqual(opens(whole));
+
+  // Until it is written, its zones keep their fills.
+  const nets = ["VPP"];
+  const ops = [...parsePcbOps(nets.map((net) => ({ op: "remove_copper", net })))];
+  const drawn = await drawRouteStep(await input([], { ops, largeFrom: 0 }), { op: "route_step", nets });
+  expect(drawn).toMatchObject({ ok: true, notes: expect.arrayContaining([expect.stringContaining("as they were")]) });
+});
+
 test("takes off what a part has left of the router's own track by moving away, but nothing that somebody drew", async () => {
   const { root, design, input } = await open("stickhub");
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';

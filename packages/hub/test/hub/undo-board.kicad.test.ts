@@ -311,6 +311,22 @@ it("tells which connections of another's part are open without the tracks that a
   expect(undone).toMatchObject({ ok: true, opened: ["/MID"] });
 });
 
+it("judges what an Undo leaves of a large board around the change, and has nobody wait for the whole", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  hub.opts.largeFrom = 0;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await one.draw({ op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+  await two.draw({ op: "lock", refs: ["C202"] });
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  const { checks } = await hub.walk().facts(projectId);
+  expect(checks!.problems).toEqual([
+    { check: "drc", text: expect.stringContaining("within 10 mm of what was changed") },
+  ]);
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, isPart: true });
+  expect((await knownCounts(hub, projectId)) ?? (await boardChecks(hub, projectId))).toBeNull();
+});
+
 it("counts as a reply's nothing that another chat had mended before its end", async () => {
   const scene = await demo("ecc83");
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];

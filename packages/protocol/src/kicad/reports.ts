@@ -84,6 +84,13 @@ export function fullTypes(listed: readonly { type: string; source?: Finding["sou
 export const fullListsText = (types: readonly string[]): string =>
   `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;
 
+/** How far round a change KiCad's DRC looks on a large board, in mm. No rule of a usual one asks for more distance. */
+export const AROUND = 10;
+
+/** What nobody knows where it has looked no farther. */
+export const lookedAround = (what: string): string =>
+  `KiCad’s DRC looked only within ${AROUND} mm of ${what}: the whole board would take it many minutes. Run it on the whole before you order.`;
+
 /**
  * The net of a pin for which its part's footprint has no pad, empty for a pin without a net; undefined for all else
  * that was found. KiCad writes "No pad found for pin M1 (GND) in schematic".

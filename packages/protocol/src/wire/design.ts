@@ -111,6 +111,8 @@ export type RestoreResult =
       fullLists?: readonly string[];
       /** The net of each connection that it left open on a board on which others have worked since. */
       opened?: readonly string[];
+      /** Whether DRC has looked only around the change, as the board is so large. */
+      isPart?: boolean;
       /** What ERC and DRC find wrong that was not so before, a line each. */
       errors?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */

@@ -3,7 +3,7 @@
 
 import { leftApart, movedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
-import { fullListsText, openedText } from "@gavrovesk/protocol/kicad/reports";
+import { fullListsText, lookedAround, openedText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState, type ProjectState, type RestoreRecord } from "@gavrovesk/protocol/state";
 import { capitalize, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
@@ -124,6 +124,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       fullLists = [],
       errors = [],
       opened = [],
+      isPart,
     } = answer;
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
@@ -144,12 +145,14 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       // Neither "back", as one may come up that no version had, nor "more": others may have gone.
       errors.length > 0 && plural(errors.length, "new KiCad error"),
       listed("DRC list full: ", fullLists),
+      isPart && "DRC looked only around it",
     ];
     const lines = [
       ...(left.length > 1 ? left : []),
       ...apartLines(apart),
       ...errors.slice(0, ERRORS_TOLD),
       ...doubtOf(fullLists),
+      ...(isPart ? [lookedAround("what was undone")] : []),
     ];
     const detail = lines.join("\n");
     const back = before &&

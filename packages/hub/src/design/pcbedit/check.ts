@@ -6,14 +6,16 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { FORMATS } from "@gavrovesk/kicad/versions";
 import { planeAreas } from "@gavrovesk/kicad/zones";
+import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, fullListsText, lookedAround, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { boardMajor } from "../../layout/walk/project.js";
+import { placesOf } from "../around/excerpt.js";
 import { endBoard, withoutOldFills } from "../boardend.js";
 import { boardCounts } from "../counts.js";
 import { isKind } from "../pcbops.js";
@@ -82,13 +84,16 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const { job, edited, writes, step, hub, scratch } = edit;
   const { pcb } = job.design;
   const folder = join(scratch, "design", "after");
-  const before = pcb === null ? null : begin(findingsBefore(edit));
-  await hub.copyDesign(folder, scratch);
   const board = writes.find(({ path }) => path === pcb);
+  // Other classes concern all of the board.
+  const places = writes.length === 1 && board ? placesOf(edited.start!, edited.board!, job.largeFrom) : null;
+  const major = places && boardMajor(edited.board!);
+  const before = pcb === null ? null : begin(places ? foundBefore(edit, places) : findingsBefore(edit));
+  await hub.copyDesign(folder, scratch);
   for (const { path, text } of writes) if (path !== pcb) await replaceFile(join(folder, path), text);
-  if (board) await putBoard(edit, folder, board);
+  if (board) await putBoard(edit, folder, board, places === null);
 
-  const after = pcb === null ? null : begin(hub.check(folder));
+  const after = pcb === null ? null : begin(places ? hub.checkAround(folder, places, major!) : hub.check(folder));
   step.readback = (await readBack(job, edited, folder, hub)) || step.readback;
   // What the end needs of the boards is read while KiCad still checks.
   if (job.report && board) for (const each of [edited.start, edited.board]) if (each) planeAreas(each);
@@ -96,7 +101,9 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
     job.report && board && edited.start && edited.board
       ? baredLines(edited.start, edited.board, job.layout, edited.nets, maskOfFacts(job))
       : [];
-  const delta = before && after && judge(edit, await before, findings(await after, "the changed board"));
+  const delta =
+    before && after && judge(edit, await before, findings(await after, "the changed board"), places !== null);
+  if (places) await hub.keepPart(folder, await after!);
   const routing = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
   const about = (what: StepLine["about"]) => routing.flatMap(({ about, text }) => (about === what ? text : []));
   if (!board || !edited.start || !edited.board) return {};
@@ -105,7 +112,8 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   // The router has told already of those that it found no way for.
   const hint = job.ops.some((op) => "routed" in op) ? null : reliefHint(delta.fresh);
   const rules = [...bared, ...(hint === null ? [] : [hint]), ...about("rules")];
-  const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
+  const counts = step.counts ?? boardCounts(delta.before, delta.after);
+  const facts = factsLines(delta, counts, edited.start, edited.board, rules, places !== null);
   return { did: didLine([...edited.summary, ...about("outcome")], edited.along), facts };
 }
 
@@ -137,6 +145,19 @@ async function findingsBefore({ job, start, edited, hub, scratch }: Checking): P
   return withoutOldFills(found, place, hub, async () => findings(await hub.check(folder), "the board as it is"));
 }
 
+/** What KiCad finds around some places of the board before the edit. */
+async function foundBefore(
+  { job, start, hub, scratch }: Checking,
+  places: readonly Box[],
+): Promise<readonly Finding[]> {
+  const folder = join(scratch, "design", "before");
+  const pcb = job.design.pcb!;
+  await hub.copyDesign(folder, scratch);
+  await replaceFile(join(folder, pcb), start.board!.text);
+  const major = boardMajor(new BoardFile(pcb, start.board!.text));
+  return findings(await hub.checkAround(folder, places, major), "the board as it is");
+}
+
 // Zones
 
 /** How KiCad fills the zones of a board that is edited. */
@@ -150,12 +171,20 @@ const fillingOf = ({ design, kicad, pcbnew, configHome }: EditJob, { board }: Ed
 });
 
 /** Puts the board into the copy of the design, with its zones filled anew where the edit calls for it. */
-async function putBoard({ job, edited, step, hub }: Checking, folder: string, write: TextWrite): Promise<void> {
+async function putBoard(
+  { job, edited, step, hub }: Checking,
+  folder: string,
+  write: TextWrite,
+  isChecked: boolean,
+): Promise<void> {
   const { layout, report = false } = job;
   const { path: pcb } = write;
   const redrawn = new Set(edited.copper.flatMap(({ nets }) => [...nets]));
   const filling = fillingOf(job, edited);
-  const end = await endBoard({ ...filling, folder, text: write.text, refill: edited.needsFill, redrawn }, hub);
+  const end = await endBoard(
+    { ...filling, folder, text: write.text, refill: edited.needsFill, redrawn, isChecked },
+    hub,
+  );
   if (end.fault !== undefined)
     refuse(`Not done: KiCad could not refill the zones (${end.fault}). Nothing was written.`);
   write.text = end.text;
@@ -199,10 +228,12 @@ function judge(
   { job, start, edited, step }: Checking,
   before: readonly Finding[],
   after: readonly Finding[],
+  isPart: boolean,
 ): DrcDelta {
   const { report = false, ops } = job;
   const { checks, warnings } = edited;
-  step.counts = boardCounts(before, after);
+  if (isPart) warnings.push(lookedAround("what was changed"));
+  else step.counts = boardCounts(before, after);
   const syncs = ops.some(({ op }) => op === "sync");
   const compared = (found: readonly Finding[]) =>
     found.filter(({ source }) => source === "drc" || (syncs && source === "parity"));

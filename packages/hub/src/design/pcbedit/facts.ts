@@ -4,7 +4,14 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import { type Finding, type FindingItem, findingKinds, fullTypes, isDrcError } from "@gavrovesk/protocol/kicad/reports";
+import {
+  AROUND,
+  type Finding,
+  type FindingItem,
+  findingKinds,
+  fullTypes,
+  isDrcError,
+} from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
@@ -30,13 +37,17 @@ const SHOWN_PLANES = 4;
 /** Of more warnings of a kind than this, one stands for all. */
 const ALIKE = 3;
 
-/** `rules` are the lines on impedance and rules that the routing steps gave. */
+/**
+ * `rules` are the lines on impedance and rules that the routing steps gave.
+ * @param isPart whether KiCad has measured only what lies around the edit
+ */
 export function factsLines(
   delta: DrcDelta,
   counts: BoardCheckCounts | undefined,
   before: BoardFile,
   after: BoardFile,
   rules: readonly string[],
+  isPart = false,
 ): string[] {
   let room = FACTS_MAX;
   const fitting = (lines: readonly string[]) => {
@@ -47,14 +58,14 @@ export function factsLines(
     return over < 0 ? lines : lines.slice(0, over);
   };
   // A long list of findings must not push out what else the edit did.
-  const head = fitting([...(counts ? [errorsLine(delta, counts)] : []), ...delta.doubts]);
+  const head = fitting([...(counts ? [errorsLine(delta, counts, isPart)] : []), ...delta.doubts]);
   const tail = fitting([...(counts ? [opensLine(delta, counts, after)] : []), ...planesLine(before, after)]);
   const lines = [...head, ...fitting(freshLines(delta.fresh, after)), ...tail, ...fitting(rules)];
   return room < 0 ? [...lines, 'More: board_get {what: "findings"}.'] : lines;
 }
 
 /** KiCad may list one error several times, and counts each. Which ones came and went, a full list does not tell. */
-function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): string {
+function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts, isPart: boolean): string {
   const [had, has] = [before, after].map((found) => found.filter(isDrcError)) as [Finding[], Finding[]];
   const beyond = (some: readonly Finding[], others: readonly Finding[]) => {
     const known = groupBy(others, findingKey);
@@ -64,7 +75,7 @@ function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): str
   };
   const [added, gone] = [beyond(has, had), beyond(had, has)];
   const isTold = added + gone > 0 && fullTypes(had).length + fullTypes(has).length === 0;
-  return `DRC errors ${drc[0]}→${drc[1]}${isTold ? ` (+${added} −${gone})` : ""}`;
+  return `DRC errors ${drc[0]}→${drc[1]}${isTold ? ` (+${added} −${gone})` : ""}${isPart ? `, distances only within ${AROUND} mm of the edit` : ""}`;
 }
 
 function freshLines(fresh: readonly Finding[], board: BoardFile): string[] {

@@ -2,6 +2,7 @@
 // texts, which are too large for the hub's event loop; the hub runs KiCad, whose processes must end with it,
 // and alone writes to the project.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import type { ExportedFacts } from "../../kicad/boardfacts.js";
 import type { FillJob } from "../refill.js";
@@ -24,6 +25,10 @@ export interface HubCalls {
   check(folder: string | null): Promise<CheckReport>;
   /** Its DRC of a copy, without the schematic. */
   checkBoard(folder: string): Promise<CheckReport>;
+  /** What `checkAround` answers for some places of the board in a copy. */
+  checkAround(folder: string, boxes: readonly Box[], major: number): Promise<CheckReport>;
+  /** Keeps that for the board as it will be. */
+  keepPart(folder: string, report: CheckReport): Promise<void>;
   keepReport(folder: string, report: string): Promise<void>;
   fillZones(job: FillJob): Promise<string | null>;
   /** Notes that the board in a copy has just been filled. */

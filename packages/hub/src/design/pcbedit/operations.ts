@@ -33,6 +33,7 @@ import { openingOps } from "../../layout/place/walled.js";
 import { rule } from "../../layout/rules.js";
 import { type ArmField, armFields, barredBy, farFrom, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
+import { LARGE } from "../around/large.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import type { CopperSettings } from "../copper/types.js";
@@ -402,13 +403,16 @@ function stood(board: BoardFile, op: PcbOp): PcbOp {
   return { ...rest, op: "place", at };
 }
 
+/**
+ * Whether a board goes by the fills that it has until it is written: on a large one KiCad needs minutes for new ones.
+ */
+export const keepsFills = ({ largeFrom = LARGE }: Pick<EditJob, "largeFrom">, { text }: BoardFile): boolean =>
+  text.length >= largeFrom && text.includes("(filled_polygon");
+
 /** The board with its zones as KiCad fills them. */
-export async function filled(
-  { root, design, kicad, pcbnew, configHome }: EditJob,
-  board: BoardFile,
-  hub: HubCalls,
-): Promise<BoardFile> {
-  if (!hasFills(board.text)) return board;
+export async function filled(job: EditJob, board: BoardFile, hub: HubCalls): Promise<BoardFile> {
+  const { root, design, kicad, pcbnew, configHome } = job;
+  if (!hasFills(board.text) || keepsFills(job, board)) return board;
   const request = { root, pcb: design.pcb!, text: board.text, major: boardMajor(board), kicad, pcbnew, configHome };
   const done = await refill(request, (each) => hub.fillZones(each));
   if ("error" in done) return refuse(`Not done: KiCad could not refill the zones (${done.error}).`);

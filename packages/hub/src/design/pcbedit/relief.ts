@@ -2,7 +2,8 @@
 // too few spokes into the pour.
 
 import { join } from "node:path";
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { excerptOf } from "@gavrovesk/kicad/excerpt";
 import type { StarvedPad } from "@gavrovesk/kicad/steproute";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
@@ -10,10 +11,12 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { drcProblems } from "../../kicad/checks.js";
 import { narrowDrc } from "../../kicad/narrowed.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
+import { placesOf } from "../around/excerpt.js";
 import { hasFills } from "../refill.js";
 import { replaceFile } from "../sheets.js";
 import { freshFindings, itemNet } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
+import { filled, keepsFills } from "./operations.js";
 
 export interface Starved {
   pads: StarvedPad[];
@@ -21,15 +24,20 @@ export interface Starved {
   unknown: string | null;
 }
 
-/** Those of some nets, and of any other net those that the design on disk has not. */
+/** Those of some nets, and of any other net those that the design on disk, which is the board `before`, has not. */
 export async function starvedPads(
   job: EditJob,
-  board: BoardFile,
+  { before, board }: { before: BoardFile; board: BoardFile },
   nets: readonly string[],
   hub: HubCalls,
 ): Promise<Starved> {
   if (!hasFills(board.text)) return { pads: [], unknown: null };
-  const { problems, starved } = await starvedOn(job, board.text, hub);
+  const places = keepsFills(job, board) && before !== board ? placesOf(before, board, job.largeFrom) : [];
+  if (places === null) return { pads: [], unknown: "the tracks reach over much of a large board" };
+  // Only an excerpt has new fills then.
+  const textOf = async (board: BoardFile) =>
+    places.length > 0 ? (await filled(job, new BoardFile(board.file, excerptOf(board, places)), hub)).text : board.text;
+  const { problems, starved } = await starvedOn(job, await textOf(board), hub);
   if (problems.length > 0) return { pads: [], unknown: problemTexts(problems) };
   const names = new Map(board.netNames().map((name) => [unescapeNet(name), name]));
   const found = starved.flatMap((finding) => {
@@ -40,7 +48,9 @@ export async function starvedPads(
     return [{ finding, pad: { net, at: [pad.x, pad.y] as Point, layer: board.layer(layer) } }];
   });
   const isOwn = ({ pad }: (typeof found)[number]) => nets.includes(pad.net);
-  const had = found.every(isOwn) ? [] : (await starvedOn(job, null, hub)).starved;
+  const had = found.every(isOwn)
+    ? []
+    : (await starvedOn(job, places.length > 0 ? await textOf(before) : null, hub)).starved;
   const fresh = new Set(freshFindings(had, starved));
   return { pads: found.filter((each) => isOwn(each) || fresh.has(each.finding)).map(({ pad }) => pad), unknown: null };
 }

@@ -64,7 +64,7 @@ import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
-import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
+import { carryOut, filled, keepsFills, Refusal, readStart, refuse } from "./operations.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
@@ -90,16 +90,20 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
   try {
     const start = await readStart(job, hub);
     const { start: before, board, project } = await carryOut(job, start, hub, signal);
-    if (!board) return refuse("Not done: route_step needs the board.");
+    if (!board || !before) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
-    const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, board, nets, hub);
+    const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, { before, board }, nets, hub);
     const judge = { fill, starved, tellMade: (made: string | null) => void hub.tellMade(made) };
-    return await draw(job, { before: before!, start: await fill(board) }, project, judge, signal);
+    const drawn = await draw(job, { before, start: await fill(board) }, project, judge, signal);
+    return drawn.ops.length > 0 && keepsFills(job, board) ? { ...drawn, notes: [...drawn.notes, BY_OLD_FILLS] } : drawn;
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return error.answer();
   }
 }
+
+const BY_OLD_FILLS =
+  "On this large board the router went by the pours as they were before the call. What its tracks cut off from them is among the opens; another route_step of that net joins it again.";
 
 /** What KiCad makes of a board. */
 interface Judge {

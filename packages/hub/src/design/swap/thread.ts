@@ -5,12 +5,11 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { excerptOf, reachOf } from "@gavrovesk/kicad/excerpt";
+import { reachOf } from "@gavrovesk/kicad/excerpt";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
-import type { Box } from "@gavrovesk/protocol/box";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -40,7 +39,6 @@ import {
   putSheets,
   readNetlist,
   readSheets,
-  replaceFile,
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
@@ -165,24 +163,6 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
   } catch (error) {
     return { hash, major: 0, fault: (error as Error).message, size: text.length, places: [] };
   }
-}
-
-export interface ExcerptJob extends Omit<ChangedBoard, "text" | "refill"> {
-  /** The board to cut it out of. */
-  from: string;
-  boxes: readonly Box[];
-}
-
-/** Puts what lies in some boxes of a board into a folder as a board of its own, with its zones filled. */
-export async function fillExcerpt({ from, boxes, ...end }: ExcerptJob, hub: Parameters<typeof endBoard>[1]) {
-  const board = new BoardFile(from, await readFile(from, "utf8"));
-  const { fault } = await endBoard({ ...end, text: excerptOf(board, boxes), refill: true }, hub);
-  return fault ?? null;
-}
-
-/** The same in the board's own place, and without fills. */
-export async function cutBoard(file: string, boxes: readonly Box[]): Promise<void> {
-  await replaceFile(file, excerptOf(new BoardFile(file, await readFile(file, "utf8")), boxes));
 }
 
 export interface BoardJob {

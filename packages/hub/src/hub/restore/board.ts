@@ -2,15 +2,19 @@
 // so KiCad fills its zones and checks it before it is written.
 
 import { join } from "node:path";
-import { type CheckReport, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
+import type { Box } from "@gavrovesk/protocol/box";
+import { type CheckReport, lookedAround, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";
+import type { placesBetween } from "../../design/around/excerpt.js";
+import { LARGE } from "../../design/around/large.js";
+import { checkAround } from "../../design/around.js";
 import type { endBoard } from "../../design/boardend.js";
 import { listsFullOpens, openCounts } from "../../design/pcbedit/findings.js";
 import { type FillJob, fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
-import { readFile } from "../../files.js";
+import { exists, readFile } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { drcProblems, keepDrcReport, noteFilled } from "../../kicad/checks.js";
+import { drcProblems, keepDrcReport, keepPart, noteFilled } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
 import { askHub, named } from "../../threads.js";
 import { inVersion } from "../drafts/effect.js";
@@ -28,6 +32,7 @@ import { inThread } from "../thread.js";
 import type { Fault } from "./fault.js";
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
+const EXCERPT = new URL("../../design/around/excerpt.js", import.meta.url).href;
 
 /** What speaks against a board that an Undo would leave. */
 export interface Flaw extends Fault {
@@ -41,6 +46,8 @@ export interface Finished {
   fullLists: readonly string[];
   /** The net of each connection that is open then, and was not before, nor when the change began. */
   opened: readonly string[];
+  /** Whether KiCad's DRC has looked only around the change, as it does on a large board. */
+  isPart: boolean;
 }
 
 /**
@@ -62,10 +69,19 @@ export async function finishBoard(
   const found = await hub.design(projectId);
   const design = { ...found.design, sch: null };
   const major = Number((await hub.walk().format(projectId)).kicad ?? majorOf(kicad));
+  const pcbnew = await hub.kicadFor(major);
+  // One that can't be read is looked at as a whole.
+  const boxes = await placesIn(hub, projectId, version, writes, board).catch(() => null);
+  const isPart = boxes !== null;
+  const drcIn = async (root: string) =>
+    boxes && (await exists(join(root, pcb)))
+      ? checkAround(root, { design, kicad, pcbnew, major, configHome: configHome(hub), boxes }, signal)
+      : boardDrc(root, design, kicad);
+  const drcOf = (version: string) =>
+    boxes ? inVersion(hub, projectId, version, [], drcIn) : versionDrc(hub, projectId, version);
   /** @param data the board, unless it is the version's own */
   const filled = (writes: readonly FileWrite[], data?: FileWrite["data"]) =>
     inVersion(hub, projectId, version, writes, async (folder) => {
-      const pcbnew = await hub.kicadFor(major);
       const end = await inThread(END, named<typeof endBoard>("endBoard"), [
         {
           folder,
@@ -77,6 +93,7 @@ export async function finishBoard(
           configHome: configHome(hub),
           parity: false,
           refill: true,
+          isChecked: !isPart,
         },
         askHub({
           fillZones: (job: FillJob) => fillZones(job, signal),
@@ -85,9 +102,11 @@ export async function finishBoard(
         }),
       ]);
       signal?.throwIfAborted();
-      return { ...end, report: await boardDrc(folder, design, kicad) };
+      const report = await drcIn(folder);
+      if (isPart && data) await keepPart(folder, found.design, kicad, report, lookedAround("what was undone"));
+      return { ...end, report };
     });
-  const [made, now] = await Promise.all([filled(writes, board.data), versionDrc(hub, projectId, version)]);
+  const [made, now] = await Promise.all([filled(writes, board.data), drcOf(version)]);
   if (made.fault !== undefined) return unjudged(`KiCad could not fill the zones of ${pcb}: ${made.fault}`);
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
@@ -102,7 +121,7 @@ export async function finishBoard(
   let added = all;
   for (const start of from) {
     if (added.faults.length === 0) break;
-    const was = await versionDrc(hub, projectId, start);
+    const was = await drcOf(start);
     const more = beyond(faultsBetween(kept, was.findings), known);
     known = { faults: [...known.faults, ...more.faults], full: [...known.full, ...more.full] };
     added = beyond(all, known);
@@ -114,8 +133,8 @@ export async function finishBoard(
   }
   const { faults } = added;
   let opened = openedBeyond([now], made.report);
-  if (opened?.length) opened = openedBeyond([now, await versionDrc(hub, projectId, from[0]!)], made.report);
-  const told = { fullLists: opened ? added.full : [...added.full, "unconnected_items"], opened: opened ?? [] };
+  if (opened?.length) opened = openedBeyond([now, await drcOf(from[0]!)], made.report);
+  const told = { fullLists: opened ? added.full : [...added.full, "unconnected_items"], opened: opened ?? [], isPart };
   if (faults.length === 0) return { flaw: null, ...told };
   const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
   const text = joined(
@@ -123,6 +142,23 @@ export async function finishBoard(
     "; ",
   );
   return { flaw: { text, mayStay: true, words }, ...told };
+}
+
+/**
+ * Where a board that is to be written differs from a version's, if it is so large that KiCad looks only there. Null for
+ * all of it.
+ */
+async function placesIn(
+  hub: Hub,
+  projectId: string,
+  version: string,
+  writes: readonly FileWrite[],
+  { path, data }: FileWrite,
+): Promise<Box[] | null> {
+  const { largeFrom = LARGE } = hub.opts;
+  if (!data || data.length < largeFrom || writes.some((write) => /\.kicad_(?:pro|dru)$/.test(write.path))) return null;
+  const was = await hub.history(projectId).read(version, path);
+  return inThread(EXCERPT, named<typeof placesBetween>("placesBetween"), [String(was), String(data), largeFrom]);
 }
 
 /** The net of each connection that a board has open beyond what any of these had; null when a list of them was full. */
@@ -135,4 +171,9 @@ function openedBeyond(earlier: readonly CheckReport[], report: CheckReport): str
   });
 }
 
-const unjudged = (text: string): Finished => ({ flaw: { text, mayStay: false, words: [] }, fullLists: [], opened: [] });
+const unjudged = (text: string): Finished => ({
+  flaw: { text, mayStay: false, words: [] },
+  fullLists: [],
+  opened: [],
+  isPart: false,
+});
