@@ -85,3 +85,23 @@ it("what is left out of a Redo keeps its net, and so do the tracks to the parts 
   expect(text).not.toContain("NEW");
   expect(text).toContain('(net 1) (uuid "t")');
 });
+
+it.each([
+  ["have exchanged their names", "AABB", "BBAA"],
+  ["have each taken the next one's name", "BBCCC", "AABBC"],
+])("where nets %s in what is left out of a Redo, they get them back with their tracks", (_, now, then) => {
+  const on = (nets: string) =>
+    [...nets].reduce(
+      (text, net, i) =>
+        text
+          .replace(`(path "/s${i}")`, `$& (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net "${net}"))`)
+          .replace("signal))", `$& (segment (start ${i} 0) (end ${i} 1) (width 0.2) (layer "F.Cu") (net "${net}"))`),
+      board(...[...nets].map((_, i) => `R${i}`)).replace("20241229", "20260206"),
+    );
+  const nodesOn = (name: string) => [...now].flatMap((net, i) => (net === name ? { ref: `R${i}`, pin: "1" } : []));
+  const nets = [...new Set(now)].map((name) => ({ name, netClass: null, nodes: nodesOn(name) }));
+  const drawn = { ...netlist(...[...now].map((_, i) => `R${i}`)), nets } as unknown as Netlist;
+  const [is, was] = [now, then].map((nets) => ({ board: on(nets), netlist: drawn }));
+  const netsIn = (text: string) => [...text.matchAll(/\(net "(\w)"\)/g)].map(([, net]) => net);
+  expect(netsIn(broughtAlong("a.kicad_pcb", is!, was!, null, true)!.text)).toEqual(netsIn(is!.board));
+});

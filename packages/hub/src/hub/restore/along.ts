@@ -300,6 +300,7 @@ function netsAlong(
   const back = [...known].filter(([to, net]) => had.has(to) && following.has(net));
   const renames = new Map(back.map(([to, net]) => [net, to]));
   // One whose pads have all gone to another has its tracks go with them: no pad would have their net.
+  const joins = new Map<string, string>();
   const drawn = new Set(copperItems(board).map(({ net }) => net));
   for (const [net, own] of groupBy(
     board.footprints().flatMap((part) => part.pads),
@@ -307,9 +308,14 @@ function netsAlong(
   )) {
     const ways = shares.filter((share) => share.net === net);
     const to = ways.length === 1 && ways[0]!.length === own.length ? ways[0]!.to : undefined;
-    if (net && to && net !== to && names.has(to) && drawn.has(net) && following.has(net)) renames.set(net, to);
+    if (net && to && net !== to && names.has(to) && drawn.has(net) && following.has(net)) joins.set(net, to);
   }
-  return renames.size > 0 ? [...ops, { op: "rename_nets", renames, join: true }] : ops;
+  return [
+    // First, as pads may then take the name that another net gives up.
+    ...(joins.size > 0 ? [{ op: "rename_nets", renames: joins, join: true } as const] : []),
+    ...ops,
+    ...(renames.size > 0 ? [{ op: "rename_nets", renames } as const] : []),
+  ];
 }
 
 /**
