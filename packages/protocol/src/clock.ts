@@ -12,6 +12,10 @@ export interface Lag {
 export const clockTime = (at: number, lags: readonly Lag[] = []): number =>
   at - (lags.findLast(({ from }) => from <= at)?.behind ?? 0);
 
+/** Whether the computer's clock was behind at a time in the log or later: files' times then don't tell what came after. */
+export const wasBehindSince = (at: number, lags: readonly Lag[] = []): boolean =>
+  lags.some(({ behind }, i) => behind > 0 && (lags[i + 1]?.from ?? Number.POSITIVE_INFINITY) > at);
+
 /** With that of one more event. */
 export function lagsWith(
   lags: readonly Lag[] | undefined,

@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { wasBehindSince } from "@gavrovesk/protocol/clock";
 import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
@@ -399,10 +400,10 @@ export async function changedOutside(hub: Hub, thread: ThreadState): Promise<str
 async function changedInGap(
   hub: Hub,
   { projectId, turns, steps }: ThreadState,
-  { turnId, error }: ThreadItemOf<"turn-end">,
+  { turnId, error, at }: ThreadItemOf<"turn-end">,
   file: string,
 ): Promise<boolean> {
-  const isUntold = error === HUB_RESTARTED || hub.opts.store.behind > 0;
+  const isUntold = error === HUB_RESTARTED || hub.opts.store.behind > 0 || wasBehindSince(at, hub.state.lags);
   const turn = isUntold ? entryOf(turns, turnId) : undefined;
   const last = turn?.steps.at(-1) ?? turn?.base;
   if (!last) return false;

@@ -19,9 +19,11 @@ import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
+
+afterEach(() => void vi.useRealTimers());
 
 const board = (...parts: string[]) =>
   `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal) (2 "B.Cu" signal))\n${parts
@@ -316,3 +318,26 @@ it("tells what the person saves while an earlier save beside a reply is being to
   const isOut = outside.map(({ before, after, at }) => undoneBy(project, before, after, at) !== null);
   expect(isOut).toEqual([false, true]);
 });
+
+it.each([
+  ["before its reply ended", -1],
+  ["after it", 0],
+])(
+  "tells an agent what others saved since its reply where the computer's clock was set back %s, and right again",
+  async (_, days) => {
+    const scene = await stage({ watch: false, script: waits });
+    const [now, day] = [Date.now(), 86_400_000];
+    scene.hub.createThread(scene.projectId);
+    vi.useFakeTimers({ toFake: ["Date"], now: now + days * day });
+    const threadId = await working(scene);
+    scene.hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+    vi.setSystemTime(now - day + 5000);
+    const file = join(scene.root, "amp.kicad_sch");
+    writeFileSync(file, "(kicad_sch)");
+    utimesSync(file, new Date(), new Date());
+    scene.hub.createThread(scene.projectId);
+    vi.setSystemTime(now + 2 * day);
+    expect(await changedOutside(scene.hub, scene.thread(threadId))).toContain("amp.kicad_sch");
+  },
+);

@@ -4,6 +4,7 @@ import { AsyncLocalStorage } from "node:async_hooks";
 import { existsSync, renameSync } from "node:fs";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { wasBehindSince } from "@gavrovesk/protocol/clock";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { writeFiles } from "../../design/write.js";
@@ -72,7 +73,8 @@ export async function savedSince(hub: Hub, threadId: string): Promise<{ file: st
   const history = hub.history(projectId);
   const { root, design } = await hub.design(projectId);
   // Where the computer's clock was set back, the files' times don't tell.
-  const begun = hub.opts.store.behind > 0 ? 0 : ((await history.commitInfo(base))?.at ?? 0);
+  const at = (await history.commitInfo(base))?.at ?? 0;
+  const begun = hub.opts.store.behind > 0 || wasBehindSince(at, hub.state.lags) ? 0 : at;
   const saved: { file: string; at: Date | null }[] = [];
   for (const file of await drawnFiles(root, design)) {
     const found = await stat(join(root, file)).catch(() => null);
