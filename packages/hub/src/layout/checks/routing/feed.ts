@@ -93,11 +93,16 @@ export function sourcesOn(routed: Routed, net: string, limits: ReadonlyMap<strin
 
 /**
  * What some pads of a net surely take, in A by REF.PIN, as it is recorded for what they lead to. A terminal may take
- * little of what its net carries, and a chip less than it gives at a lower voltage.
+ * little of what its net carries, and a chip less than it gives at a lower voltage. A driver or a switch hands its supply
+ * on, to nets whose names tell no voltage.
  */
 export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyMap<string, number>[]) {
   const rowOf = (each: string) => routed.rows.get(each);
   const volts = railVolts(net) ?? Number.POSITIVE_INFINITY;
+  const partOf = (out: string) => {
+    const own = railVolts(out);
+    return own === null ? Number(rowOf(out)?.kind !== "switching") : own / volts;
+  };
   const known = new Map(
     currentsOf(routed).flatMap((each) => (each.net === net ? [[each.pad, each.amps] as const] : [])),
   );
@@ -108,7 +113,7 @@ export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyM
       const all = sum(pads.map((pad) => known.get(pad) ?? 0));
       if (all === 0 || isEnd(part) || sources.some((source) => source.has(pads[0]!))) return [];
       const fed = isIc(part.reference) ? fedBy(part, rowOf) : [];
-      const given = sum(fed.map((out) => ((rowOf(out)?.current ?? 0) * (railVolts(out) ?? 0)) / volts));
+      const given = sum(fed.map((out) => (rowOf(out)?.current ?? 0) * partOf(out)));
       const share = fed.length > 0 ? Math.min(1, given / all) : 1;
       return pads.map((pad) => [pad, share * (known.get(pad) ?? 0)] as const);
     }),
