@@ -395,6 +395,12 @@ describe("The rules on routed copper", () => {
     ...[track("A", "0 0", "5 0", { width: first }), track("A", "5 0", "9 0", { width: second })],
     ...[track("A", "5 0", "5 9", { width: 0.8 }), track("A", "5 9", "7 9", { width: 0.8 })],
   ];
+  /** A chip between two terminals, with a thin track to the first. */
+  const ENTERED = (second: number) => [
+    ...["0 0", "18 0"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"], ["GND", "0 3"])),
+    part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["GND", "0 3"]),
+    ...[track("A", "0 0", "9 0"), track("A", "9 0", "18 0", { width: second })],
+  ];
   /** Diodes from ground to a line and from there to a supply. */
   const CLAMPED = [
     ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
@@ -455,6 +461,8 @@ describe("The rules on routed copper", () => {
     [601, "the same where they are a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
     [601, "one to a motor's driver beside another chip, once its outputs are recorded", SWITCHED, [...BESIDE("").slice(0, 2), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "0 3", 1, `${typed("output")} (pinfunction "OUT1")`]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "thin tracks from each terminal by which it may come in", [power(3)], ENTERED(0.2), "warning A: A: whichever of J1, J2 its 3 A come in by, a track there is too narrow, such as 0.2 mm on F.Cu at 0, 0: IPC-2221 needs 0.9 mm for a rise of 20 °C."],
+    [601, "one from one of them", [power(3)], ENTERED(2), expect.stringMatching(/^info A: A: how much of its 3 A /)],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.818 A; IPC-2221 needs 0.45 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],

@@ -54,6 +54,12 @@ export function widths(out: Verdicts, routed: Routed) {
       .map((seg) => ({ ...seg, need: needed(seg.layer, seg.sure, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
       .sort((one, other) => other.need / other.width - one.need / one.width);
     const warm = carrying.find((seg) => isBelow(seg, seg.sure, COOL));
+    // Where it comes in by several at once, one of them gives as large a share as any.
+    const { sources } = terminalsOf(routed, name, all);
+    const entries = sources.map((_, i) =>
+      carrying.find((seg) => isBelow(seg, (seg.from?.[i] ?? seg.sure) / sources.length, deltaT)),
+    );
+    const anyway = sources.length > 1 && entries.every((seg) => seg) ? entries[0] : undefined;
     // It may divide right at the part that it comes from.
     const untold = sharedOn(routed, net).find(
       ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ most }) => most < amps),
@@ -74,6 +80,13 @@ export function widths(out: Verdicts, routed: Routed) {
         ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} for a rise of ${deltaT} °C${remark}`),
         ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
       );
+    } else if (anyway) {
+      const { a, width, layer } = anyway;
+      const reason = `IPC-2221 needs ${mm(needed(layer, anyway.from?.[0] ?? all, deltaT))} for a rise of ${deltaT} °C`;
+      const parts = sortedNames(unique(sources.flatMap((source) => [...source.keys()].map(refOf))));
+      const way = `whichever of ${some(parts, SHOWN)} its ${figure(all)} A come in by, a track there is too narrow`;
+      const text = `${name}: ${way}, such as ${mm(width, 3)} on ${layer} at ${spot(a)}: ${reason}.`;
+      out.hit("LW-601", name, text, { names: ["anyway"], at: a });
     } else if (untold) {
       const { pads: ends, amps } = untold;
       const parts = sortedNames(ends.map(refOf));

@@ -65,6 +65,8 @@ export interface Through {
   most: number;
   /** Whatever the parts take of which nobody knows it. */
   sure: number;
+  /** The same if all comes in by the first of the sources, by the second, and so on. */
+  from?: readonly number[];
 }
 
 /** `all` is what the whole net carries. */
@@ -152,7 +154,7 @@ function divided(
       ({ touched }) => sides.filter((side) => touched.some((each) => side.has(each))).length > 1,
     );
     if (round.length === 0) continue;
-    const { most, sure } = flows.get(joint.place)!;
+    const { most, sure, from = [] } = flows.get(joint.place)!;
     const into = inflows(sides, most, shared);
     const volts = voltsFor([...nodes.keys()].map((each) => into.get(each) ?? 0));
     for (const each of [joint, ...round]) {
@@ -163,6 +165,7 @@ function divided(
       found.set(each.place, {
         most: Math.max(through, before?.most ?? 0),
         sure: Math.max((through * sure) / most, before?.sure ?? 0),
+        from: from.map((amps, i) => Math.max((through * amps) / most, before?.from?.[i] ?? 0)),
       });
     }
   }
@@ -285,7 +288,7 @@ function throughBetween(sides: readonly Side[], { shared, sources }: Terminals, 
   );
   const most = Math.min(all, sum(taken) - Math.max(...taken));
   const sure = sources.map((_, i) => Math.max(0, ...sides.flatMap(({ given, drawn }) => [given[i]!, drawn[i]!])));
-  return { most, sure: Math.min(most, ...sure) };
+  return { most, sure: Math.min(most, ...sure), from: sure.map((amps) => Math.min(most, amps)) };
 }
 
 const countsIn = ({ items }: PadsOf, shared: readonly Unaccounted[]): number[] =>
