@@ -12,6 +12,9 @@ type Row = [seq: number, at: number, body: string];
 /** More bytes than the events of one change take. */
 const ROOM = 1 << 20;
 
+/** By how much the log may be ahead of a clock that was set right just now, in ms. */
+const CAUGHT_UP = 5000;
+
 export class EventStore {
   readonly #db: Database.Database;
   readonly #insert: Database.Statement<[seq: number, at: number, type: string, body: string]>;
@@ -51,8 +54,11 @@ export class EventStore {
    */
   now(): number {
     const clock = Date.now();
-    if (clock >= this.#latest) this.#behind = 0;
-    else if (clock + this.#behind < this.#latest) this.#behind = Math.floor((this.#latest - clock) / 1000 + 2) * 1000;
+    const due = this.#latest - clock;
+    // Once it is right again, all but the last seconds are made up for.
+    const isRight = due < CAUGHT_UP && this.#behind > 2 * CAUGHT_UP;
+    if (due <= 0) this.#behind = 0;
+    else if (due > this.#behind || isRight) this.#behind = Math.floor(due / 1000 + 2) * 1000;
     this.#latest = clock + this.#behind;
     return this.#latest;
   }

@@ -5,7 +5,7 @@ import type { EventBody } from "@gavrovesk/protocol/events";
 import { fold, foldAll } from "@gavrovesk/protocol/fold";
 import { emptyState } from "@gavrovesk/protocol/state";
 import Database from "better-sqlite3";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { randomEvents } from "../../../testing/events.js";
 import { rounds, scratch } from "../../../testing/kicad.js";
 
@@ -69,4 +69,18 @@ test("a failed append leaves no gap, and a broken row is not passed over", () =>
   other.exec("INSERT INTO events VALUES (2, 0, 'QueueHeld', '{')");
   expect(() => store.append(ended("t"))).toThrow("UNIQUE");
   expect(() => store.all()).toThrow(SyntaxError);
+});
+
+test("times never go back where the clock is set back, and are the clock's again once it is right", () => {
+  const clock = vi.spyOn(Date, "now");
+  onTestFinished(() => clock.mockRestore());
+  const store = new EventStore(file());
+  const at = (now: number) => {
+    clock.mockReturnValue(now);
+    return store.append({ type: "ThreadModelSet", threadId: "c", model: null }).at;
+  };
+  const [hour, start] = [3_600_000, 1_800_000_000_000];
+  const times = [0, -hour, -hour + 500, 1000, 1000 - hour, 1500, 10_000].map((since) => at(start + since));
+  expect(times).toEqual([...times].sort((a, b) => a - b));
+  expect(times.at(-1)).toBe(start + 10_000);
 });

@@ -163,7 +163,7 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
           by,
           rev,
           at,
-          today: todayOf(at),
+          today: todayOf(Date.now()),
           seen,
           names,
           tools,
