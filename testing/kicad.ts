@@ -229,5 +229,7 @@ export function saveUntil(editor: ChildProcess, done: () => boolean): void {
     if (tries === 30) throw new Error("KiCad was told to save 30 times, and did not do what was waited for");
     press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
   }
+  // It writes the project's file last. Ended in between, it would leave half of that.
+  execFileSync("sleep", ["1"]);
   editor.kill("SIGKILL");
 }
