@@ -8,6 +8,7 @@ import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
 import { knownRuns } from "../hub/lastfound.js";
 import { nameThen } from "../hub/namethen.js";
+import { withOldFills } from "../hub/oldfills.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
@@ -31,7 +32,8 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
   return {
     "review.checks": async ({ projectId }) => {
       const { root, design } = await hub.design(asSent(projectId));
-      return runEachCheck(root, design, await needKicad(hub), { fresh: true });
+      const { erc, drc } = await runEachCheck(root, design, await needKicad(hub), { fresh: true });
+      return { erc, drc: await withOldFills(hub, root, design, drc) };
     },
     "review.known": ({ projectId }) => knownRuns(hub, asSent(projectId)),
     "review.last": async ({ projectId }) => {

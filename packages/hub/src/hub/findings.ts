@@ -25,6 +25,7 @@ import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { namedOhms } from "../layout/classify/rows.js";
 import { within } from "../within.js";
+import { oldFillErrors } from "./oldfills.js";
 
 export type DesignCheck = "ERC" | "DRC" | "Layout rules" | "Impedance";
 
@@ -52,6 +53,8 @@ export interface DesignFindings {
   open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
   atEdge: EdgePadErrors | null;
+  /** And those by old zone fills: order files are made with new ones. */
+  oldFills: number;
   analyses: readonly JudgedAnalysis[];
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
@@ -70,17 +73,25 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [{ errors, named, offTarget, overloaded }, drc, choices, analyses, unrun, unchecked, unmade, em] =
-    await Promise.all([
-      checkErrors(hub, projectId),
-      lastDrc(hub, projectId),
-      hub.brief().then((brief) => brief.choiceFaults(projectId)),
-      sim.judged(projectId),
-      sim.unrun(projectId),
-      sim.unchecked(projectId),
-      unmadeNets(hub, projectId),
-      hub.em().then((em) => em.installStatus()),
-    ]);
+  const [
+    { errors, named, offTarget, overloaded },
+    { findings: drc, oldFills },
+    choices,
+    analyses,
+    unrun,
+    unchecked,
+    unmade,
+    em,
+  ] = await Promise.all([
+    checkErrors(hub, projectId),
+    lastDrc(hub, projectId),
+    hub.brief().then((brief) => brief.choiceFaults(projectId)),
+    sim.judged(projectId),
+    sim.unrun(projectId),
+    sim.unchecked(projectId),
+    unmadeNets(hub, projectId),
+    hub.em().then((em) => em.installStatus()),
+  ]);
   const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
   const conflicts = unlike.filter((one) => netWithoutPad(one) === undefined).length;
   const unpadded = unlike.filter(netWithoutPad);
@@ -100,6 +111,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     choices,
     open,
     atEdge,
+    oldFills,
     analyses,
     unrun,
     unchecked,
@@ -121,10 +133,11 @@ async function unmadeNets(hub: Hub, projectId: string): Promise<PlannedNetStatus
   );
 }
 
-async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {
+async function lastDrc(hub: Hub, projectId: string): Promise<{ findings: readonly Finding[]; oldFills: number }> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const drc = kicad && (await knownDrc(root, design, kicad));
-  return drc?.findings ?? [];
+  const findings = drc?.findings ?? [];
+  return { findings, oldFills: await oldFillErrors(hub, root, design, findings) };
 }
 
 async function checkErrors(

@@ -11,6 +11,7 @@ import { drcKey, ercKey } from "../kicad/checks/keys.js";
 import { knownChecks, saveChecked } from "../kicad/checks.js";
 import { isTooOld } from "../kicad/register.js";
 import { logFailure } from "./core.js";
+import { withOldFills } from "./oldfills.js";
 
 interface Found extends LastFindings {
   erc: CheckRun;
@@ -82,7 +83,8 @@ export async function keepFound<What extends keyof LastFindings>(
 /** KiCad's checks of a design as it is now, else the last that were made of it. Nothing is run. */
 export async function knownRuns(hub: Hub, projectId: string): Promise<KnownRuns> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
-  const now = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
+  const runs = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
+  const now = { ...runs, drc: await withOldFills(hub, root, design, runs.drc) };
   const known = async (check: "erc" | "drc", file: string | null, keyOf: typeof ercKey) => {
     const run = now[check];
     if (run) hub.lastFound.keep(projectId, design, check, run);

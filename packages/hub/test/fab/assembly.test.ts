@@ -419,6 +419,7 @@ describe("the order notes", () => {
       choices: [],
       open: false,
       atEdge: null,
+      oldFills: 0,
       analyses: [],
       unrun: [],
       unchecked: [],
@@ -518,6 +519,7 @@ Before ordering
       choices: [],
       open: true,
       atEdge,
+      oldFills: 0,
       analyses,
       unrun,
       running: new Set<string>(),
@@ -570,6 +572,11 @@ Before ordering
         short: "To run: Layout rules, SB-2, TH-1",
       },
     ]);
+    const onlyOld = { ...design, errors: new Map([["DRC" as const, 3]]), oldFills: 2 };
+    expect(orderNotes({ ...told, design: onlyOld }).missing[0]).toEqual({
+      text: "DRC: 3 errors, 1 of them about pads of J2, at the board’s edge by design, 2 of them by old zone fills, which are made anew for the order files (Review).",
+      short: "DRC: 3 errors · 1 for J2’s edge pads · 2 by old zone fills · Review",
+    });
     const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not measured"), unmeasured: true };
     expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({
       text: "A check could not be judged: SB-7 Corner, 1 pass · 1 not measured (Simulate).",

@@ -2,6 +2,7 @@
 
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { knownRuns } from "@gavrovesk/hub/hub/lastfound";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
@@ -11,7 +12,7 @@ import { expect, test } from "vitest";
 import { DEMOS, emptyBoard, kicadMajor, scratch } from "../../../../testing/kicad.js";
 import { KICAD, KICADS } from "../../../../testing/register.js";
 import { part, THROUGH } from "../../../kicad/test/copper.js";
-import { chat } from "./chat.js";
+import { chat, chatOf } from "./chat.js";
 
 async function open(demo: string) {
   const { call, stage } = await chat({ design: join(DEMOS, demo), kicads: KICADS });
@@ -327,6 +328,10 @@ test("checks tell errors that old zone fills are at fault for, and the next edit
   const file = join(stage.root, "supply.kicad_pcb");
   writeFileSync(file, readFileSync(file, "utf8").replace("(at 20 5)", "(at 20 15)"));
   expect(await call("checks_run")).toMatch(told);
+  const { drc } = await knownRuns(stage.hub, stage.projectId);
+  expect(drc?.oldFills).toBe(1);
+  const readOnly = await chatOf(stage, stage.hub.createThread(stage.projectId, { mode: "plan" }));
+  expect(await readOnly.call("checks_run")).toMatch(/^DRC errors: 1 by zone fills .* anew: once the person fills/m);
   await edit({ op: "move", ref: "U1", by: [1, 0] });
   expect(await call("checks_run")).toContain("DRC: 0 errors");
 });

@@ -161,6 +161,8 @@ export interface CheckRun extends CheckReport {
   key?: string;
   /** The version of the KiCad that ran it. */
   kicad?: string;
+  /** How many of the DRC's errors are about zone fills that are older than what lies in them. */
+  oldFills?: number;
 }
 
 /** Null for a check that has not run. */

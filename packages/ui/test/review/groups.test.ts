@@ -51,6 +51,13 @@ test.each([
   expect(group("drc", { checks: { erc: null, drc } }).rows[0]?.meta).toBe(meta);
 });
 
+test("errors that old zone fills are at fault for are told of", () => {
+  const drc = { ...run([finding({ source: "drc" }, "Zone [GND] on F.Cu")]), oldFills: 1 };
+  expect(group("drc", { checks: { erc: null, drc } }).note).toMatch(
+    /^1 DRC error is by zone fills that are out of date/,
+  );
+});
+
 test("the places of one finding are told apart, also within a part", () => {
   const pads = ["Pad A1 [GND] of J3 on F.Cu", "Pad B12 [GND] of J3 on F.Cu", "Pad 1 of J4 on F.Cu"];
   const printed = "Reference field of C13";

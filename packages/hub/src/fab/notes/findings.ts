@@ -51,7 +51,8 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, analyses, emerge } = input.design;
+  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, oldFills, analyses, emerge } =
+    input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -67,12 +68,17 @@ export function designFaults(form: Form, input: NotesInput): void {
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
       const found = `${check}: ${plural(count, "error")}`;
-      const meant = check === "DRC" ? atEdge : null;
+      const [meant, old] = check === "DRC" ? [atEdge, oldFills] : [null, 0];
+      const byFills = old > 0 && `${old} of them by old zone fills, which are made anew for the order files`;
+      const why = [
+        meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`,
+        old > 0 && `${old} by old zone fills`,
+      ];
       todo(
         form,
-        `${joined([found, meant && edgePadsText(meant)], ", ")} (${place(input, ...seen)}).`,
-        joined([found, meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`, seen[0]], " · "),
-        count > (meant?.count ?? 0),
+        `${joined([found, meant && edgePadsText(meant), byFills], ", ")} (${place(input, ...seen)}).`,
+        joined([found, ...why, seen[0]], " · "),
+        count > (meant?.count ?? 0) + old,
       );
     }
   }

@@ -7,12 +7,13 @@ import {
   edgePadsText,
   type Finding,
   findingKinds,
-  isDrcError,
 } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
-import { isOfFill, referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
+import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
+import { unwritable } from "../../hub/edits.js";
+import { oldFillErrors } from "../../hub/oldfills.js";
 import { needKicad } from "../../hub/services.js";
-import { isFilled, runChecks } from "../../kicad/checks.js";
+import { runChecks } from "../../kicad/checks.js";
 import { within } from "../../within.js";
 import { lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
@@ -35,36 +36,33 @@ export const checksRun = tool(
     annotations: READS,
   },
   async (chat, { limit = 40, refresh = false }, request) => {
-    const { root, design } = await designOf(chat);
+    const { root, design, projectId, plan } = await designOf(chat);
     const { tell, end } = progressLine("checks_run", "Running ERC and DRC", chat, request);
     const onLeft = (check: string) => tell(`only ${check} is left`);
-    const kicad = await needKicad(chat.hub);
-    const run = runChecks(root, design, kicad, { fresh: refresh, onLeft });
+    const run = runChecks(root, design, await needKicad(chat.hub), { fresh: refresh, onLeft });
     const report = await within(run, PATIENCE_MS).finally(end);
-    const isStale = async ({ findings }: CheckReport) => {
-      if (!findings.some(isTooNearFill)) return false;
-      const fillers = await Promise.all([9, 10].map((major) => chat.hub.kicadFor(major)));
-      const known = await Promise.all(fillers.map((filler) => isFilled(root, design, [kicad, filler])));
-      return !known.includes(true);
-    };
-    return text(
-      report
-        ? checksAnswer(report, limit, design, await isStale(report))
-        : "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
-    );
+    if (!report)
+      return text(
+        "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
+      );
+    const old = await oldFillErrors(chat.hub, root, design, report.findings);
+    const mayEdit = old > 0 && !plan && (await unwritable(chat.hub, projectId)) === null;
+    return text(checksAnswer(report, limit, design, old > 0 ? oldFillsLine(old, mayEdit) : ""));
   },
 );
 
-/** Whether something lies in a zone's fill or too near to it, which no fill does when it is made. */
-const isTooNearFill = (finding: Finding): boolean =>
-  isDrcError(finding) && isOfFill(finding) && /clearance$|^shorting_items$/.test(finding.type);
+/** `mayEdit` tells whether the chat may write the board. */
+function oldFillsLine(count: number, mayEdit: boolean): string {
+  const byCall = mayEdit ? "by the next pcb_edit that changes copper or moves a part, or " : "";
+  return `DRC errors: ${count} by zone fills that are out of date. They go as KiCad fills the zones anew: ${byCall}once the person fills all zones in KiCad (key B) and saves. Order files are made with new fills in any case.`;
+}
 
-/** `isStale` tells that the board may have changed since its zones were filled. */
+/** `oldFills` tells of the errors that old zone fills are at fault for. */
 export function checksAnswer(
   { findings, problems }: CheckReport,
   limit: number,
   { sch, pcb }: Pick<Design, "sch" | "pcb">,
-  isStale = false,
+  oldFills = "",
 ): string {
   const live = findings.filter(({ excluded }) => !excluded);
   const counted = (of: (finding: Finding) => boolean) => {
@@ -86,13 +84,10 @@ export function checksAnswer(
       : `${check}: ${counted(of)}.`;
   };
   const atEdge = edgePadErrors(live);
-  const old = isStale ? live.filter(isTooNearFill).length : 0;
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
     atEdge ? `DRC errors: ${edgePadsText(atEdge)}.` : "",
-    old > 0
-      ? `DRC errors: ${old} by zone fills that are out of date. Such errors go as KiCad fills the zones anew, which it does after each pcb_edit that changes copper or moves a part, and for the order files.`
-      : "",
+    oldFills,
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     reliefHint(live) ?? "",

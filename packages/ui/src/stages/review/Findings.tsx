@@ -81,6 +81,7 @@ export const Findings = memo(function Findings({ groups, problems, ...actions }:
       {problems.map((problem) => (
         <Notice key={problem.check} tone="error" text={checkFailText(problem)} title={problem.text} />
       ))}
+      {groups.map(({ id, note }) => note && <Notice key={id} text={note} />)}
       <div className="scroll">
         {groups.map((group) => (
           <Group key={group.id} group={group} filter={filter} showExcluded={showExcluded} {...actions} />

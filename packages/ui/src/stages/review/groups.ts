@@ -53,6 +53,8 @@ export interface CheckGroup {
   /** A word in place of the count, and its tooltip. */
   state: "Not run" | "Not measured" | "Failed" | "None" | "—" | null;
   reason?: string;
+  /** What is to be known of what it found. */
+  note?: string;
   loading: boolean;
 }
 
@@ -548,10 +550,17 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   if (made) return made;
   const rows = run.findings.flatMap((finding) => findingRow(finding) ?? []);
   // A check that could not run has no findings either, and must not pass for a clean one.
-  const group = { ...checkGroup(id, rows, run.problems.length > 0 ? "Failed" : null), ranAt: run.ranAt };
+  const group = {
+    ...checkGroup(id, rows, run.problems.length > 0 ? "Failed" : null),
+    ranAt: run.ranAt,
+    ...(run.oldFills && { note: oldFillsText(run.oldFills) }),
+  };
   groupsMade.set(run.findings, group);
   return group;
 }
+
+const oldFillsText = (count: number): string =>
+  `${plural(count, "DRC error is", "DRC errors are")} by zone fills that are out of date: fill all zones in KiCad (key B) and save the board. Order files are made with new fills in any case.`;
 
 /**
  * What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm", "Arc on
