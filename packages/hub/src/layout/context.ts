@@ -42,6 +42,8 @@ export interface LayoutFacts extends NetSettings {
   /** How the libraries have the design's parts. */
   health: readonly { ref: string; footprint: "ok" | "none" | "missing-lib" | "not-found" }[] | null;
   brief: Brief | null;
+  /** What parts turn to heat, in W, as far as the project's thermal cases tell. */
+  watts?: ReadonlyMap<string, number>;
   /** Where parts were once put for a reason. */
   reasoned?: readonly PlacedPart[];
   /** Which were once put beside a pin, the latest last. */

@@ -44,9 +44,10 @@ export interface WalkDeps {
   kicadFor(major: number): Promise<Kicad | null>;
   /** As that KiCad exports it. */
   netlist(root: string, sch: string, kicad: Kicad): Promise<Netlist>;
-  /** What fails of these four counts as not known. */
+  /** What fails of these five counts as not known. */
   health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"]>;
   brief?(projectId: string): Promise<Brief>;
+  watts?(projectId: string): Promise<ReadonlyMap<string, number>>;
   fab?(projectId: string): Promise<Fab | undefined>;
   reasoned?(projectId: string): readonly PlacedPart[];
   atPins?(projectId: string): readonly PartAtPin[];
@@ -106,18 +107,19 @@ export class Walk {
   async survey(projectId: string, root?: string): Promise<Survey> {
     const found = await this.#deps.design(projectId);
     const folder = root ?? found.root;
-    const [inputs, brief = null] = await Promise.all([
+    const [inputs, brief = null, watts = new Map<string, number>()] = await Promise.all([
       this.#deps.kicad().then((kicad) => inputsOf(folder, found.design, found.root, kicad)),
       this.#deps.brief?.(projectId).catch(() => null),
+      this.#deps.watts?.(projectId).catch(() => undefined),
     ]);
-    const key = `${inputs}|brief:${brief?.rev ?? 0}`;
+    const key = `${inputs}|brief:${brief?.rev ?? 0}|watts:${[...watts].join()}`;
     let kept = this.#facts.get(projectId);
     if (!kept) this.#facts.set(projectId, (kept = new Map()));
     const known = kept.get(folder);
     // The computer's clock may have been set back since.
     const isOver = known?.failedAt && Math.abs(Date.now() - known.failedAt) >= FAILED_KEPT_MS;
     if (known?.key === key && !isOver && (await this.#sameKicad(known))) return known.survey;
-    const survey = this.#gather(projectId, folder, found.design, brief).then(
+    const survey = this.#gather(projectId, folder, found.design, { brief, watts }).then(
       (all) => new Survey(all, this.#thread, this.#deps.measure),
     );
     const entry: Kept = { key, survey, facts: null };
@@ -158,7 +160,12 @@ export class Walk {
     this.#facts.delete(projectId);
   }
 
-  async #gather(projectId: string, root: string, design: Design, brief: Brief | null): Promise<Gathering> {
+  async #gather(
+    projectId: string,
+    root: string,
+    design: Design,
+    documents: Required<Pick<LayoutFacts, "brief" | "watts">>,
+  ): Promise<Gathering> {
     const { pro, pcb, sch } = design;
     const problems: string[] = [];
     const noting = (error: unknown) => {
@@ -214,7 +221,7 @@ export class Walk {
       checks,
       health,
       ...(fab && { fab }),
-      brief,
+      ...documents,
       reasoned: this.#deps.reasoned?.(projectId) ?? [],
       atPins: this.#deps.atPins?.(projectId) ?? [],
       problems,

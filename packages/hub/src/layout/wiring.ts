@@ -3,6 +3,7 @@
 import { join } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import { isPhaseId, type PhaseId } from "@gavrovesk/protocol/layout";
+import type { ThermalFields } from "@gavrovesk/protocol/sim/document";
 import type { LayoutMethods } from "@gavrovesk/protocol/wire/layout";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
@@ -85,6 +86,7 @@ export const makeWalk = (hub: Hub): Walk =>
     netlist: (root, sch, kicad) => hub.netlists().get(root, sch, kicad),
     health: async (netlist, projectDir) => (await hub.library()).health(netlist, projectDir),
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
+    watts: async (projectId) => hottest((await (await hub.sim()).read(projectId)).doc.thermal),
     fab: (projectId) => fabOf(hub, projectId),
     reasoned: (projectId) => reasonedPlaces(Object.values(hub.state.threads), projectId),
     atPins: (projectId) => partsAtPins(Object.values(hub.state.threads), projectId),
@@ -95,6 +97,13 @@ export const makeWalk = (hub: Hub): Walk =>
       ),
     configHome: join(hub.opts.dataDir ?? hub.privateDir, "kicad-config"),
   });
+
+/** The most that each part turns to heat in any of the cases: one may be of a part that sleeps. */
+function hottest(cases: readonly Pick<ThermalFields, "power">[]): Map<string, number> {
+  const most = new Map<string, number>();
+  for (const { ref, watts } of cases.flatMap(({ power }) => power)) most.set(ref, Math.max(watts, most.get(ref) ?? 0));
+  return most;
+}
 
 function groupOf(group: unknown): PhaseId {
   if (!isPhaseId(group)) throw new Error("Unknown group of checks.");

@@ -285,7 +285,7 @@ describe("a floorplan", () => {
     const gap = Math.round(rectGap(fromBox(air!.box), fromBox(radio!.box)));
     expect(air!.why).toMatch(new RegExp(`^it measures the air, .*: ${gap} mm from radio; `));
     const [guess] = planWith({ id: "air", ref: "air1", from, guessed: ["buck"] });
-    expect(guess!.why).toMatch(/; a guess, since the current of buck isn't known$/);
+    expect(guess!.why).toMatch(/; a guess, as no thermal case lists the watts of buck$/);
   });
 
   it("puts a converter between the entry that feeds it and the radio that it keeps from, not behind that", () => {

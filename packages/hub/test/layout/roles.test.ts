@@ -818,23 +818,27 @@ describe("blocks", () => {
     );
   });
 
-  it("tell how much a regulator warms the air by its current, and else that this is a guess", () => {
+  it("tell how much a part warms the air by its watts or its current, and else that this is a guess", () => {
     const nets = {
       "+5V": "J1.1 U2.1:VIN:power_in",
-      "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in",
-      GND: "J1.2 U2.3:GND:power_in U3.3:GND:power_in",
+      "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in U1.1:VDD:power_in",
+      FEED: "U1.2:ANT AE1.1",
+      GND: "J1.2 U2.3:GND:power_in U3.3:GND:power_in U1.3:GND:power_in",
     };
     const netlist = netlistOf(nets, { U3: { lib: "Sensor_Humidity:SHT4x" } });
     const { rows, ...models } = modelsOf(netlist);
-    const heatAt = (current: number | null) => {
-      const [cool] = boardModel({ netlist, ...models, rows: rows.map((row) => ({ ...row, current })) }).cool;
-      return [Number(cool!.from.get("u2")!.toFixed(1)), cool!.guessed];
+    const heatAt = (current: number | null, watts: Record<string, number> = {}) => {
+      const known = { rows: rows.map((row) => ({ ...row, current })), watts: new Map(Object.entries(watts)) };
+      const [cool] = boardModel({ netlist, ...models, ...known }).cool;
+      const [radio, regulator] = ["u1", "u2"].map((id) => Number(cool!.from.get(id)?.toFixed(1) ?? 0));
+      return { radio, regulator, guessed: cool!.guessed };
     };
-    expect([null, 0.03, 0.6].map(heatAt)).toEqual([
-      [0.5, ["u2"]],
-      [0.4, []],
-      [8, []],
+    expect([null, 0.03, 0.6].map((current) => heatAt(current))).toEqual([
+      { radio: 1, regulator: 0.5, guessed: ["u1", "u2"] },
+      { radio: 1, regulator: 0.4, guessed: ["u1"] },
+      { radio: 1, regulator: 8, guessed: ["u1"] },
     ]);
+    expect(heatAt(0.6, { U1: 0.003, U2: 0.3, U3: 0.05 })).toEqual({ radio: 0, regulator: 2, guessed: [] });
   });
 
   it("are drawn to the terminals of a heavy load and of its supply more than by the signal that switches it", () => {

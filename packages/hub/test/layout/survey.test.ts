@@ -40,15 +40,20 @@ it("reviews without an impedance check that takes long, and with it once it is t
   expect([await said(), measure.mock.calls.length]).toEqual([["error ANT: Off."], 1]);
 });
 
-it("gathers anew when the Brief changes, and a minute after KiCad's checks failed", async () => {
+it("gathers anew when the Brief or the parts' watts change, and a minute after KiCad's checks failed", async () => {
   const brief = emptyBrief();
   const kicad = kicadAt(join(scratch("none"), "kicad-cli"));
-  const walk = walkWith({ kicad: async () => kicad, brief: async () => brief });
+  const watts = new Map([["U1", 0.1]]);
+  const walk = walkWith({ kicad: async () => kicad, brief: async () => brief, watts: async () => new Map(watts) });
   const first = await walk.survey("P");
   expect(await walk.survey("P")).toBe(first);
   brief.rev++;
+  const changed = await walk.survey("P");
+  expect(changed).not.toBe(first);
+  watts.set("U1", 0.2);
   const second = await walk.survey("P");
-  expect(second).not.toBe(first);
+  expect(second).not.toBe(changed);
+  expect(second.facts.watts?.get("U1")).toBe(0.2);
   const later = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 61_000);
   onTestFinished(() => later.mockRestore());
   expect(await walk.survey("P")).not.toBe(second);

@@ -18,6 +18,8 @@ export interface BlockInput {
   rows: readonly Pick<ClassRow, "kind" | "nets" | "current" | "rate">[];
   decoupling?: readonly DecouplingAssignment[];
   brief?: Pick<Brief, "functions"> | null;
+  /** What parts turn to heat, in W, where that is known. */
+  watts?: ReadonlyMap<string, number>;
   /** A part's courtyard, in mm². */
   area?: (ref: string) => number | null;
 }

@@ -27,14 +27,14 @@ export function modelFrom(
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
 ): BoardModel | null {
-  const { netlist, board, brief } = facts;
+  const { netlist, board, brief, watts = new Map() } = facts;
   if (!netlist) return null;
   const placed = placementFacts(facts, layout, proposal);
   const area = (ref: string) => {
     const yard = board && yardsOf(board).get(ref);
     return yard ? areaOf(yard) : null;
   };
-  if (!models.has(placed)) models.set(placed, boardModel({ ...placed, netlist, brief, area }));
+  if (!models.has(placed)) models.set(placed, boardModel({ ...placed, netlist, brief, watts, area }));
   return models.get(placed)!;
 }
 

@@ -6,7 +6,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { firstFew, labelled } from "@gavrovesk/protocol/text";
 import { rule } from "../rules.js";
 import {
   arrange,
@@ -471,8 +471,8 @@ function reasonFor(
   const warmest = isAiry && greatest(neighbours, (other) => warmthOf(centreOf(box), other));
   if (warmest && warmest.heat! > 0) {
     const gap = Math.round(gapTo(box, warmest));
-    const guess = guessed.length > 0 ? `; a guess, since the current of ${firstFew(guessed, 3, ", ")} isn't known` : "";
-    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more${guess}`;
+    const unknown = labelled("; a guess, as no thermal case lists the watts of ", firstFew(guessed, 3, ", "));
+    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more${unknown}`;
   }
   return heaviest
     ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)

@@ -96,7 +96,7 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   heat: number[];
   /** Whether it is the one that measures the air. */
   isAiry: boolean;
-  /** What gets warm for it by a current that isn't known. */
+  /** What gets warm for it by heat that isn't known. */
   guessed: string[];
 }
 
