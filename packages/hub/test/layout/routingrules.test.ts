@@ -325,6 +325,16 @@ describe("The rules on routed copper", () => {
     track("A", "6 0", "9 0", { width: 2 }),
     ...["3 0", "6 0"].map((at) => via("A", at)),
   ];
+  const STRAIGHT = [
+    part("J1", "0 0", ["A", "0 0"]),
+    part("U1", "9 0", ["A", "0 0"]),
+    track("A", "0 0", "9 0", { width: 2 }),
+  ];
+  const BRIDGE = [
+    ...STRAIGHT.slice(0, 2),
+    ...[track("A", "0 0", "3 0", { width: 2 }), track("A", "5.4 0", "9 0", { width: 2 })],
+    ...[via("A", "3 0"), track("A", "3 0", "5.4 0", { width: 2, layer: "B.Cu" }), via("A", "5.4 0")],
+  ];
   const SIGNAL_IN = row("in", "signal", ["IN"]);
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const PULLED = [
@@ -517,6 +527,8 @@ describe("The rules on routed copper", () => {
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],
     [608, "the same for a converter, too", [power(3), row("sw", "switching", ["SW"], { current: 3 })], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"]), part("U1", "5 0", ["A", "0 0", 1, typed("power_in")], ["SW", "3 0", 1, typed("output")])], expect.stringMatching(/^warning A: A: the via at 2, 0 carries 0\.84 A .*; 3 A flow there between the pads and their plane\. Add 3 or more/)],
+    [608, "the two of a short bridge, each of which carries it all", [power(1.5)], BRIDGE, expect.stringMatching(/^warning A: A: the via at 3, 0 carries 0\.84 A .*; the net carries 1\.5 A through each layer change, 2 of its 2 short/)],
+    [608, "a via from which nothing leads on, where all is joined", [power(1.5)], [...STRAIGHT, via("A", "5 0")]],
     [608, "vias that lead to a chip's other input alone", [power(3)], [...INPUT("EN"), ...changing]],
     [608, "the same to its supply", [power(3)], [...INPUT("VIN"), ...changing], expect.stringContaining("the net carries 3 A through each layer change, 2 of its 2 short")],
     [608, "vias to one of two chips on a supply", [power(3)], [...INPUT("VIN"), ...changing, part("U2", "0 5", ["A", "0 0", 1, typed("power_in")]), track("A", "0 0", "0 5", { width: 2 })], "info A: A: how much of its 3 A U1 takes there is not known; the via at 3, 0 can carry 0.84 A. Find out whether it takes more."],

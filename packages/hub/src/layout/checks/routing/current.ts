@@ -424,7 +424,12 @@ function waysOf(routed: Routed, { name, vias }: RoutedNet): NetWays {
   const drops = dropsOf(pieces, vias, currents);
   const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
   const stitching = stitchingIn(pieces, others);
-  const groups = viaGroups(others, rule("LW-608").params.parallel);
+  const ends = new Map(others.map((via) => [via, pieces.filter(({ through }) => viasAt([via], through).length > 0)]));
+  const isParallel = (one: Via, other: Via) => {
+    const [own, theirs] = [ends.get(one)!, ends.get(other)!];
+    return Math.min(own.length, theirs.length) < 2 || own.filter((piece) => theirs.includes(piece)).length > 1;
+  };
+  const groups = viaGroups(others, rule("LW-608").params.parallel, isParallel);
   return {
     items,
     pieces,
@@ -493,15 +498,19 @@ const eachOnce = <T extends Current>(flows: readonly T[]): T[] => {
   return flows.filter(({ group }, i) => !flows.slice(0, i).some((earlier) => isSame(earlier.group, group)));
 };
 
-/** The vias that stand side by side: each within `reach` mm of another of its group. */
-function viaGroups(vias: readonly Via[], reach: number): Via[][] {
+/**
+ * The vias that stand side by side: each within `reach` mm of another of its group, and leading to the same copper. By
+ * the two of a bridge over another track, the current goes down and comes up again.
+ */
+function viaGroups(vias: readonly Via[], reach: number, isParallel: (one: Via, other: Via) => boolean): Via[][] {
   const left = new Set(vias);
   const groups: Via[][] = [];
   for (const first of left) {
     left.delete(first);
     const group = [first];
     for (const member of group)
-      for (const via of left) if (distance(via.at, member.at) <= reach + 1e-9 && left.delete(via)) group.push(via);
+      for (const via of left)
+        if (distance(via.at, member.at) <= reach + 1e-9 && isParallel(via, member) && left.delete(via)) group.push(via);
     groups.push(group);
   }
   return groups;

@@ -95,11 +95,9 @@ export function flowsThrough(
   const joints = places.map((place) => {
     const near = place.items.flatMap((own) => copper.query(own.box, null).filter(({ item }) => touch(own, item)));
     const layers = new Set(near.flatMap(({ item }) => [...item.layers]));
-    // Nothing leaves such a via on another layer yet.
-    if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, { most: all, sure: all });
     const touched = unique(near.map(({ piece }) => piece));
     if (touched.length > 1) for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
-    return { place, touched, pieces: touched };
+    return { place, touched, pieces: touched, isOpen: place.items[0]!.kind === "via" && layers.size < 2 };
   });
   for (const joint of joints.sort((a, b) => b.place.capacity - a.place.capacity)) {
     const parts = new Map(joint.pieces.toReversed().map((piece) => [partOf.get(piece)!, piece]));
@@ -111,7 +109,12 @@ export function flowsThrough(
   }
 
   const pads = padsIn(items);
-  for (const part of new Set(partOf.values())) {
+  const parts = [...new Set(partOf.values())];
+  const isJoined =
+    pads.length > 1 && parts.some((part) => sum([...part].map((piece) => piece.pads.length)) === pads.length);
+  // What nothing leaves on another layer yet may go on to the pads that nothing joins.
+  if (!isJoined) for (const { place, isOpen } of joints) if (isOpen) flows.set(place, { most: all, sure: all });
+  for (const part of parts) {
     const reached = new Set([...part].flatMap((piece) => piece.items));
     // Where copper ends without a pad, it may go on to those that nothing joins yet.
     const others = pads.filter((pad) => !reached.has(pad));
