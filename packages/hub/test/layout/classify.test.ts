@@ -424,6 +424,9 @@ describe("proposed classes", () => {
     const told = proposeClasses({ netlist, brief: little as Brief }).classes.flatMap(({ evidence }) => evidence);
     expect(told).toContain("Current 0.1 A from Brief tree: 5V · 100 mA; the board’s default track width: 0.2 mm");
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
+    expect(["P3V3", "P1V8_AUX", "N5V", "-12V", "+3.3VA", "+3,3V_OUT"].map(railVolts)).toEqual([
+      3.3, 1.8, 5, 12, 3.3, 3.3,
+    ]);
 
     // What a buck puts out flows through its coil, and not out of the regulator for its own circuits.
     const buck = netlistOf({ BUCK_VCC: "U1.6:VCC C1.1", SW: "U1.1:SW L1.1", "+3V3": "L1.2 U2.1:VIN C2.1" });

@@ -63,8 +63,13 @@ const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
 /** Whether a net is a ground by its name, which may be a sheet's own: /Power/GND. */
 export const isGround = (net: string): boolean => GROUND.test(lastSegment(net));
 
-const RAIL_NAME =
-  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|VBUS/i;
+/** How a supply's name may begin with its voltage: 3V3, +3.3V, P3V3, M12V. */
+export const VOLTS_FIRST = "[+\\-PMN]?\\d+(?:[.,]\\d+)?V";
+
+const RAIL_NAME = new RegExp(
+  `^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|${VOLTS_FIRST}|\\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|VBUS`,
+  "i",
+);
 const POWER_NAME = new RegExp(`${RAIL_NAME.source}|PWR|POWER|BATT`, "i");
 /** What measures, tells or switches a supply is named after it, and is none. */
 const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:PWR|POWER)_?ON$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;

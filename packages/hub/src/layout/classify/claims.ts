@@ -10,6 +10,7 @@ import {
   namesNoSupply,
   PLAIN_GROUND,
   POWER_CLASS,
+  VOLTS_FIRST,
 } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -76,7 +77,7 @@ type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|VAA|V?BAT|V?SYS|V\+)\d*$/i;
-const RAIL_NAME = /^\+?\d+V|^(?:VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT/i;
+const RAIL_NAME = new RegExp(`^(?:${VOLTS_FIRST}|VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT`, "i");
 /** What power symbols draw that feeds no part: a chassis or a protective earth. */
 const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
 /** Power symbols of the mains, or of what may be as dangerous. */

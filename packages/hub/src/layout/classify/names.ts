@@ -103,18 +103,22 @@ export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPi
 /** "U3.5 SW". */
 export const pinWord = (node: NetlistNode): string => `${node.ref}.${node.pin}${node.fn ? ` ${pinFn(node)}` : ""}`;
 
-/** One key for the ways to write a rail: 1.8V, +1V8 and 1V8 give 1V8. */
+/** One key for the ways to write a rail: 1.8V, +1V8, P1V8 and 1V8 give 1V8. */
 export const railKey = (text: string): string =>
   text
     .toUpperCase()
-    .replace(/(\d+)\.(\d+)\s*V/, "$1V$2")
-    .replace(/[^A-Z0-9]/g, "");
+    .replace(/(\d+)[.,](\d+)\s*V/, "$1V$2")
+    .replace(/[^A-Z0-9]/g, "")
+    .replace(/^P(?=\d+V)/, "");
 
-/** The voltage that a net's name tells: 24 of 24V_IN, 1.2 of VDD_1V2. */
+/** Its plus or minus may be a letter, and further letters tell what it is for: +3.3VA, P1V8_AUX, M12V, VDD3V3. */
+const NAMED_VOLTS = /(?:^|_)(?:[+\-PMN]|V(?:CC|DD))?(\d+)(?:V(\d*)|[.,](\d+)V)[A-Z]*(?:_|$)/;
+
+/** The voltage that a net's name tells, without its sign: 24 of 24V_IN, 1.2 of VDD_1V2, 12 of -12V. */
 export function railVolts(net: string): number | null {
-  const name = ownName(net).toUpperCase().replace(/^\+/, "");
-  const found = /(?:^|_)(\d+)V(\d*)(?:_|$)/.exec(name);
-  if (found) return Number(`${found[1]}.${found[2]}`);
+  const name = ownName(net).toUpperCase();
+  const [found, volts, after, decimals = after] = NAMED_VOLTS.exec(name) ?? [];
+  if (found !== undefined) return Number(`${volts}.${decimals}`);
   return name.includes("VBUS") ? 5 : null;
 }
 
