@@ -28,6 +28,9 @@ it("tells of a chip that its supply reaches by a long way round, where that cost
       /^info \+3V3 way: \+3V3 .* from U1\.1 are 70 mm to U3\.1, 10 mm off\. At its 0\.5 A up to 0\.09 V of 3\.3 V are lost/,
     ),
   ]);
+  const classes = [row("rail", "power", ["+3V3"], { current: 0.5 })];
+  const { hits } = check("routing", { board: boardOf(...rail("+3V3")) }, { classes });
+  expect(hits.filter(({ severity, call }) => severity === "info" && call)).toEqual([]);
   expect(said(0.1, "+3V3")).toEqual([]);
   expect(said(0.5, "+12V")).toEqual([]);
   expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);

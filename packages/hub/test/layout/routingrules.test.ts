@@ -411,6 +411,15 @@ describe("The rules on routed copper", () => {
     part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["GND", "0 3"]),
     ...[track("A", "0 0", "9 0"), track("A", "9 0", "18 0", { width: second })],
   ];
+  /** The same chip, with the terminals on the board's back, each with a via on its way. */
+  const BELOW = [
+    ...["0 0", "18 0"].map((at, i) =>
+      part(`J${i + 1}`, at, ["A", "0 0", 1, 'smd rect (layers "B.Cu")'], ["GND", "0 3"]),
+    ),
+    ENTERED(2)[2]!,
+    ...["0 0", "18 0"].map((at, i) => track("A", at, `${3 + 12 * i} 0`, { width: 3, layer: "B.Cu" })),
+    ...[3, 15].flatMap((x) => [via("A", `${x} 0`), track("A", `${x} 0`, "9 0", { width: 3 })]),
+  ];
   /** Diodes from ground to a line and from there to a supply. */
   const CLAMPED = [
     ...[part("J1", "0 0", ["A", "0 0"]), part("U2", "0 9", ["A", "0 0", 1, typed("power_in")])],
@@ -472,7 +481,7 @@ describe("The rules on routed copper", () => {
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
     [601, "one to a motor's driver beside another chip, once its outputs are recorded", SWITCHED, [...BESIDE("").slice(0, 2), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "0 3", 1, `${typed("output")} (pinfunction "OUT1")`]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "thin tracks from each terminal by which it may come in", [power(3)], ENTERED(0.2), "warning A: A: whichever of J1, J2 its 3 A come in by, a track there is too narrow, such as 0.2 mm on F.Cu at 0, 0: IPC-2221 needs 0.9 mm for a rise of 20 °C."],
-    [601, "one from one of them", [power(3)], ENTERED(2), expect.stringMatching(/^info A: A: how much of its 3 A /)],
+    [601, "one from one of them", [power(3)], ENTERED(2), expect.stringMatching(/^info A: A: how much of its 3 A flows by J1 is not known; 0\.2 mm /)],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.818 A; IPC-2221 needs 0.45 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],
@@ -532,6 +541,7 @@ describe("The rules on routed copper", () => {
     [608, "vias that lead to a chip's other input alone", [power(3)], [...INPUT("EN"), ...changing]],
     [608, "the same to its supply", [power(3)], [...INPUT("VIN"), ...changing], expect.stringContaining("the net carries 3 A through each layer change, 2 of its 2 short")],
     [608, "vias to one of two chips on a supply", [power(3)], [...INPUT("VIN"), ...changing, part("U2", "0 5", ["A", "0 0", 1, typed("power_in")]), track("A", "0 0", "0 5", { width: 2 })], "info A: A: how much of its 3 A U1 takes there is not known; the via at 3, 0 can carry 0.84 A. Find out whether it takes more."],
+    [608, "a via from each terminal by which it may come in", [power(3)], BELOW, "warning A: A: whichever of J1, J2 its 3 A come in by, vias there are too few, such as at 3, 0: they can carry 0.84 A."],
     [608, "the via of a ground area that holds a surge diode", GROUND, [...stitched("5 5").slice(1), filled("GND", "F.Cu", "F.Cu", 4, 4, 9, 9), part("D2", "8 8", ["GND", "0 0"], ["VIN", "0 20"]).replace("L:P", "L:SMAJ33A")]],
     [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],
     [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it, or a larger drill."],

@@ -56,10 +56,7 @@ export function widths(out: Verdicts, routed: Routed) {
     const warm = carrying.find((seg) => isBelow(seg, seg.sure, COOL));
     // Where it comes in by several at once, one of them gives as large a share as any.
     const { sources } = terminalsOf(routed, name, all);
-    const entries = sources.map((_, i) =>
-      carrying.find((seg) => isBelow(seg, (seg.from?.[i] ?? seg.sure) / sources.length, deltaT)),
-    );
-    const anyway = sources.length > 1 && entries.every((seg) => seg) ? entries[0] : undefined;
+    const anyway = weakAnyway(sources, carrying, (seg, amps) => isBelow(seg, amps, deltaT));
     // It may divide right at the part that it comes from.
     const untold = sharedOn(routed, net).find(
       ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ most }) => most < amps),
@@ -83,8 +80,7 @@ export function widths(out: Verdicts, routed: Routed) {
     } else if (anyway) {
       const { a, width, layer } = anyway;
       const reason = `IPC-2221 needs ${mm(needed(layer, anyway.from?.[0] ?? all, deltaT))} for a rise of ${deltaT} °C`;
-      const parts = sortedNames(unique(sources.flatMap((source) => [...source.keys()].map(refOf))));
-      const way = `whichever of ${some(parts, SHOWN)} its ${figure(all)} A come in by, a track there is too narrow`;
+      const way = `whichever of ${some(partsOf(sources), SHOWN)} its ${figure(all)} A come in by, a track there is too narrow`;
       const text = `${name}: ${way}, such as ${mm(width, 3)} on ${layer} at ${spot(a)}: ${reason}.`;
       out.hit("LW-601", name, text, { names: ["anyway"], at: a });
     } else if (untold) {
@@ -120,6 +116,26 @@ export function widths(out: Verdicts, routed: Routed) {
 }
 
 const SHOWN = 6;
+
+type Sources = Terminals["sources"];
+
+const partsOf = (sources: Sources): string[] =>
+  sortedNames(unique(sources.flatMap((source) => [...source.keys()].map(refOf))));
+
+/**
+ * A place that is too weak if a supply comes in by the first of several terminals, where there is one for each of the
+ * others, too: nobody knows by which it does, and yet that it is.
+ */
+function weakAnyway<Place extends Pick<Through, "sure" | "from">>(
+  sources: Sources,
+  places: readonly Place[],
+  isWeak: (place: Place, amps: number) => boolean,
+): Place | undefined {
+  const weak = sources.map((_, i) =>
+    places.find((place) => isWeak(place, (place.from?.[i] ?? place.sure) / sources.length)),
+  );
+  return sources.length > 1 && weak.every((place) => place) ? weak[0] : undefined;
+}
 
 /** What of a net's current flows through some of its parts, and nobody knows through which. */
 const sharedOn = (routed: Routed, { name, row }: RoutedNet): readonly Unaccounted[] =>
@@ -183,9 +199,16 @@ function unknownBehind(
   const refs = sortedNames(unique(behind.map(({ id }) => refOf(id))));
   const parts = (padsByNet(board).get(name) ?? []).flatMap(({ part }) => (refs.includes(part.reference) ? part : []));
   const next = unique(parts.flatMap((part) => passedOnTo(part, name))).filter((net) => !rows.get(net)?.current);
+  const entries = sides.map((pads) => partsOf(sources.filter((source) => pads.some(({ id }) => source.has(id)))));
+  const terminals = greatest(
+    entries.filter((own) => own.length > 0 && own.length < sources.length),
+    (own) => -own.length,
+  );
   const [taken, whether] =
     refs.length === 0
-      ? ["flows there", "it is"]
+      ? terminals
+        ? [`flows by ${some(terminals, SHOWN)}`, "it is"]
+        : ["flows there", "it is"]
       : refs.length === 1
         ? [`${refs[0]} takes there`, "it takes"]
         : [`${some(refs, SHOWN)} take there`, "they take"];
@@ -275,7 +298,7 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
 }
 
 /** Vias, and what surely flows through them, as LW-608 tells it. */
-interface ViaFlow extends Current {
+interface ViaFlow extends Current, Pick<Through, "from"> {
   /** What flows there at most, in A. */
   most: number;
   needed: (amps: string) => string;
@@ -302,7 +325,15 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
       .map((each) => ({ ...each, off: each.amps / Math.max(LEAST_CAPACITY, each.capacity) }))
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
     const unsure = greatest(held, ({ capacity, most }) => most - capacity);
-    if (short.length === 0 && unsure && unsure.capacity < unsure.most - 1e-9) {
+    const sources = row?.current ? terminalsOf(routed, name, row.current).sources : [];
+    const places = held.map((each) => ({ ...each, sure: each.amps }));
+    const anyway = weakAnyway(sources, places, ({ capacity }, amps) => capacity < amps - 1e-9);
+    if (short.length === 0 && anyway) {
+      const { at, capacity } = anyway;
+      const way = `whichever of ${some(partsOf(sources), SHOWN)} its ${figure(row!.current!)} A come in by`;
+      const text = `${name}: ${way}, vias there are too few, such as at ${spot(at)}: they can carry ${figure(capacity)} A.`;
+      out.hit("LW-608", name, text, { names: ["anyway"], at });
+    } else if (short.length === 0 && unsure && unsure.capacity < unsure.most - 1e-9) {
       const { at, group, capacity } = unsure;
       const isPlace = (item: NetItem) => item.kind === "via" && group.some((via) => distance(via.at, item.at) === 0);
       const what = group.length === 1 ? "the via" : `the ${group.length} vias`;
@@ -346,13 +377,12 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
   const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, Through>();
   const { sources, draws } = terminals;
-  const surely = new Map([...draws, ...(sources.length === 1 ? sources[0]! : [])]);
   return [
     ...drops.map(({ group, pads, amps }) => {
       const most = Math.min(all, amps);
-      const sure = sources.length > 0 ? Math.min(most, throughPads(pads, surely)) : most;
+      const from = sources.map((source) => Math.min(most, throughPads(pads, new Map([...draws, ...source]))));
       const needed = (flow: string) => `${flow} A flow there between the pads and their plane`;
-      return { group, amps: sure, most, needed };
+      return { group, amps: Math.min(most, ...from), most, from, needed };
     }),
     ...areas.map((area) => ({
       ...area,
@@ -360,10 +390,10 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
       isArea: true,
     })),
     ...changes.map((group) => {
-      const { most, sure } = flows.get(group) ?? { most: all, sure: all };
+      const { most, sure, from } = flows.get(group) ?? { most: all, sure: all };
       const needed = (flow: string) =>
         sure < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
-      return { group, amps: sure, most, needed };
+      return { group, amps: sure, most, ...(from && { from }), needed };
     }),
   ];
 }
@@ -485,8 +515,8 @@ function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminal
   const groups = areas.flatMap(({ piece, vias }) => {
     const group = vias.filter((via) => areas.some((other) => other.piece !== piece && other.vias.includes(via)));
     const beyond = pieces.flatMap((other) => (other === piece ? [] : other.pads));
-    const { most, sure } = throughAround(piece.pads, beyond, terminals, all);
-    return group.length > 0 ? { group, amps: sure, most } : [];
+    const { most, sure, from = [] } = throughAround(piece.pads, beyond, terminals, all);
+    return group.length > 0 ? { group, amps: sure, most, from } : [];
   });
   return eachOnce(groups);
 }

@@ -29,8 +29,9 @@ export const isFarRound = (length: number, apart: number): boolean => length > R
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
-  for (const { net, at, text, call } of farFedOn(board, names, (each) => rows.get(each)))
-    out.hit("LW-601", net, text, { about: "way", severity: "info", at, call });
+  // Nobody knows which chip takes how much: that is no reason to take the net's copper off.
+  for (const { net, at, text } of farFedOn(board, names, (each) => rows.get(each)))
+    out.hit("LW-601", net, text, { about: "way", severity: "info", at });
   for (const { net, at, text, call } of filteredFar(board, names, (each) => rows.get(each)))
     out.hit("LW-601", net, text, { about: "filter", at, call });
 }
