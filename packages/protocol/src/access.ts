@@ -98,6 +98,7 @@ export const METHOD_ACCESS = {
   "feedback.send": "local",
   "brief.read": "device",
   "brief.edit": "device",
+  "brief.writable": "device",
   "brief.undoTurn": "device",
   "brief.accept": "device",
   "brief.markdown": "device",

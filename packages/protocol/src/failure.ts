@@ -18,6 +18,8 @@ const FAILURE_CODES = [
   "no-stackup",
   /** Only a part of a change can be undone or redone, which has to be asked for. */
   "partly",
+  /** The folder to write in is read-only, as long as somebody leaves it so. */
+  "read-only",
   /** The person stopped what was asked for. */
   "stopped",
   /** What was asked about waits for a track that isn't drawn yet. */

@@ -1,6 +1,9 @@
 // The Brief in the hub.
 
+import { join } from "node:path";
 import type { BriefMethods } from "@gavrovesk/protocol/wire/brief";
+import { VESK_FOLDER } from "../design/gate/paths.js";
+import { whyUnwritable } from "../design/write/unwritable.js";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { designNames, designParts } from "../hub/services.js";
@@ -17,6 +20,8 @@ export const briefWiring: Wiring<BriefService, BriefMethods> = {
       const read = parseOps(ops);
       return Array.isArray(read) ? brief.edit(text(projectId), read, PERSON_CONTEXT) : read;
     },
+    "brief.writable": async ({ projectId }) =>
+      (await whyUnwritable(join(hub.requireProject(text(projectId)).root, VESK_FOLDER), null)) === null,
     "brief.undoTurn": async ({ threadId, turnId, redo }) =>
       (await hub.brief()).undoTurn(text(threadId), text(turnId), redo === true),
     "brief.accept": async ({ threadId, turnId }) => (await hub.brief()).accept(text(threadId), text(turnId)),

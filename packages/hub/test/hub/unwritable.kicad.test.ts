@@ -3,6 +3,7 @@
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { expect, it, vi } from "vitest";
 import { canMount, whileReadOnly } from "../../../../testing/disks.js";
 import { DEMOS } from "../../../../testing/kicad.js";
@@ -16,7 +17,8 @@ async function amplifier() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
-  return { root, edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }) };
+  const retitle = async () => (await hub.brief()).edit(projectId, [{ op: "summary", title: "Amp" }], PERSON_CONTEXT);
+  return { root, retitle, edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }) };
 }
 
 it("refuses to edit a sheet that is a link, but not beside a file whose name is not UTF-8", async () => {
@@ -35,11 +37,13 @@ it("refuses to edit a sheet that is a link, but not beside a file whose name is 
 });
 
 it.runIf(canMount)("refuses to edit a read-only project, for a chat and for the person", async () => {
-  const { root, edit } = await amplifier();
+  const { root, edit, retitle } = await amplifier();
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   await whileReadOnly(root, async () => {
     for (const chat of [true, false])
       expect(await edit(chat)).toMatchObject({ ok: false, error: expect.stringContaining(`${root} is read-only`) });
+    // By its code, the page asks when that has ended.
+    await expect(retitle()).rejects.toMatchObject({ code: "read-only" });
   });
   logged.mockRestore();
   expect(await edit()).toMatchObject({ ok: true });

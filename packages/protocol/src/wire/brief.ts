@@ -9,6 +9,8 @@ import type { DocEditResult, TurnAccepted, TurnUndone } from "./documents.js";
 export interface BriefMethods {
   "brief.read": { params: { projectId: string }; result: BriefReading };
   "brief.edit": { params: { projectId: string; ops: readonly BriefOp[] }; result: DocEditResult<BriefItem> };
+  /** False while the project's folder is read-only. */
+  "brief.writable": { params: { projectId: string }; result: boolean };
   "brief.undoTurn": { params: { threadId: string; turnId: string; redo?: boolean }; result: TurnUndone };
   "brief.accept": { params: { threadId: string; turnId: string }; result: TurnAccepted };
   "brief.markdown": { params: { projectId: string }; result: { text: string } };

@@ -83,6 +83,26 @@ test("what was typed while the hub was away is sent when it is back, and a refus
   ]);
 });
 
+test("a folder that was read-only is no longer said to be so once it can be written, and what was typed is saved", async () => {
+  const { client } = fakeHub(async (method: string) => {
+    asked.push(method);
+    if (method === "brief.edit" && isReadOnly) throw new CodedError("read-only", "The folder /amp is read-only");
+    return method === "brief.writable" ? !isReadOnly : { ok: true, rev: 2 };
+  });
+  let isReadOnly = true;
+  const asked: string[] = [];
+  const doc = new BriefDocument(client, "project", () => {});
+  const prose = new Prose(editingOf(doc, "power"), { text: "", rev: 1 }, (text) => ({ op: "note", id: "power", text }));
+  prose.open(() => {});
+  prose.type("One");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([doc.state.error, doc.state.saving]).toEqual(["The folder /amp is read-only", "unsaved"]);
+  isReadOnly = false;
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([doc.state.error, doc.state.saving]).toEqual([null, "saved"]);
+  expect(asked.filter((method) => method === "brief.edit")).toHaveLength(2);
+});
+
 test("a title typed earlier is sent on the revision it was typed on, raised by the person's own edits", async () => {
   const { doc, editing, sent, answer, prose, close } = openNote();
   editing.titled(true);

@@ -2,11 +2,13 @@
 
 import { mkdtemp, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { FailureCode } from "@gavrovesk/protocol/failure";
 import { codeOf } from "../../files.js";
 
 /** A place can't be written as it is. Nothing is changed. */
 export class UnwritableError extends Error {
   override name = "UnwritableError";
+  code?: FailureCode;
 }
 
 /**
@@ -20,7 +22,9 @@ export async function whyUnwritable(folder: string, failure: unknown): Promise<u
     const code = codeOf(error);
     if (code === "ENOENT" && dirname(folder) !== folder) return whyUnwritable(dirname(folder), failure);
     if (code === "EROFS" || code === "EACCES" || code === "EPERM")
-      return new UnwritableError(`The folder ${folder} is read-only`, { cause: failure });
+      return Object.assign(new UnwritableError(`The folder ${folder} is read-only`, { cause: failure }), {
+        code: "read-only" as const,
+      });
   }
   return failure;
 }

@@ -3,7 +3,7 @@
 
 import type { BriefItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import { failureCode } from "@gavrovesk/protocol/failure";
+import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { DocConflict } from "@gavrovesk/protocol/wire/documents";
@@ -11,7 +11,7 @@ import type { HubClient } from "../../client.js";
 import { refusalText } from "../../lib/text.js";
 import { isNews } from "./words.js";
 
-/** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there. */
+/** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there, or its folder is read-only. */
 export type BriefEditOutcome =
   { saved: true; rev: number; theirs?: never; away?: never } | { saved: false; theirs: boolean; away?: boolean };
 
@@ -37,7 +37,8 @@ export interface BriefDocumentState {
 /** An agent's turn changes the Brief several times in a row. */
 const SETTLE_MS = 300;
 
-const isAway = (failure: unknown): boolean => failureCode(failure) === "disconnected";
+/** So often the hub is asked whether a folder that was read-only still is. */
+const READ_ONLY_MS = 5000;
 
 const itemOf = (op: BriefOp): string | undefined => (op.op === "summary" ? "summary" : op.id);
 
@@ -63,12 +64,13 @@ export class BriefDocument {
   readonly #unsent = new Map<string, () => unknown>();
   /** By item: what its open form would save. */
   readonly #forms = new Map<string, () => BriefOp | null>();
-  /** The error line says only that the hub was not there. */
-  #wasAway = false;
+  /** What the error line says, where that may end by itself: the hub was not there, or the folder is read-only. */
+  #cause: FailureCode | undefined;
   #inFlight = 0;
   #readsSent = 0;
   #readShown = 0;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #watching: ReturnType<typeof setTimeout> | undefined;
 
   /** @param tell a refused edit, in case nobody looks at the Brief any more */
   constructor(client: BriefClient, projectId: string, tell: (error: string) => void) {
@@ -80,7 +82,7 @@ export class BriefDocument {
     client.subscribe(() => {
       const was = connected;
       connected = client.snapshot.connected;
-      if (connected && !was) for (const send of [...this.#unsent.values()]) send();
+      if (connected && !was) this.#sendAgain();
     });
   }
 
@@ -113,7 +115,7 @@ export class BriefDocument {
       ok: false as const,
       errors: [{ text: messageOf(failure) }],
       conflicts: [],
-      away: isAway(failure),
+      cause: failureCode(failure),
     }));
     this.#inFlight--;
     if (answer.ok) {
@@ -122,11 +124,11 @@ export class BriefDocument {
       return { saved: true, rev: answer.rev };
     }
     if (answer.conflicts.length === 0) {
-      const away = "away" in answer && answer.away;
+      const cause = "cause" in answer ? answer.cause : undefined;
       const error = refusalText(...answer.errors);
-      this.setError(error, away);
-      if (!away) this.#tell(`The Brief was not saved: ${error}`);
-      return { saved: false, theirs: false, away };
+      this.setError(error, cause);
+      if (cause !== "disconnected") this.#tell(`The Brief was not saved: ${error}`);
+      return { saved: false, theirs: false, away: cause === "disconnected" || cause === "read-only" };
     }
     if (was && !answer.conflicts.some(({ current }) => isNews(current, was)))
       return this.edit(onTopOf(answer.conflicts, ops), was, form);
@@ -189,14 +191,29 @@ export class BriefDocument {
     this.#set({});
   }
 
-  setError(error: string | null, away = false): void {
-    this.#wasAway = away;
+  setError(error: string | null, cause?: FailureCode): void {
+    this.#cause = cause;
+    clearTimeout(this.#watching);
+    if (cause === "read-only") this.#watching = setTimeout(() => this.#watchFolder(), READ_ONLY_MS);
     this.#set({ error });
+  }
+
+  /** Ends the line that says so once the folder can be written, and sends what waits for that. */
+  async #watchFolder(): Promise<void> {
+    const { error } = this.state;
+    const isWritable = await this.#client.request("brief.writable", { projectId: this.projectId }).catch(() => false);
+    if (this.#cause !== "read-only" || this.state.error !== error) return;
+    this.setError(isWritable ? null : error, isWritable ? undefined : "read-only");
+    if (isWritable) this.#sendAgain();
+  }
+
+  #sendAgain(): void {
+    for (const send of [...this.#unsent.values()]) send();
   }
 
   /** Runs something whose failure belongs into the error line. */
   async attempt(action: () => Promise<unknown>): Promise<void> {
-    await action().catch((failure) => this.setError(messageOf(failure), isAway(failure)));
+    await action().catch((failure) => this.setError(messageOf(failure), failureCode(failure)));
   }
 
   async #read(): Promise<void> {
@@ -209,7 +226,7 @@ export class BriefDocument {
       this.#set({
         // Each of the person's edits is read twice: at once, and when its event comes.
         read: JSON.stringify(news) === JSON.stringify(read) ? read : news,
-        error: !read || this.#wasAway ? null : error,
+        error: !read || this.#cause === "disconnected" ? null : error,
       });
     });
   }
