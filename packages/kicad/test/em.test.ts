@@ -278,6 +278,12 @@ test.each([
   ["RF's copper does not join two pads yet.", [part("U1", "1 1", ["RF", "0 0"])], {}],
   ["RF's copper does not join U1.1 and J9.1.", line(), { ends: ["U1.1", "J9.1"] as const }],
   [
+    "On the board, U1.1 is on RF, not on ANT. If the schematic has it otherwise, update the board from the schematic.",
+    line(),
+    { net: "ANT", ends: ["U1.1", "J1.1"] as const },
+  ],
+  ["On the board, no pad is on ANT. If the schematic has it otherwise, ", line(), { net: "ANT" }],
+  [
     "No ground under U1.1 on any layer, where the feed's port goes: draw a filled ground zone under the pad and the track that leaves it, at 20, 10.",
     line(),
     {},

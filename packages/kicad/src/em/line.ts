@@ -78,10 +78,25 @@ function feedRoute(board: BoardFile, { net, ends: named }: LineSpec): NetRoute &
     const joins = named ? `${named[0]} and ${named[1]}` : "two pads yet";
     const isOnNet = (name: string) => route.pads.some((pad) => pad.name === name);
     const code = !named || named.every(isOnNet) ? "unrouted" : undefined;
+    const behind = behindSchematic(board, net, named ?? []);
+    if (behind && (named || route.pads.length === 0)) throw new EmModelError(behind, code);
     throw new EmModelError(`${net}'s copper does not join ${joins}.`, code);
   }
   if (!named && ends[1].ic && !ends[0].ic) return { ...route, path: path.toReversed(), ends: [ends[1], ends[0]] };
   return { ...route, ends };
+}
+
+/** Of a net that was renamed or drawn in the schematic alone: the board has it by another name, or not yet. */
+function behindSchematic(board: BoardFile, net: string, ends: readonly string[]): string | null {
+  const netOf = (end: string) => {
+    const dot = end.lastIndexOf(".");
+    const pads = board.footprintsNamed(end.slice(0, dot)).flatMap((part) => part.pads);
+    return pads.find(({ number }) => number === end.slice(dot + 1))?.net;
+  };
+  const advice = "If the schematic has it otherwise, update the board from the schematic.";
+  const moved = ends.find((end) => ![undefined, net].includes(netOf(end)));
+  if (moved) return `On the board, ${moved} is on ${netOf(moved)}, not on ${net}. ${advice}`;
+  return ends.length === 0 ? `On the board, no pad is on ${net}. ${advice}` : null;
 }
 
 function fieldReach(
