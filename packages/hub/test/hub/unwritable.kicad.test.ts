@@ -18,7 +18,11 @@ async function amplifier() {
   const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId);
   const retitle = async () => (await hub.brief()).edit(projectId, [{ op: "summary", title: "Amp" }], PERSON_CONTEXT);
-  return { root, retitle, edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }) };
+  return {
+    root,
+    retitle,
+    edit: (chat = true) => hub.editSchematic(projectId, { threadId: chat ? threadId : null, ops: OPS }),
+  };
 }
 
 it("refuses to edit a sheet that is a link, but not beside a file whose name is not UTF-8", async () => {
