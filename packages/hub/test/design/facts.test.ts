@@ -267,6 +267,8 @@ describe("What an agent reads of its edit", () => {
     expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
       "sync: set nets on C12, U5",
     );
+    const set = ["Tolerance on R1", "Tolerance on R2", "Value on C1"].map((what) => `sync: set ${what}`);
+    expect(didLine(set)).toBe("sync: set Tolerance on R1, R2; sync: set Value on C1");
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
     expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(
       /; sync: added C1, C2, .* C20 and 35 more; sync: added nets A, B$/,

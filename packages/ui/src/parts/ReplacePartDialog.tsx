@@ -1,8 +1,6 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { quantity } from "@gavrovesk/protocol/partvalue";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
@@ -28,7 +26,7 @@ import {
 import { isRealNet } from "../lib/design-index.js";
 import { chatLabel, chatsText } from "../lib/history.js";
 import { libName } from "../lib/text.js";
-import { foundKey, libIdOf } from "./hits.js";
+import { foundKey, isAmountFor, libIdOf, ofAmount } from "./hits.js";
 import { Fact, PinNet } from "./pieces.js";
 import { HitButton, HitList, useLibrarySearch } from "./search.js";
 import {
@@ -57,6 +55,8 @@ export interface ReplacePartDialogProps {
 }
 
 const HITS = 10;
+/** Of those that hold "100", most are 100 nF or 100 kΩ. */
+const AMOUNT_HITS = 100;
 const PAUSE_MS = 350;
 const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map(), all: false };
 
@@ -64,13 +64,14 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   const { projectId, info, onCancel } = props;
   const [text, setText] = useKept(`replace ${info.ref} search`, info.value);
   const [pick, setPick] = useKept<SwapPick | null>(`replace ${info.ref} pick`, null);
-  const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, HITS);
+  const isAmount = isAmountFor(info.ref, text);
+  const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, isAmount ? AMOUNT_HITS : HITS);
   if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
 
-  const { used = [], symbols = [] } = answer ?? {};
   // The search begins with the part's value. A resistor's is in the names of digital
   // transistors, an IC's is its own: "4017".
-  const isAmount = ["R", "C", "L"].includes(prefixOf(info.ref)) && quantity(text) !== null;
+  const used = (isAmount ? ofAmount(answer?.used ?? [], info.ref, text) : (answer?.used ?? [])).slice(0, HITS);
+  const symbols = (answer?.symbols ?? []).slice(0, HITS);
   const found = text === info.value && isAmount ? [] : symbols;
   const row = (key: string, pick: SwapPick, line: string) => (
     <div key={key} className="item">

@@ -2,6 +2,8 @@
 
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { firstFew, labelled } from "@gavrovesk/protocol/text";
 import type {
   FootprintHit,
@@ -37,6 +39,18 @@ export function usesText({ uses }: Pick<UsedHit, "uses">): string {
   );
   return firstFew(boards, 3, " · ");
 }
+
+/** Whether a text is a value of a resistor, a capacitor or an inductor, when that is what a part is. */
+export const isAmountFor = (ref: string, text: string): boolean =>
+  ["R", "C", "L"].includes(prefixOf(ref)) && quantity(text) !== null;
+
+/** Those of the same kind as a part that have just this value: 100 is neither 100 nF nor 100 kΩ. */
+export const ofAmount = (hits: readonly UsedHit[], ref: string, text: string): UsedHit[] =>
+  hits.filter(
+    ({ value, uses }) =>
+      quantity(value) === quantity(text) &&
+      uses.some(({ refs }) => refs.some((own) => prefixOf(own) === prefixOf(ref))),
+  );
 
 export function candidateSeed({ kind, hit }: Found): CandidateSeed {
   const found = { via: kind === "used" ? "past-board" : "library", url: null, date: todayIso() } as const;

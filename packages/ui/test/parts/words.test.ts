@@ -5,7 +5,7 @@ import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
-import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
+import { candidateSeed, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
 import { changesFor, oldPart, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
@@ -161,6 +161,14 @@ test("of the copper that a replacement left open only what still has connections
 test("a change between libraries alone names them", () => {
   expect(footprintNames("A:SOT-23", "A:SOT-23-5")).toEqual(["SOT-23", "SOT-23-5"]);
   expect(footprintNames("A:SOT-23", "B:SOT-23")).toEqual(["A:SOT-23", "B:SOT-23"]);
+});
+
+test("a resistor's value finds neither capacitors nor resistors of another unit", () => {
+  const parts = ["C1 100nF", "R1 100", "R2 100K", "R3 100R 1%", "C2 100"].map((part) => part.split(/ (.*)/));
+  const hits = parts.map(
+    ([ref, value]) => ({ value, uses: [{ folder: "a", refs: [ref], at: 0 }] }) as unknown as UsedHit,
+  );
+  expect(ofAmount(hits, "R9", "100").map(({ value }) => value)).toEqual(["100", "100R 1%"]);
 });
 
 test("a part of earlier boards starts a candidate, with only what the Brief takes", () => {

@@ -209,7 +209,7 @@ function summedUp(summary: readonly string[]): string[] {
     const [, net, place] = /^via (\S+) at (.*)$/.exec(line) ?? [];
     const [, done, ref] =
       /^((?:sync: )?set nets on) \d+ pads? of (\S+)$/.exec(line) ??
-      /^((?:sync: )?(?:moved|turned|flipped|placed|arranged the texts of|added|set .+ on)) (?!nets? )(\S+) /.exec(
+      /^((?:sync: )?(?:moved|turned|flipped|placed|arranged the texts of|added|re-linked|set .+ on)) (?!nets? )(\S+)(?: |$)/.exec(
         line,
       ) ??
       [];
