@@ -641,6 +641,17 @@ test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its powe
   expect(run("root.kicad_sch", [[...ground, ...join]]).summary).toContain(summary[0]);
 });
 
+test("a new power symbol hides what its drawing hides, in whichever way that is written", () => {
+  const hides = ["(hide yes) (effects (font (size 1 1)))", "(effects (font (size 1 1)) (hide yes))"];
+  for (const hidden of hides) {
+    const ground = GND.replace(/("#PWR" \(at [^)]*\)) \(effects \(font \([^)]*\)\)\)/, `$1 ${hidden}`);
+    const own = new Map([["T:GND", { libId: "T:GND", text: ground }]]);
+    const { files } = editSheet(project(), "root.kicad_sch", [place({ lib: "T:GND" })], { library: own });
+    const [sym] = new SheetFile("root.kicad_sch", files.get("root.kicad_sch")!).symbols();
+    expect(shownFields(sym!).map(({ field }) => fieldName(field))).toEqual(["Value"]);
+  }
+});
+
 test("connect leads nothing off a point where three things meet, where KiCad would warn of a fourth", () => {
   const ends = ["100 53.81", "90 56.35", "110 56.35"];
   const wires = ends.map((end) => `(wire (pts (xy ${end}) (xy 100 56.35)) (uuid "${end}"))`).join(" ");

@@ -17,8 +17,8 @@ import {
   unitAndStyle,
   unitItems,
 } from "../schematic.js";
-import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
-import { type Syntax, unquoted, word } from "../versions.js";
+import { cstToForm, font, hiddenField, settingOf } from "../sheetitems.js";
+import { field9, field10, type Syntax, unquoted, word } from "../versions.js";
 import type { LibrarySymbolText } from "./types.js";
 
 /** A library symbol ready to be embedded: a derived one is written out in full onto the symbol it derives from. */
@@ -194,8 +194,10 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     const { x, y } = place(pointAt(field));
     const lies = name === "Value" ? part.valueLies : undefined;
     const angle = lies ? 90 : angleAt(field);
-    const flags =
-      syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
+    // Builds before KiCad 10 hide a field as that does, in a file that otherwise has KiCad 9's syntax.
+    const flags = (syntax === 10 ? ["hide", "show_name", "do_not_autoplace"] : ["hide"]).map((flagName) =>
+      child(field, flagName),
+    );
     const effects = child(field, "effects");
     const look = effects ? cstToForm(effects) : L("effects", font());
     const form = L(
@@ -207,7 +209,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
       ...flags.map((list) => list && cstToForm(list)),
       lies ? justified(look, lies) : look,
     );
-    fields.push(inSyntax(form, syntax));
+    fields.push(syntax === 10 ? field10(form, true) : field9(form));
   }
   return [...fields, ...[...wanted].map(([name, value]) => hiddenField(name, value, at, syntax))];
 }
