@@ -2,7 +2,7 @@
 // that has neither a hit nor a skip counts as passed, so one that could not look must say so with a skip.
 
 export { fixedHits, waitingForEdge } from "./checks/edges.js";
-export { floorplanFor, modelFrom, pinnedParts, plannedPins, withBlocksNow } from "./checks/floor.js";
+export { floorplanFor, modelFrom, pinnedParts, plannedPins, regionAreas, withBlocksNow } from "./checks/floor.js";
 export { limitOf, overlays } from "./checks/overlays.js";
 export { asPlaced, isServed, suppliesAt, supplyPins } from "./checks/passives.js";
 export { checkPhase, phaseCheck } from "./checks/phases.js";

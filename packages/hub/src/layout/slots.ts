@@ -18,7 +18,7 @@ export { acrossFeeds, feedLines, feedsBeside } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
 export { drawnKeepout, keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
-export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
+export { type Area, bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export { belongsOnBack, isBehind, onBack } from "./slots/sides.js";
@@ -27,6 +27,7 @@ export {
   boardTest,
   boxTaken,
   clearPlaces,
+  drilledPads,
   extents,
   holds,
   isDrilled,

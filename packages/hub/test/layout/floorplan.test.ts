@@ -59,6 +59,21 @@ describe("a floorplan", () => {
     expect([x2 - x1, y2 - y1]).toEqual([50.5, 6.5]);
   });
 
+  it("lays regions over one another whose parts are on opposite sides of the board, but not where pins go through", () => {
+    const parts = (more: object) =>
+      new Map(
+        ["top1", "under1"].map((ref, i) => {
+          const part = { at: [50 * i, 99] as [number, number], box: box(50 * i, 99, 20, 15), onBoard: false };
+          return [ref, i === 0 ? part : { ...part, side: "back" as const, ...more }];
+        }),
+      );
+    const blocks = [block("top", 1), block("under", 1)].map((each) => ({ ...each, copies: null }));
+    const regionsWith = (more: object) =>
+      plan(34, 24, { blocks }, { parts: parts(more) }).regions.map((region) => region.id);
+    expect(regionsWith({})).toEqual(["top", "under"]);
+    expect(regionsWith({ drilled: box(50, 99, 20, 15) })).toHaveLength(1);
+  });
+
   it("leaves out some of the regions' room for a block to stand beside what it connects to", () => {
     const blocks = [block("in", 10), block("mid", 8), block("out", 14)];
     const parts = new Map([

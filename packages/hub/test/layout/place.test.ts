@@ -139,6 +139,19 @@ it("brings new parts to the back where the pins are that they serve", async () =
   expect(await sides(chip.replaceAll('"F.', '"B.'))).toEqual(["back", "back", "back"]);
 });
 
+it("turns a part straight that waits askew, as it would find no room where it just fits", () => {
+  const chip = part("U1", "30 60 45", ["VIN", "-5 -5"], ["GND", "5 5"], ["OUT", "-5 5"], ["OUT", "5 -5"]);
+  const nets = { VIN: "U1.1:VIN:power_in", GND: "U1.2:GND:power_in", OUT: "U1.3:A U1.4:B" };
+  const known = factsOf({ netlist: netlistOf(nets), board: boardOf(OUTLINE, chip) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 15, 29, 29], blocks: ["u1"] })];
+  const { ops, notes } = madeBy(blockOps(known, planOf({ regions }), [], "r"));
+  expect(ops.map(({ op, angle }) => [op, angle])).toEqual([
+    ["rotate", 90],
+    ["place", undefined],
+  ]);
+  expect(notes).toEqual([]);
+});
+
 it("places a converter's smallest input capacitor nearest to its pins", () => {
   const nets = {
     VIN: "J1.1 U2.1:VIN:power_in C1.1 C2.1",

@@ -826,6 +826,12 @@ describe("The floorplan", () => {
       ref,
       `${3 + 6 * (i % 9)} ${4 + 9 * Math.floor(i / 9)}`,
     ]);
+    const both = gadget({ U1: "10 10", U2: "13 10", U3: "25 12" }).board.text.split("\n");
+    const behind = both.map((each) => (/"U[13]"/.test(each) ? each.replaceAll('"F.', '"B.') : each)).join("\n");
+    const onTwoSides = { ...facts, board: new BoardFile("b", behind) };
+    expect(check("anchors", onTwoSides, { classes, regions }).said(408)).toEqual([
+      expect.stringMatching(/^error buck outline: /),
+    ]);
     const placed = gadget(Object.fromEntries(places));
     expect(check("anchors", placed, { classes, regions }).said(409), "what stands is measured itself").toEqual([]);
     const severities = (board: BoardFile) =>

@@ -3,18 +3,19 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
-import { areaOf, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type BoardModel, blockSlug, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
+import { sidesTaken } from "../floorplan/sides.js";
 import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
-import type { LayoutRecord, LayoutRegion } from "../model.js";
+import type { BoardSide, LayoutRecord, LayoutRegion } from "../model.js";
 import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
-import { boxTaken } from "../slots.js";
+import { type Area, boxTaken, drilledPads } from "../slots.js";
 import { radioFeeds } from "./feeds.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
@@ -86,18 +87,6 @@ export function floorInputFrom(
 ): FloorInput {
   const { box: outline, chords } = outlineOf(board);
   const pinned = pinnedParts(board, layout);
-  const parts = [...partsOf(board)].flatMap(([ref, part]) => {
-    const { at, pads } = part;
-    const box = yardsOf(board).get(ref) ?? null;
-    // A mid-mount connector's body lies in a notch of the outline.
-    const isOn =
-      isWithin(at, chords) ||
-      (box !== null && isWithin(centreOf(box), chords)) ||
-      (pads.length > 0 && pads.every((pad) => isWithin(pad.at, chords)));
-    const taken = box || isOn ? null : boxTaken(board, part);
-    const round = isOn && isIc(ref) && pinned.has(ref) ? { pads: boxOf(pads.map((pad) => pad.at)) } : {};
-    return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }), ...round }] as const];
-  });
   const serving = [
     ...decoupling.flatMap(({ pin, caps }) => caps.map((ref) => ({ ref, anchor: pin }))),
     ...roles.flatMap(({ ref, anchor }) => (anchor ? { ref, anchor } : [])),
@@ -118,7 +107,7 @@ export function floorInputFrom(
       // One that names parts by their groups alone.
       ...layout.regions.flatMap(({ blocks, box }) => (blocks.length === 0 ? [fromBox(box)] : [])),
     ],
-    parts: new Map(parts),
+    parts: floorParts(board, pinned),
     pinned,
     edgeParts: edgePartsOf(board, layout),
     served: new Map(served),
@@ -127,6 +116,63 @@ export function floorInputFrom(
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };
+}
+
+/** The board's footprints as the floorplan reads them. */
+function floorParts(board: BoardFile, pinned: ReadonlySet<string>): FloorInput["parts"] {
+  const { chords } = outlineOf(board);
+  const parts = [...partsOf(board)].flatMap(([ref, part]) => {
+    const { at, side, pads } = part;
+    const drilled = drilledPads(part).flatMap(boxCorners);
+    const box = yardsOf(board).get(ref) ?? null;
+    // A mid-mount connector's body lies in a notch of the outline.
+    const isOn =
+      isWithin(at, chords) ||
+      (box !== null && isWithin(centreOf(box), chords)) ||
+      (pads.length > 0 && pads.every((pad) => isWithin(pad.at, chords)));
+    const taken = box || isOn ? null : boxTaken(board, part);
+    const round = isOn && isIc(ref) && pinned.has(ref) ? { pads: boxOf(pads.map((pad) => pad.at)) } : {};
+    return ref === ""
+      ? []
+      : [
+          [
+            ref,
+            {
+              at,
+              box,
+              side,
+              ...(drilled.length > 0 && { drilled: boxOf(drilled) }),
+              onBoard: isOn,
+              ...(taken && { taken }),
+              ...round,
+            },
+          ] as const,
+        ];
+  });
+  return new Map(parts);
+}
+
+/** By its id, the sides of the board that a region's parts take up. */
+export const regionSides = (
+  { model, parts, pinned }: Pick<FloorInput, "model" | "parts" | "pinned">,
+  { regions }: LayoutRecord,
+): [id: string, sides: readonly BoardSide[]][] =>
+  regions.map(({ id, blocks }) => {
+    const refs = model.blocks.flatMap((block) => (blocks.includes(block.id) ? block.refs : []));
+    return [
+      id,
+      sidesTaken(
+        refs.filter((ref) => !pinned.has(ref)),
+        parts,
+      ),
+    ];
+  });
+
+/** What the plan's regions take up. */
+export function regionAreas(board: BoardFile, model: BoardModel, layout: LayoutRecord): (Area & { id: string })[] {
+  const pinned = pinnedParts(board, layout);
+  const sidesOf = new Map(regionSides({ model, pinned, parts: floorParts(board, pinned) }, layout));
+  return layout.regions.map(({ id, box }) => ({ id, ...fromBox(box), sides: sidesOf.get(id)! }));
 }
 
 /** The parts that the plan fixes for fit, or gives a side of the board. */

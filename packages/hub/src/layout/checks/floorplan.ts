@@ -11,6 +11,7 @@ import type { BoardBlock, BoardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { sizeOf } from "../floorplan/boxes.js";
+import { shareSide, takenOn } from "../floorplan/sides.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
@@ -20,7 +21,7 @@ import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
-import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
+import { floorInputFrom, modelFrom, pinnedParts, regionSides } from "./floor.js";
 import { isAtLoad, suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { openParts } from "./reports.js";
@@ -154,15 +155,17 @@ interface RegionTests {
 function regionsFit(
   out: Verdicts,
   layout: LayoutRecord,
-  { model, chords, parts }: FloorInput,
+  { model, chords, parts, pinned }: FloorInput,
   { belongs, reaches, isSettled }: RegionTests,
 ) {
   const { regions } = layout;
   const holders = holdersOf(model);
+  const sidesOf = new Map(regionSides({ model, parts, pinned }, layout));
   for (const [i, region] of regions.entries()) {
     const { id, box: recorded, blocks } = region;
     const name = regionName(region);
     const box = fromBox(recorded);
+    const sides = sidesOf.get(id)!;
     const weight = (...of: LayoutRegion[]) => (of.every(isSettled) ? { severity: "info" as const } : {});
     // That there is no outline is said by its own rule.
     if (chords.length > 0 && !liesOn(box, chords))
@@ -174,7 +177,7 @@ function regionsFit(
       });
     const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || belongs(ref, id);
     const under = [...parts].flatMap(([ref, part]) =>
-      part.onBoard && part.box && !isOwn(ref) && reaches(ref, box) ? ref : [],
+      part.onBoard && part.box && takenOn(part, sides).length > 0 && !isOwn(ref) && reaches(ref, box) ? ref : [],
     );
     // A block's id changes when the Brief names its function.
     const ids = model.blocks.map((block) => block.id);
@@ -193,7 +196,7 @@ function regionsFit(
         { ...weight(region), ...on(region), names: under },
       );
     for (const other of regions.slice(i + 1)) {
-      const shared = overlapOf(box, fromBox(other.box));
+      const shared = shareSide(sides, sidesOf.get(other.id)!) && overlapOf(box, fromBox(other.box));
       if (!shared) continue;
       const text = `${name} and ${regionName(other)} overlap by ${sizeText(shared)}.`;
       out.hit("LW-408", `${id}/${other.id}`, text, {

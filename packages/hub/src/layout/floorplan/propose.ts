@@ -21,7 +21,8 @@ import {
 } from "./arrange.js";
 import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
 import { grown } from "./grown.js";
-import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
+import { type FloorInput, type Section, sectionsOf } from "./sections.js";
+import { shareSide, takenOn } from "./sides.js";
 
 /** Each list is in block order. */
 export interface Floorplan {
@@ -44,6 +45,9 @@ const ASIDE = 2;
 
 /** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
 const LEAST_GAP = 0.5;
+
+/** The ease on a board that is even fuller: parts stand there as close as they may. */
+const PACKED = -0.25;
 
 /** How much dearer a plan with tight regions has to be taken for; the first room that goes is missed the least. */
 const TIGHTNESS = 0.25;
@@ -130,9 +134,10 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     { ease: 0.5, gap: channel },
     { ease: 0, gap: channel },
     { ease: 0, gap: LEAST_GAP },
+    { ease: PACKED, gap: LEAST_GAP },
   ].flatMap((manner) => [false, true].map((largestFirst): Manner => ({ ...manner, largestFirst, first: [] })));
   for (const manner of manners) {
-    if (manner.gap < channel && tried.some(({ left }) => left === 0)) break;
+    if ((manner.gap < channel || manner.ease < 0) && tried.some(({ left }) => left === 0)) break;
     inManner(manner);
   }
   let best = tried.reduce(better);
@@ -238,11 +243,15 @@ function settle(
     const sites = group.map((section) => siteOf(section, sections, regions, input, manner));
     const strict = arrange(sites, floor, "strict");
     const boxes = strict ?? arrange(sites, floor, "loose");
-    const used = [...regions.values(), ...standing.flatMap(({ yards }) => [...yards.values()])];
+    const used = [
+      ...regions,
+      ...standing.flatMap((each) => [...each.yards.values()].map((yard) => [each, yard] as const)),
+    ];
     for (const [i, section] of group.entries()) {
       const box = boxes?.[i];
       if (!box) {
-        whys.set(section, whyNot(section, group, areaOf(floor.usable) - sum(used.map(areaOf))));
+        const beside = used.flatMap(([other, box]) => (shareSide(section.sides, other.sides) ? areaOf(box) : []));
+        whys.set(section, whyNot(section, group, areaOf(floor.usable) - sum(beside)));
         continue;
       }
       regions.set(section, box);
@@ -288,7 +297,9 @@ function roomier({ settled, manner }: Tried, sections: readonly Section[], input
     const box = regions.get(section);
     if (!box || section.copies !== null || section.isAiry) continue;
     const others = [...regions].flatMap(([other, box]) =>
-      other === section ? [] : { box, apart: Math.max(floor.gap, section.apart[other.index]!) },
+      other === section
+        ? []
+        : { box, apart: Math.max(shareSide(section.sides, other.sides) ? floor.gap : 0, section.apart[other.index]!) },
     );
     const alone = siteOf(section, sections, new Map(), input, manner);
     const enough = section.need + ENOUGH * (section.comfort - section.need);
@@ -314,7 +325,7 @@ function whysOf({ settled, manner }: Tried, sections: readonly Section[], input:
  * that is too large for that, on one.
  */
 function roundKey(
-  { pinned, yards, need, comfort, least }: Section,
+  { pinned, yards, sides, need, comfort, least }: Section,
   regions: Regions,
   { parts, keepouts }: FloorInput,
   { usable, gap }: Floor,
@@ -322,10 +333,10 @@ function roundKey(
 ): Box | null {
   const pads = pinned.map((ref) => parts.get(ref)?.pads).find(Boolean);
   if (!pads) return null;
-  const others = [...parts].flatMap(([ref, part]) => (part.onBoard && !yards.has(ref) ? yardOf(part) : []));
-  others.push(...[...regions.values()].map((region) => grow(region, gap)));
+  const others = [...parts].flatMap(([ref, part]) => (part.onBoard && !yards.has(ref) ? takenOn(part, sides) : []));
+  others.push(...regionsOn(regions, sides, gap));
   const inner = commonBox(grow(pads, BESIDE), usable);
-  const wanted = need + ease * (comfort - need);
+  const wanted = roomWith(ease, { need, comfort });
   const free = (box: Box) =>
     areaOf(box) - sum([pads, ...keepouts].flatMap((area) => (overlaps(area, box) ? areaOf(commonBox(area, box)) : [])));
   const chip = grow(pads, BORDER);
@@ -407,12 +418,12 @@ function siteOf(
     section.refs.includes(chip) && input.parts.get(feed.to)?.onBoard ? feed : [],
   );
   return {
-    need: section.need + ease * (section.comfort - section.need),
+    need: roomWith(ease, section),
     least: section.least,
     obstacles: [
-      ...[...regions.values()].map((region) => grow(region, gap)),
+      ...regionsOn(regions, section.sides, gap),
       ...input.keepouts,
-      ...others.map(([, part]) => yardOf(part)),
+      ...others.flatMap(([, part]) => takenOn(part, section.sides)),
     ],
     neighbours: sections.flatMap((other) => {
       const region = regions.get(other);
@@ -440,6 +451,12 @@ function siteOf(
     feeds,
   };
 }
+
+const roomWith = (ease: number, { need, comfort }: Pick<Section, "need" | "comfort">): number =>
+  need + ease * (ease < 0 ? need : comfort - need);
+
+const regionsOn = (regions: Regions, sides: Section["sides"], gap: number): Box[] =>
+  [...regions].flatMap(([other, region]) => (shareSide(other.sides, sides) ? grow(region, gap) : []));
 
 function endsOf(yard: Box): [Box, Box] {
   const [x, y] = centreOf(yard);

@@ -1,12 +1,13 @@
 // The units of a floorplan. A section is a block together with the small blocks that share its region.
 
-import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
-import { sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardBlock, FILL } from "../blocks/block.js";
 import type { BlockLink, BoardModel } from "../blocks.js";
+import type { BoardSide } from "../model.js";
 import type { Edge } from "./boxes.js";
+import { type SidedPart, sideOf, sidesTaken, yardOf } from "./sides.js";
 
 export interface FloorInput {
   model: BoardModel;
@@ -15,10 +16,10 @@ export interface FloorInput {
   chords: readonly Edge[];
   keepouts: readonly Box[];
   /**
-   * The board's footprints; `box` is the courtyard, `taken` what a part without one takes up when it is placed, and
-   * `pads` where an IC has its pads that stays.
+   * The board's footprints; `taken` is what a part without a courtyard takes up when it is placed, and `pads` where an
+   * IC has its pads that stays.
    */
-  parts: ReadonlyMap<string, { at: Point; box: Box | null; taken?: Box; onBoard: boolean; pads?: Box }>;
+  parts: ReadonlyMap<string, SidedPart & { taken?: Box; onBoard: boolean; pads?: Box }>;
   /** The edge items that are fixed or have a side. */
   pinned: ReadonlySet<string>;
   edgeParts?: ReadonlySet<string>;
@@ -72,7 +73,9 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   index: number;
   blocks: string[];
   refs: string[];
-  /** The room for its parts that are not on the board, in mm². */
+  /** The sides of the board that it takes up: regions on opposite ones may lie over one another. */
+  sides: readonly BoardSide[];
+  /** The room for its parts that are not on the board, on the side that needs more, in mm². */
   need: number;
   /** So much that they can be placed in any order. */
   comfort: number;
@@ -121,8 +124,6 @@ const PLAY = 1.25;
 
 const comfortOf = (box: Box | null | undefined) => (box ? PLAY * areaOf(grow(box, BORDER)) : PART_AREA);
 
-export const yardOf = ({ at, box }: { at: Point; box: Box | null }): Box => box ?? grow(boxOf([at]), 0.5);
-
 export function sectionsOf(input: FloorInput): Section[] {
   const { model, parts, pinned } = input;
   const regionOf = recordedRegions(input);
@@ -133,12 +134,21 @@ export function sectionsOf(input: FloorInput): Section[] {
     const refs = sortedNames(members.flatMap((block) => block.refs));
     const yards = new Map(refs.filter((ref) => parts.get(ref)?.onBoard).map((ref) => [ref, yardOf(parts.get(ref)!)]));
     const served = refs.flatMap((ref) => (yards.has(ref) ? [] : (input.served?.get(ref) ?? [])));
-    const courtyards = refs.filter((ref) => !yards.has(ref)).map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
-    const sides = courtyards.flatMap((box) => (box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : []));
+    const waiting = refs.filter((ref) => !yards.has(ref));
+    const courtyardsOf = (refs: readonly string[]) => refs.map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
+    const lengths = courtyardsOf(waiting).flatMap((box) =>
+      box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : [],
+    );
     const cool = model.cool.filter((each) => members.some(({ id }) => id === each.id));
     const guessed = new Set(cool.flatMap((each) => each.guessed ?? []));
-    const need = sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA)));
-    const most = (side: 0 | 1) => Math.max(0, ...sides.map((each) => each[side]! + GRID_PLAY));
+    const rooms = [...groupBy(waiting, (ref) => sideOf(parts.get(ref) ?? {})).values()].map((refs) => {
+      const courtyards = courtyardsOf(refs);
+      const need = sum(courtyards.map((box) => (box ? areaOf(box) * FILL : PART_AREA)));
+      const comfort = courtyards.length > 1 ? Math.max(COMFORT * need, sum(courtyards.map(comfortOf))) : need;
+      return { need, comfort };
+    });
+    const most = (side: 0 | 1) => Math.max(0, ...lengths.map((each) => each[side]! + GRID_PLAY));
+    const movable = refs.filter((ref) => !pinned.has(ref));
     return {
       id: host.id,
       name: host.name,
@@ -148,8 +158,9 @@ export function sectionsOf(input: FloorInput): Section[] {
       index,
       blocks: members.map(({ id }) => id),
       refs,
-      need,
-      comfort: courtyards.length > 1 ? Math.max(COMFORT * need, sum(courtyards.map(comfortOf))) : need,
+      sides: sidesTaken(movable, parts),
+      need: Math.max(0, ...rooms.map(({ need }) => need)),
+      comfort: Math.max(0, ...rooms.map(({ comfort }) => comfort)),
       least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),

@@ -9,10 +9,11 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { standsAt } from "../../design/pcbops/items.js";
 import type { BoardBlock } from "../blocks.js";
 import { onBoard } from "../checks/placed.js";
-import { partsOf, pinnedParts, placementFacts } from "../checks.js";
+import { partsOf, pinnedParts, placementFacts, regionAreas } from "../checks.js";
 import { fromBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
 import { regionName } from "../model.js";
+import { straightOps } from "./askew.js";
 import type { Isolation } from "./barrier.js";
 import type { Expanded } from "./expansion.js";
 import { guardOps } from "./guards.js";
@@ -55,10 +56,12 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
   const known = placementFacts(facts, layout, proposal);
   const waiting = new Set(refs.filter((ref) => !staying.has(ref)));
   const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
+  const { ops: turns, board: straight } = straightOps(begun, waiting);
   const { ops: flips, board: sided } = oneSideDecision(layout)
-    ? { ops: [], board: begun }
-    : sideOps(begun, known, waiting, unfitted);
-  const { ops: guards, board, along } = guardOps({ ...site, board: sided }, known, waiting);
+    ? { ops: [], board: straight }
+    : sideOps(straight, known, waiting, unfitted);
+  const areas = regionAreas(sided, given.model, layout);
+  const { ops: guards, board, along } = guardOps({ ...site, board: sided, areas }, known, waiting);
   for (const { ref } of guards) staying.add(ref);
   const shared = { ...known, ...onBoard(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
@@ -67,12 +70,12 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
     new Progress({ ...site, board, isolation }, members, shared, staying, laid);
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
-  const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
+  const avoid = areas.filter(({ id }) => isCopy || id !== region.id);
   const held = refs.filter(
     (ref) => pinned.has(ref) && !left.has(ref) && !still.includes(ref) && partsOf(board).has(ref),
   );
   const answer = ({ ops, notes }: Placed): Expanded => ({
-    ops: [...recorded, ...flips, ...guards, ...ops],
+    ops: [...recorded, ...turns, ...flips, ...guards, ...ops],
     notes: [
       ...notes,
       ...alongNotes(along),

@@ -19,6 +19,7 @@ import { linesOf, type NetTopology, pinsOfPart } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
+  type Area,
   bestSpot,
   boxTaken,
   type OffCopper,
@@ -47,6 +48,8 @@ interface Site {
   board: BoardFile;
   layout: LayoutRecord;
   region: LayoutRegion;
+  /** The plan's regions. */
+  areas: readonly (Area & { id: string })[];
   regionOf: ReadonlyMap<string, string>;
   offCopper?: OffCopper | undefined;
 }
@@ -57,7 +60,7 @@ interface Site {
  * `waiting` has the parts that are to be placed here.
  */
 export function guardOps(
-  { board: start, layout, region, regionOf, offCopper }: Site,
+  { board: start, layout, region, areas, regionOf, offCopper }: Site,
   { t, roles }: PlacementFacts,
   waiting: ReadonlySet<string>,
 ) {
@@ -83,7 +86,7 @@ export function guardOps(
     const options = { ignore: new Set([...left, ref]), rotation: turnedAlong(part, connector), offCopper };
     const within = home && fromBox(home.box);
     const to = chip !== undefined && stands(chip) ? parts.get(chip)!.at : there && centreOf(fromBox(there.box));
-    const avoid = layout.regions.flatMap(({ id, box }) => (homes.includes(id) ? [] : fromBox(box)));
+    const avoid = areas.flatMap(({ id, ...area }) => (homes.includes(id) ? [] : area));
     const inLine = to && spotInLine(board, part, { connector, to, within, avoid, ...options });
     const spot = inLine ?? (within ? spotAt(board, ref, anchor, { ...options, within }) : null);
     if (!spot) return [];
@@ -129,7 +132,7 @@ interface Way {
   rotation: number | undefined;
   ignore: ReadonlySet<string>;
   /** The regions of others. */
-  avoid: readonly Box[];
+  avoid: readonly Area[];
   offCopper: OffCopper | undefined;
 }
 

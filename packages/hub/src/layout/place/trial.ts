@@ -15,6 +15,7 @@ import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.
 import { fromBox } from "../floorplan/boxes.js";
 import { rule } from "../rules.js";
 import {
+  type Area,
   bestSpot,
   boxTaken,
   holds,
@@ -70,7 +71,7 @@ export const isTight = (board: BoardFile, refs: readonly string[], region: Box):
 /** What parts keep clear of. */
 export interface Clear {
   /** Where those without room in their region don't go. */
-  avoid: readonly Box[];
+  avoid: readonly Area[];
   /** The tracks that stay. */
   offCopper?: OffCopper | undefined;
 }

@@ -6,6 +6,7 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
+import type { BoardSide } from "../model.js";
 import { type OffCopper, yielding } from "./copper.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { CUT, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
@@ -17,6 +18,7 @@ import {
   clearPlaces,
   fromOtherSide,
   gapOf,
+  isDrilled,
   movedBox,
   padBox,
   partsOf,
@@ -44,11 +46,13 @@ export interface Pull {
   straight?: boolean;
 }
 
+export type Area = Box & { sides?: readonly BoardSide[] };
+
 export interface SpotOptions extends Around {
   /** The gap to parts that are not the block's `own`. */
   channel?: { gap: number; own: ReadonlySet<string> };
-  /** Further areas that the part keeps out of. */
-  avoid?: readonly Box[];
+  /** Further areas that the part keeps out of, on all sides of the board or some. */
+  avoid?: readonly Area[];
   /** Keeps the part's pads out of the short lines between others, and out of those that spread from fine-pitch pins. */
   offLines?: boolean;
   /** Keeps the part's pads off the tracks that stay, and off the board's edge. */
@@ -85,7 +89,8 @@ export function spotFor(
   const beside: Blocker[] = near
     .filter((other) => other.side === part.side)
     .map(({ ref, box }) => ({ box, gap: channel && !channel.own.has(ref) ? widest : gap }));
-  beside.push(...[...keepouts, ...avoid].map((box) => ({ box, gap: 0 })));
+  const isHere = ({ sides }: Area) => !sides || sides.includes(part.side) || part.pads.some(isDrilled);
+  beside.push(...[...keepouts, ...avoid.filter(isHere)].map((box) => ({ box, gap: 0 })));
   const behind = fromOtherSide(part, near, gap);
 
   const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
