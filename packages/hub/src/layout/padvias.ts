@@ -136,7 +136,7 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   // Other parts are often left out of the fab's assembly only, and soldered by hand.
   if (isRes(part) && fabAttributes(info).dnp) return 0;
   if (isFrugal(part) || isCrystal(part)) return FRUGAL_AMPS;
-  if (isLineClamp(board, info, net, rowOf)) return 0;
+  if (isLineClamp(board, info, net, rowOf) || isSupplyClamp(board, info, rowOf)) return 0;
   if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;
   if (isGround(net) && isLinear(info, rowOf)) return 0;
   const ohms = isRes(part) ? ohmsOf(part.value) : null;
@@ -239,6 +239,22 @@ function isLineClamp(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
     !CARRYING.includes(rowOf(line)?.kind ?? "signal") &&
     (padsByNet(board).get(line) ?? []).some(({ part }) => isIc(part.reference) || isRes(toldOf(part)));
   return supplies.length === 1 && (isGround(net) || supplies[0] === net) && lines.length > 0 && lines.every(isLine);
+}
+
+/**
+ * Whether a diode only holds a steady supply above ground, and below what it lets through: its current flows between
+ * other parts. A lamp may be all that its driver feeds, and single diodes may make up a bridge.
+ */
+function isSupplyClamp(board: BoardFile, info: FootprintInfo, rowOf: RowOf): boolean {
+  const isDiode = (part: FootprintInfo) => prefixOf(part.reference) === "D";
+  const liveOf = ({ pads }: FootprintInfo) =>
+    unique(pads.flatMap((pad) => pad.net ?? [])).filter((net) => !isGround(net));
+  const [supply, ...more] = liveOf(info);
+  if (!isDiode(info) || isLed(toldOf(info)) || supply === undefined || more.length > 0) return false;
+  if (rowOf(supply)?.kind !== "power" || !info.pads.some((pad) => isGround(pad.net ?? ""))) return false;
+  const others = unique((padsByNet(board).get(supply) ?? []).map(({ part }) => part)).filter((part) => part !== info);
+  const passing = others.filter((part) => !isDiode(part) && !passesLittle(part));
+  return passing.length > 1 && !others.some((part) => isDiode(part) && liveOf(part).length > 1);
 }
 
 /** Whether a part never takes more than little of a supply. */
