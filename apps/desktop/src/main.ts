@@ -90,6 +90,7 @@ function startHub(env: Env): Promise<string> {
     dialog.showErrorBox(title, message);
   };
   const launch = { node: nodeFor(env), program, home, ui, env, portFile: userFile("hub.json") };
+  state.endsHub = true;
   hub = new HubProcess(launch, { restarted, gaveUp }, () => state.quitting);
   return hub.start();
 }

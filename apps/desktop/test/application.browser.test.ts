@@ -161,16 +161,17 @@ test("watches the agents, asks before it stops one, and leaves no process", asyn
   await app.main(({ seen }) => seen.notifications[0]!.emit("click"));
   await expect.poll(() => app.page("location.hash")).toContain(`t=${threadId}`);
 
-  await work();
+  // At once: the application looks at the hub every few seconds only.
+  await app.ask("turn.send", { threadId, text: "Go" });
+  await app.click("Quit Gavro Vesk");
+  await expect
+    .poll(app.boxes)
+    .toEqual([expect.stringMatching(/^An agent is running \| Quitting stops “.+”\. Changes made/)]);
   const { pid } = app.hub()!;
   const agents = execFileSync("pgrep", ["-P", `${pid}`], { encoding: "utf8" })
     .trim()
     .split("\n")
     .map(Number);
-  await app.click("Quit Gavro Vesk");
-  await expect
-    .poll(app.boxes)
-    .toEqual([expect.stringMatching(/^An agent is running \| Quitting stops “.+”\. Changes made/)]);
   await app.main(({ seen }) => Object.assign(seen, { press: "Quit" }).press);
   await app.click("Quit Gavro Vesk");
   expect(await ended).toBe(0);
@@ -191,8 +192,14 @@ test("uses a hub that runs already, without a window at login, and leaves it run
   writeFileSync(join(app.home, "bin/xdg-open"), `#!/bin/sh\ncp "$1" ${opened}\n`, { mode: 0o755 });
   await app.click("Open in Browser");
   await expect.poll(() => existsSync(opened) && readFileSync(opened, "utf8")).toContain(`127.0.0.1:${port}/#token=`);
+  const { projectId } = await app.ask("project.add", { root: scratch("project") });
+  const harness = await addStandIn(app.ask, { turns: [[{ hang: "polite" }]] });
+  const { threadId } = await app.ask("thread.create", { projectId, harness, title: "Supply" });
+  await app.ask("turn.send", { threadId, text: "Go" });
+  await expect.poll(() => app.labels("tray")).toContain("Agents: 1 working");
   await app.click("Quit Gavro Vesk");
   await ended;
+  expect(app.boxes()).toEqual([]);
   expect(await app.ask("devices.status", {})).toMatchObject({ enabled: false });
   expect(readdirSync(app.home).filter((name) => name.startsWith("open-vesk"))).toEqual([]);
 });

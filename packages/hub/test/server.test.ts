@@ -258,6 +258,9 @@ test("what takes long is known to a page that is loaded anew, and so is why it f
   const tasksOf = ({ pushes }: typeof asker) => pushes.flatMap((push) => (push.kind === "task" ? [push.task] : []));
   void asker.call("part.swap", { projectId, request: { ref: "R1", alike: ["R2", "R3"] }, apply: true });
   const task = { projectId, what: "Replacing 3 parts" };
+  // Whoever ends the hub would stop it from the first moment on; pages hear of what takes long.
+  await expect.poll(() => hub.status().tasks).toEqual([task.what]);
+  expect(tasksOf(other)).toEqual([]);
   await expect.poll(() => tasksOf(other)).toEqual([task]);
   const run = new Runs((...told) => hub.tellRun(...told)).start(projectId, "thermal", "TH-1", [["solve", "Solve"]]);
   expect(hub.status().tasks).toEqual([task.what, "Solving TH-1"]);

@@ -5,6 +5,7 @@ import { STAGES } from "@gavrovesk/protocol/stages";
 import { app, Menu, type MenuItemConstructorOptions } from "electron";
 import { disconnect } from "./client.js";
 import { appIconFile } from "./icon.js";
+import { askToQuit } from "./quit.js";
 import { NAME, state } from "./state.js";
 import { checkForUpdates } from "./updates.js";
 import { command } from "./window.js";
@@ -19,6 +20,9 @@ const sends = (label: string, name: DesktopCommand, key?: string, argument?: str
   accelerator: key && `CmdOrCtrl+${key}`,
   click: () => command(name, argument),
 });
+
+/** Electron's own role would ask about what ran at the last look at the hub. */
+const quits = (label: string): Item => ({ label, accelerator: "CmdOrCtrl+Q", click: () => void askToQuit() });
 
 const when = (wanted: boolean, ...items: Item[]) => (wanted ? items : []);
 const roles = (...names: NonNullable<Item["role"]>[]): Item[] => names.map((role) => ({ role }));
@@ -54,7 +58,7 @@ const applicationItems = (): Item[] => [
   { role: "hide", label: `Hide ${NAME}` },
   ...roles("hideOthers", "unhide"),
   SEPARATOR,
-  { role: "quit", label: `Quit ${NAME}` },
+  quits(`Quit ${NAME}`),
 ];
 
 const fileItems = (): Item[] => [
@@ -72,7 +76,7 @@ const fileItems = (): Item[] => [
       ]),
   SEPARATOR,
   ...when(!MAC, SETTINGS, SEPARATOR),
-  { role: MAC ? "close" : "quit" },
+  MAC ? { role: "close" } : quits(process.platform === "win32" ? "Exit" : "Quit"),
 ];
 
 const viewItems = (): Item[] => [

@@ -1,13 +1,41 @@
 // Quitting: the question about what it would stop, and starting again as another computer's client or as its own.
 
+import { setTimeout as wait } from "node:timers/promises";
 import { app } from "electron";
 import { BACKGROUND_FLAG } from "../background.js";
 import { mayGoOn } from "./question.js";
 import { isLink, ownCommand, state } from "./state.js";
+import { lookAtHub } from "./status.js";
+
+/** What is done by then needs no question. */
+const SOON_MS = 3000;
+const AGAIN_MS = 200;
+
+let isAsked = false;
+
+/** Quits as the person asks for it. */
+export async function askToQuit(): Promise<void> {
+  if (isAsked) return;
+  isAsked = true;
+  await lookOnceMore();
+  isAsked = false;
+  app.quit();
+}
+
+/** What the person began since the last look at the hub would end without a word. */
+export async function lookOnceMore(): Promise<void> {
+  if (!state.endsHub) return;
+  const soon = Date.now() + SOON_MS;
+  await lookAtHub();
+  while (state.running.length === 0 && state.tasks.length > 0 && Date.now() < soon) {
+    await wait(AGAIN_MS);
+    await lookAtHub();
+  }
+}
 
 /** Decides to quit, unless something is at work and the person would rather not. */
 export function mayQuit(): boolean {
-  const stopped = wouldStop();
+  const stopped = state.endsHub ? wouldStop() : null;
   state.quitting ||= stopped === null || mayGoOn(["Cancel", "Quit"], stopped);
   return state.quitting;
 }

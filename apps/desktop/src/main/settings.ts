@@ -4,6 +4,7 @@ import type { DesktopSettings } from "@gavrovesk/protocol/desktop";
 import { app } from "electron";
 import { BACKGROUND_FLAG, DEFAULTS, loadSettings, saveSettings, setLoginFile, trayPlace } from "../background.js";
 import { notify } from "./notify.js";
+import { askToQuit } from "./quit.js";
 import { NAME, ownCommand, snapshot, userFile } from "./state.js";
 
 let settings = { ...DEFAULTS };
@@ -36,7 +37,8 @@ function setOpenAtLogin(on: boolean): void {
 }
 
 export function lastWindowClosed(): void {
-  if (snapshot || !settings.keepRunning) app.quit();
+  if (snapshot) app.quit();
+  else if (!settings.keepRunning) void askToQuit();
   else if (!settings.toldBackground) tellOfBackground();
 }
 

@@ -23,6 +23,8 @@ export const state = {
   token: null as string | null,
   /** The other computer whose client this application is, or is becoming. */
   remote: null as RemoteRecord | null,
+  /** The hub is this application's own and ends with it. One that ran already lives on. */
+  endsHub: false,
   /** The turns that ran at the last look. */
   running: [] as HubStatus["running"],
   tasks: [] as HubStatus["tasks"],

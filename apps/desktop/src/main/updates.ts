@@ -8,7 +8,7 @@ import { isEndpoint } from "@gavrovesk/hub/usage";
 import { app, dialog } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { notify } from "./notify.js";
-import { mayQuit } from "./quit.js";
+import { lookOnceMore, mayQuit } from "./quit.js";
 import { NAME, state } from "./state.js";
 import { mayLeavePage } from "./window.js";
 
@@ -46,7 +46,9 @@ export async function restartToUpdate(): Promise<void> {
   // On macOS the installer starts only when the window has closed, and that may be a while after the click: the window
   // asks then. Elsewhere it starts before the application quits, so the page is asked here.
   const asksLater = process.platform === "darwin";
-  if (ready === null || !(asksLater || (await mayLeavePage())) || !mayQuit()) return;
+  if (ready === null || !(asksLater || (await mayLeavePage()))) return;
+  await lookOnceMore();
+  if (!mayQuit()) return;
   state.leaving = !asksLater;
   // An install that fails leaves the application running.
   (await updater)

@@ -4,16 +4,16 @@
 import { join } from "node:path";
 import { openSignedIn } from "@gavrovesk/hub/main/browser";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { HubStatus } from "@gavrovesk/protocol/wire/chats";
-import { app, dialog, powerSaveBlocker } from "electron";
+import { dialog, powerSaveBlocker } from "electron";
 import { notify } from "./notify.js";
+import { askToQuit } from "./quit.js";
 import { home, snapshot, state } from "./state.js";
+import { lookAtHub } from "./status.js";
 import { MenuBar } from "./tray.js";
 import { checkForUpdates, restartToUpdate, startUpdates } from "./updates.js";
 import { command, showWindow, windowFocused } from "./window.js";
 
 const POLL_MS = 3000;
-const ANSWER_MS = 2000;
 const TITLES: Readonly<Record<string, string>> = { completed: "Agent finished", interrupted: "Agent stopped" };
 
 let menuBar: MenuBar | undefined;
@@ -31,17 +31,16 @@ export function startBackground(): void {
     settings: () => command("settings"),
     checkForUpdates,
     restartToUpdate,
-    quit: () => app.quit(),
+    quit: askToQuit,
   });
   menuBar.set(state.remote ? { clientOf } : { remote: { on: false, connected: 0 } });
   if (!state.remote) setInterval(watchAgents, POLL_MS);
 }
 
 async function watchAgents(): Promise<void> {
-  const status = await askStatus();
+  const status = await lookAtHub();
   if (!status) return;
   const { running, ended, remote } = status;
-  Object.assign(state, { running, tasks: status.tasks ?? [] });
   menuBar?.set({ agents: running.length, ...(remote && { remote }) });
   keepAwake(running.length > 0);
 
@@ -50,18 +49,6 @@ async function watchAgents(): Promise<void> {
   if (windowFocused()) return;
   for (const { status, title, projectId, threadId } of fresh)
     notify(TITLES[status] ?? "Agent failed", title, () => command("open-thread", `p=${projectId}&t=${threadId}`));
-}
-
-async function askStatus(): Promise<HubStatus | null> {
-  try {
-    const response = await fetch(`${state.hubUrl}/api/status`, {
-      headers: { authorization: `Bearer ${state.token}` },
-      signal: AbortSignal.timeout(ANSWER_MS),
-    });
-    return response.ok ? ((await response.json()) as HubStatus) : null;
-  } catch {
-    return null; // the hub is busy or being restarted
-  }
 }
 
 function keepAwake(wanted: boolean): void {

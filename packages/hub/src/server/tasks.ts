@@ -65,11 +65,10 @@ export async function attendedTask<Result>(
   const id = randomUUID();
   const task: Task = { projectId, what };
   if (!OF_A_STAGE.has(method)) asker.own.add(id);
-  const tell = () => {
-    hub.tasks.set(id, task);
-    push(hub, { kind: "task", id, task });
-  };
-  const telling = ANALYSES.has(method) ? undefined : setTimeout(tell, LONG_MS).unref();
+  const isTold = !ANALYSES.has(method);
+  // At once: whoever is about to end the hub asks for what it would stop.
+  if (isTold) hub.tasks.set(id, task);
+  const telling = isTold ? setTimeout(() => push(hub, { kind: "task", id, task }), LONG_MS).unref() : undefined;
   const end = (error: string | null) => {
     clearTimeout(telling);
     const isUntold = error !== null && !asker.isThere();
