@@ -1,5 +1,6 @@
 import { asPlaced, floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
+import { copperWays, shortestWay } from "@gavrovesk/hub/layout/checks/routing/ways";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
@@ -574,6 +575,19 @@ describe("Placement", () => {
     // Nothing is drawn to them yet.
     expect(said(0)).toEqual([]);
     expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
+  });
+
+  it("follows a thin track to ground, however it lies", () => {
+    const ends = ["0.021 1.8", "-0.021 -1.8", "1.3 -1.3", "1.53 1.5"].map((end) => end.split(" ").map(Number));
+    const lost = [0, 202.13, 225.521].flatMap((x) =>
+      ends.flatMap(([dx, dy]) => {
+        const [from, to] = [`${x} 76.93`, `${x + dx!} ${76.93 + dy!}`];
+        const board = boardOf(part("C1", from, ["GND", "0 0"]), track("GND", from, to, { width: 0.1 }), via("GND", to));
+        const way = shortestWay(copperWays(board, "GND"), [x, 76.93], 20);
+        return way < 1.1 * Math.hypot(dx!, dy!) ? [] : `${from} to ${to}: ${way}`;
+      }),
+    );
+    expect(lost).toEqual([]);
   });
 
   it("measures from copper to copper, as the middles of large pads can't come near", () => {

@@ -9,11 +9,16 @@ import { once } from "@gavrovesk/kicad/util";
 import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, coverage, gridOver } from "@gavrovesk/thermal/grid";
 import { isHole, ringsOf } from "./sheet.js";
 
 /** In mm: slits between copper are wider, and so are a pour's necks. */
 const CELL = 0.1;
+/** A track that is fewer cells wide may lie across them so that none is half copper. */
+const ACROSS = 2;
+/** No maker draws a track of twice this. */
+const LEAST = 0.025;
 /** The share of a cell that is copper where a way leads. */
 const SOLID = 0.5;
 const LINES = 4;
@@ -41,12 +46,13 @@ function waysOn(board: BoardFile, net: string): CopperWays {
     if (layer === undefined) return;
     const box = around(from, within);
     const near = index.query(box, layer);
-    const grid = gridOver([[boxCorners(box)]], 1, CELL);
+    const widths = near.flatMap((item) => (item.kind === "track" ? item.width : []));
+    const grid = gridOver([[boxCorners(box)]], 1, Math.min(CELL, Math.max(LEAST, Math.min(...widths) / ACROSS)));
     const ends = groupBy(near.filter(isEnd), (item) => ("at" in item ? cellAt(grid, item.at) : null));
     ends.delete(null);
     if (ends.size === 0) return;
     const copper = coverage(near.flatMap(ringsOf), grid, undefined, LINES);
-    yield* waysIn(grid.nx, copper, cellAt(grid, from)!, within, ends);
+    yield* waysIn(grid, copper, cellAt(grid, from)!, within, ends);
   };
 }
 
@@ -77,7 +83,7 @@ export const drawnPads = once((board: BoardFile): ((net: string, pad: string) =>
 
 /** The ways over a grid's cells of copper from one of them to those that hold ends, one for each end. */
 function* waysIn(
-  nx: number,
+  { nx, cell: size }: ThermalGrid,
   copper: ArrayLike<number>,
   from: number,
   within: number,
@@ -103,7 +109,7 @@ function* waysIn(
       for (const dy of [-1, 0, 1]) {
         // Past a corner where two cells meet there has to be copper beside it.
         const passed = [cell + dx, cell + dy * nx, cell + dx + dy * nx];
-        if (passed.every((each) => copper[each]! >= SOLID)) reach(passed[2]!, far[cell]! + CELL * Math.hypot(dx, dy));
+        if (passed.every((each) => copper[each]! >= SOLID)) reach(passed[2]!, far[cell]! + size * Math.hypot(dx, dy));
       }
     }
   }
