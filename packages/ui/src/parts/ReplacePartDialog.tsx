@@ -173,13 +173,20 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
   const apply = () =>
     applying.run("Replacing", async () => {
       const known = swaps().length;
-      const answer = await client.change(
-        () => client.request("part.swap", { projectId, request, apply: true }),
-        () => sinceLost(known),
-      );
-      if (answer.ok) return leave(() => onDone(answer));
-      if (answer.swap) setPlan(answer.swap);
-      throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
+      // It is sent, and typed again only if it comes back.
+      typed.open(typed.value);
+      try {
+        const answer = await client.change(
+          () => client.request("part.swap", { projectId, request, apply: true }),
+          () => sinceLost(known),
+        );
+        if (answer.ok) return leave(() => onDone(answer));
+        if (answer.swap) setPlan(answer.swap);
+        throw new Error([answer.error, ...(answer.failed ?? [])].join(" "));
+      } catch (error) {
+        typed.set((now) => ({ ...now }));
+        throw error;
+      }
     });
   const ready = !busy && plan !== null && plan.errors.length === 0 && planError === null;
   // Enter that comes before the plan does not write what nobody has seen: it leads to the

@@ -89,7 +89,11 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await look(page, "parts-replace-other");
   writeFileSync(sheet, asItWas);
   await dropped.waitFor({ state: "detached" });
+  const mayLeave = () => page.evaluate(() => dispatchEvent(new Event("beforeunload", { cancelable: true })));
+  expect(await mayLeave()).toBe(false);
   await button(page, "Replace").click();
+  // Nothing is lost any more that isn't sent.
+  expect([await mayLeave(), await page.getByText("Replaced · R3").isVisible()]).toEqual([true, false]);
 
   await page.getByText("Replaced · R3").waitFor();
   await drawer(page).getByRole("definition").getByText("47k").waitFor();
