@@ -2,7 +2,7 @@
 
 import { n } from "@gavrovesk/hub/layout/markdown";
 import { edges, findingTable, notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
-import { classesText, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
+import { classesText, drcOf, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
 import { capped as cappedSection, groupName } from "@gavrovesk/hub/mcp/layout-tools/format";
@@ -64,6 +64,28 @@ it("sets apart what DRC finds between parts that are not placed yet", () => {
   const types = (outline: typeof box | null) => notPlaced(findings, outline).map(({ type }) => type);
   expect(types(box)).toEqual(["between", "one"]);
   expect(types(null)).toEqual(["between", "one", "half"]);
+});
+
+it("tells what the DRC found around a change of a large board, though not of the whole", () => {
+  const found = (source: Finding["source"], ...problems: string[]) => {
+    const finding: Finding = {
+      source,
+      severity: "error",
+      type: "hole_clearance",
+      description: "",
+      excluded: false,
+      file: null,
+      items: [],
+    };
+    const checks = { findings: [finding], problems: problems.map((text) => ({ check: "drc" as const, text })) };
+    const { findings, around } = drcOf({ checks, problems: [] });
+    return [findings?.length, around?.length];
+  };
+  expect([found("drc"), found("drc", "only within 10 mm"), found("erc", "kicad-cli failed")]).toEqual([
+    [1, undefined],
+    [undefined, 1],
+    [undefined, undefined],
+  ]);
 });
 
 it("says how to ask for the findings of a kind that one answer can't hold, and answers that", () => {

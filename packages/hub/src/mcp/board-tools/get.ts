@@ -4,6 +4,7 @@ import { sideLayer } from "@gavrovesk/kicad/board";
 import { centreOf } from "@gavrovesk/protocol/box";
 import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { labelled, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
@@ -142,9 +143,11 @@ const ANSWERS: Readonly<Record<(typeof QUESTIONS)[number], Answer>> = {
   },
   fits: fitsText,
   findings: async (call) => {
-    const { findings, problems } = drcOf(await factsOf(call));
-    if (!findings) return fail(`DRC did not run: ${problems.join(" ")}`);
-    return ask(call, answers.findingTable, findings, call.input.types ?? null, call.look.net);
+    const { findings, around, problems } = drcOf(await factsOf(call));
+    const found = findings ?? around;
+    if (!found) return fail(`DRC did not run on the whole board: ${problems.join(" ")}`);
+    const told = await ask(call, answers.findingTable, found, call.input.types ?? null, call.look.net);
+    return lines([told, ...(findings ? [] : problems)]);
   },
   picture: pictureOf,
   changes: changesText,
@@ -169,11 +172,15 @@ async function factsOf({ chat, project, board }: Call): Promise<LayoutFacts> {
   return facts;
 }
 
-/** What the checks found; null when the DRC did not run, with what there is to say of that. */
-function drcOf({ checks, problems }: LayoutFacts) {
+/**
+ * What the checks found; null when the DRC did not run on the whole board, with what there is to say of that. On a
+ * large one it may still have found something `around` the last change.
+ */
+export function drcOf({ checks, problems }: Pick<LayoutFacts, "checks" | "problems">) {
   const ran = checks !== null && drcProblems(checks).length === 0;
   const failed = checks?.problems.map(({ text }) => text) ?? [];
-  return { findings: ran ? checks.findings : null, problems: [...problems, ...failed] };
+  const around = !ran && checks?.findings.some(({ source }) => source !== "erc") ? checks.findings : null;
+  return { findings: ran ? checks.findings : null, around, problems: unique([...problems, ...failed]) };
 }
 
 export function classesText(
