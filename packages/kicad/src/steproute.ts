@@ -24,7 +24,7 @@ export { asObstacles, CORRIDORS, crossedBy, lengthWithin, route, search } from "
 export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { CROSSED, routeStep } from "./steproute/step.js";
-export { linksAt, type Stood, stoodOn, widthsBetween } from "./steproute/stood.js";
+export { linksAt, type Stood, stoodApart, stoodOn, widthsBetween } from "./steproute/stood.js";
 export { toStray } from "./steproute/stray.js";
 export { THIN } from "./steproute/thin.js";
 export type {

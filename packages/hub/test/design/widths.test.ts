@@ -1,10 +1,10 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { lostWidthNotes, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import { lostWidthNotes, stoodWider, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { RoutedConnection, StepConnection } from "@gavrovesk/kicad/steproute";
+import { type RoutedConnection, type StepConnection, widthsBetween } from "@gavrovesk/kicad/steproute";
 import { expect, test } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, track } from "../../../kicad/test/copper.js";
 
 const pads = boardOf(part("U1", "0 0", ["A", "0 0"]), part("U2", "20 0", ["A", "0 0"]));
 const drawnAt = (width: number): CopperSettings => ({
@@ -35,6 +35,22 @@ test("tells of narrower tracks than stood there", () => {
   expect(lostWidthNotes(wide, thin, drawnAt(0.2))).toEqual([expect.stringContaining(told)]);
   for (const [now, ...routed] of [[wide], [thin, "A"]] as const)
     expect(lostWidthNotes(wide, now, drawnAt(0.2), new Set(routed))).toEqual([]);
+});
+
+test("knows what led to pads that a part put between them has on other nets now", () => {
+  const stood = copperOps(pads, [{ op: "track", net: "A", path, width: 0.6 }], drawnAt(0.2)).board;
+  const [from, to, fuse] = [
+    part("U1", "0 0", ["B", "0 0"]),
+    part("U2", "20 0", ["C", "0 0"]),
+    part("F1", "10 9", ["B", "0 0"], ["C", "2 0"]),
+  ];
+  const now = boardOf(from!, to!, fuse!);
+  const left = boardOf(from!, to!, fuse!, track("A", "0 0", "20 0", { width: 0.6 }));
+  for (const before of [stood, left]) {
+    const wider = stoodWider(before, now, drawnAt(0.2));
+    const between = (net: string, ...[a, b]: [string, string]) => widthsBetween(wider.get(net), a, b, 0.2);
+    expect([between("B", "U1.1", "F1.1"), between("C", "F1.2", "U2.1")]).toEqual([[0.6], [0.6]]);
+  }
 });
 
 test("tells which tracks are as wide as what stood there, and which are thinner", () => {

@@ -2,6 +2,7 @@
 // asks for had a reason for it.
 
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { shapeDistance } from "../board/padshape.js";
 import type { BoardFile } from "../board.js";
 import { islandsOf, isPour, itemsByNet, linksBetween, type NetItem, type UnroutedLink } from "../connectivity.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
@@ -40,6 +41,53 @@ export function stoodOn(
     }),
   );
 }
+
+/**
+ * The same for pads that are on another net now than the tracks that led to them, as where a part is put into a line.
+ * That part's pads had nothing yet, and get what led to their partners. By the pads' nets.
+ */
+export function stoodApart(
+  before: BoardFile,
+  now: BoardFile,
+  gone: readonly CopperItem[],
+  isMeant: (item: CopperItem) => boolean,
+): ReadonlyMap<string, Stood> {
+  const nets = new Map(padsOf(now).map((pad) => [nameOf(pad), pad.net]));
+  const tracks = gone.filter(isMeant);
+  const ends =
+    tracks.length === 0
+      ? []
+      : padsOf(before).flatMap((pad) => {
+          const net = nets.get(nameOf(pad));
+          const leads = tracks.filter(
+            (track) =>
+              track.net !== net &&
+              track.layers.some((layer) => pad.layers.includes(layer)) &&
+              [track.points[0]!, track.points.at(-1)!].some((end) => shapeDistance(pad.shape, end) === 0),
+          );
+          return net && leads.length > 0
+            ? { net, pad: nameOf(pad), width: Math.max(...leads.map(({ width }) => width)) }
+            : [];
+        });
+  return new Map(
+    [...groupBy(ends, ({ net }) => net)].map(([net, own]): [string, Stood] => {
+      const bare = islandsWithout(now, net, new Set()).flatMap(([item, ...more]) =>
+        more.length === 0 && item?.kind === "pad" ? item.id : [],
+      );
+      const widths = unique(own.map(({ width }) => width)).sort((a, b) => b - a);
+      const joined = (least: number) => own.flatMap(({ pad, width }) => (width >= least ? pad : []));
+      return [
+        net,
+        {
+          otherwise: [],
+          widths: widths.map((width) => ({ width, joined: [new Set([...joined(width), ...bare])] })),
+        },
+      ];
+    }),
+  );
+}
+
+const nameOf = ({ ref, number }: { ref: string; number: string }) => `${ref}.${number}`;
 
 /** Tells a net's tracks that are thinner than that, and not only as they run into a pad. */
 function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: number) => boolean {

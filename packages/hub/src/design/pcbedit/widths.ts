@@ -9,6 +9,7 @@ import {
   linksAt,
   type RoutedConnection,
   type Stood,
+  stoodApart,
   stoodOn,
   widthsBetween,
 } from "@gavrovesk/kicad/steproute";
@@ -24,20 +25,21 @@ type Geometry = Pick<CopperSettings, "geometry">;
 
 /** How wide the tracks were that are gone from a board, where somebody drew them wider than their class asks for. */
 export const stoodWider = (before: BoardFile, now: BoardFile, settings: Geometry): ReadonlyMap<string, Stood> =>
-  widerAmong(before, goneFrom(before, now), settings);
+  widerAmong(before, now, goneFrom(before, now), settings);
 
 function goneFrom(before: BoardFile, now: BoardFile): CopperItem[] {
   const left = new Set(copperItems(now).map(({ uuid }) => uuid));
   return copperItems(before).filter(({ uuid, net }) => net !== null && !left.has(uuid));
 }
 
-function widerAmong(before: BoardFile, gone: readonly CopperItem[], { geometry }: Geometry) {
+function widerAmong(before: BoardFile, now: BoardFile, gone: readonly CopperItem[], { geometry }: Geometry) {
   const least = geometry(null).width;
-  return stoodOn(before, gone, (item) => {
+  const isWider = (item: CopperItem) => {
     const { width, controlled, kind } = geometry(item.net);
     const isFree = !controlled && kind !== "diff";
     return item.kind !== "via" && isFree && item.width > Math.min(width, least) && !isRouted(item);
-  });
+  };
+  return new Map([...stoodApart(before, now, gone, isWider), ...stoodOn(before, gone, isWider)]);
 }
 
 /** Which routes are not as wide as their class asks for, and which are thinner than what stood there. */
@@ -108,11 +110,11 @@ export function stoodBetween(
   { net, from, to }: { net: string; from: string; to: string },
 ): number | undefined {
   const usual = settings.geometry(net).width;
-  const gone = goneFrom(before, now).filter((item) => item.net === net);
-  const [wider] = widthsBetween(widerAmong(before, gone, settings).get(net), from, to, usual);
+  const all = goneFrom(before, now);
+  const [wider] = widthsBetween(widerAmong(before, now, all, settings).get(net), from, to, usual);
   if (wider !== undefined) return wider;
-  const all = stoodOn(before, gone, ({ kind }) => kind !== "via").get(net);
-  const [width] = widthsBetween(all, from, to, 0);
+  const gone = all.filter((item) => item.net === net);
+  const [width] = widthsBetween(stoodOn(before, gone, ({ kind }) => kind !== "via").get(net), from, to, 0);
   return isThinTap(now, settings, { net, from, to, ...(width !== undefined && { width }) }) ? width : undefined;
 }
 
@@ -129,7 +131,7 @@ export function lostWidthNotes(
   // Pours may join their pads as KiCad fills them. To read their fills takes long.
   const poured = new Set<string | null>(pours(now).map(({ net }) => net));
   const joining = goneFrom(before, now).filter(({ net }) => !poured.has(net));
-  const stood = widerAmong(before, joining, settings);
+  const stood = widerAmong(before, now, joining, settings);
   if (stood.size === 0) return [];
   const { islands } = connectivity(now, stood.keys());
   const lost = [...stood].flatMap(([net, own]) => {
