@@ -26,7 +26,7 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
   const effects = (justify: string, font = "") =>
     `(effects (font (size 2 1.5) (thickness 0.3) ${font}) ${justify && `(justify ${justify})`})`;
   const drawn: ((x: number) => string)[] = [];
-  for (const text of ["1=>>", "Wm@|(jy)", "V_02", "R4", "~{CS} A", "REV 2\\nA\\nlong line"])
+  for (const text of ["1=>>", "Wm@|(jy)", "V_02", "R4", "~{CS} A", "REV 2\\nA\\nlong line", "EN\\n"])
     for (const justify of ["", "left bottom", "right top mirror"])
       for (const angle of [0, 120])
         drawn.push(
@@ -40,7 +40,7 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
     (x) => `(gr_circle (center ${x} 50) (end ${x} 53) (stroke (width 0.5) (type solid)) (fill no) (layer "F.Cu"))`,
   );
   const file = join(scratch("drawings"), "drawn.kicad_pcb");
-  const items = drawn.map((at, i) => at(40 * i - 800));
+  const items = drawn.map((at, i) => at(40 * i - 1600));
   writeFileSync(file, `${emptyBoard().trimEnd().slice(0, -1)}${items.join("\n")})`);
 
   const ours = obstacles(new BoardFile(file, readFileSync(file, "utf8")));
@@ -49,7 +49,7 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
   for (const points of outlines) {
     const box = boxOf(points);
     const [obstacle] = ours.near(box, "F.Cu");
-    const item = items[Math.round((box.x1 + box.x2) / 80) + 20];
+    const item = items[Math.round((box.x1 + box.x2) / 80) + 40];
     expect(Math.max(...points.map((point) => shapeDistance(obstacle!.shape, point))), item).toBeLessThan(0.01);
     const over = / 120\)|knockout/.test(item!) ? 2 : 0.3;
     for (const [side, most] of Object.entries({ x1: 2, x2: 2, y1: over, y2: over }))

@@ -65,7 +65,8 @@ export function textShape(
 
   const justify = atomsOf(child(effects, "justify"));
   const share = (start: string, end: string) => (justify.includes(start) ? 0 : justify.includes(end) ? 1 : 0.5);
-  const lines = shownText(item, fields).split("\n");
+  // a line feed at the end starts no line
+  const lines = shownText(item, fields).replace(/\n$/, "").split("\n");
   const top = -share("top", "bottom") * height * (FIRST_LINE + LINE_PITCH * (lines.length - 1));
   const aside =
     pen * Math.abs(1 - 2 * share("left", "right")) + (firstOf(font, "italic") === "yes" ? height * SLANT : 0);
