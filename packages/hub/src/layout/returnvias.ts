@@ -1,7 +1,7 @@
 // Vias to the plane where the current of a load or a converter comes back: by the pour beside the pad alone it would go
 // through whatever necks the tracks of this step and of later ones leave there.
 
-import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -37,12 +37,14 @@ export function returnVias(
 ): (ViaOp & { near: string })[] {
   const rowOf = (net: string) => geometry(net).row;
   const kindOf = (net: string) => geometry(net).kind;
-  if (!nets.some((net) => isGround(net) || rowOf(net)?.current || CARRYING.includes(kindOf(net) ?? "signal")))
-    return [];
-  const loops = hotFeet(board, kindOf).map((foot) => {
+  const isCarrying = nets.some(
+    (net) => isGround(net) || rowOf(net)?.current || CARRYING.includes(kindOf(net) ?? "signal"),
+  );
+  const loops = (isCarrying ? hotFeet(board, kindOf) : []).map((foot) => {
     return { ...foot, amps: Math.max(...foot.from.map((net) => rowOf(net)?.current ?? 0)) };
   });
-  const feet = [...loadFeet(board, rowOf), ...loops].filter(({ pad, from }) =>
+  const loads = isCarrying ? loadFeet(board, rowOf) : [];
+  const feet = [...loads, ...clampFeet(board, rowOf), ...loops].filter(({ pad, from }) =>
     [pad.net!, ...from].some((net) => nets.includes(net)),
   );
   return [...groupBy(feet, ({ pad }) => pad.net!)].flatMap(([ground, own]) => {
@@ -65,29 +67,30 @@ function loadFeet(board: BoardFile, rowOf: RowOf): Foot[] {
   const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
   return board.netNames().flatMap((ground) => {
     if (!isGround(ground)) return [];
-    return [
-      ...returnsTo(board, ground, rowOf, limitsOn),
-      ...clampsTo(board, ground, rowOf),
-      ...bridgesTo(board, ground, rowOf),
-    ].flatMap(({ ref, from, amps }) => {
-      const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
-      const pad = greatest(own, ({ size }) => size[0] * size[1]);
-      // A leg in a hole reaches every plane.
-      return pad && !own.some(({ type }) => type === "thru_hole") ? { ref, pad, from: [from], amps } : [];
-    });
+    return [...returnsTo(board, ground, rowOf, limitsOn), ...bridgesTo(board, ground, rowOf)].flatMap(
+      ({ ref, from, amps }) => footOf(board.footprint(ref)!, ground, [from], amps),
+    );
   });
+}
+
+/** A part's largest pad to a ground; none where a leg in a hole reaches every plane. */
+function footOf(part: FootprintInfo, ground: string, from: readonly string[], amps: number): Foot[] {
+  const own = part.pads.filter(({ net }) => net === ground);
+  const pad = greatest(own, ({ size }) => size[0] * size[1]);
+  return pad && !own.some(({ type }) => type === "thru_hole") ? [{ ref: part.reference, pad, from, amps }] : [];
 }
 
 /** A surge is short: whatever the supply carries, the vias of so many A do for what protects it. */
 const SURGE = 1.5;
 
-/** What protects a supply leads surges to ground, by vias of its own. */
-function clampsTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
+/** What protects supplies and lines leads surges to ground, by vias of its own. */
+function clampFeet(board: BoardFile, rowOf: RowOf): Foot[] {
   return board.footprints().flatMap((part) => {
-    const { reference: ref, pads } = part;
-    const [from, ...more] = unique(pads.flatMap(({ net }) => (net === undefined || net === ground ? [] : net)));
-    const amps = from !== undefined && more.length === 0 && !isGround(from) ? (rowOf(from)?.current ?? 0) : 0;
-    return amps > 0 && isTvs(toldOf(part)) ? { ref, from: from!, amps: Math.min(amps, SURGE) } : [];
+    if (!isTvs(toldOf(part))) return [];
+    const nets = unique(part.pads.flatMap(({ net }) => net ?? []));
+    const from = nets.filter((net) => !isGround(net));
+    const amps = from.length === 1 ? Math.min(rowOf(from[0]!)?.current ?? 0, SURGE) : 0;
+    return from.length === 0 ? [] : nets.filter(isGround).flatMap((ground) => footOf(part, ground, from, amps));
   });
 }
 

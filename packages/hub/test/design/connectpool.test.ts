@@ -829,6 +829,7 @@ it("stands vias where a load's current comes back to ground, as many as that nee
     part("Q1", "15 5", ["GND", "0 2"], ["LOAD", "2 1"]),
     part("Q2", "25 5", ["GND", "0 2"], ["OTHER", "2 1"]),
     part("D1", "35 5", ["GND", "0 2"], ["LOAD", "2 1"]).replace("L:P", "L:D_SMAJ"),
+    part("D3", "25 15", ["GND", "0 2"], ["LINE1", "2 1"], ["LINE2", "2 3"]).replace("L:P", "L:D_SMAJ"),
     part("D2", "15 15", ["GND", "0 2"], ["DC", "2 1"], ["AC1", "0 5"], ["AC2", "2 5"])
       .replace(/(?<=pad "1" .*?)\(net/, '(pinfunction "-") $&')
       .replace(/(?<=pad "2" .*?)\(net/, '(pinfunction "+") $&'),
@@ -837,7 +838,8 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
   expect(lacking(board, "DC").map(({ near }) => near)).toEqual(["D2.1", "D2.1"]);
-  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([6, 0]);
+  expect(lacking(board, "LINE2").map(({ near }) => near)).toEqual(["D3.1"]);
+  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([7, 0]);
   const { board: after } = copperOps(board, lacking(board), { ...own, geometry }, {});
   expect(lacking(after)).toEqual([]);
   // Half of the current flows through each.

@@ -189,6 +189,22 @@ test("a step of decoupling is done once its capacitors have vias to ground, thou
   expect(await open()).toEqual([]);
 });
 
+test("a chip’s pin that is no signal’s has its capacitor led to ground beside it", async () => {
+  const pin = (type: string) =>
+    part("U1", "10 5", ["DEC", "0 0"]).replace(/(?<=pad "1" .*?)\(net/, `(pintype "${type}") $&`);
+  const drawn = async (type: string) => {
+    const { edit } = await ownBoard(
+      { J1: ["GND", "5 15", THROUGH] },
+      pin(type),
+      part("C2", "30 5", ["DEC", "0 0"], ["GND", "0 2"]),
+    );
+    await edit(area("GND", ["F.Cu", "B.Cu"], [0, 0], [40, 20]));
+    return edit({ op: "route_step", nets: ["DEC"] });
+  };
+  expect(await drawn("passive")).toContain("beside them: C2.2 (GND).");
+  expect(await drawn("input")).not.toContain("beside them");
+});
+
 test("a step says that a net is joined already where its chip’s exposed pad has room for more vias", async () => {
   const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 3`, 0.3]);
   const { edit } = await ownBoard({}, part("U1", "20 10", ["GND", "0 0", 3.7], ...pins));

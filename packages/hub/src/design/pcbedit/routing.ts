@@ -31,9 +31,12 @@ import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
+import { padsByNet } from "../../layout/checks/survey.js";
+import { pinType } from "../../layout/classify/names.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import { nodeOf } from "../../layout/padvias.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
   alongAntennasNote,
@@ -378,7 +381,7 @@ function madeWords({ cutOff, moved = [] }: RouteStepSpec, made: number, of: numb
 
 /**
  * Vias beside the ground of what a step serves. One that decouples, or draws only grounds, is for all its parts; any
- * other for those that it has joined to a supply.
+ * other for those that it has joined to a supply, or to what a chip makes for itself (VCAP, DEC, VREF).
  */
 function bypassOn(
   board: BoardFile,
@@ -387,7 +390,7 @@ function bypassOn(
   routed: readonly RoutedConnection[],
   draw: (board: BoardFile, ops: readonly PcbOp[]) => BoardFile,
 ) {
-  const supplied = routed.filter(({ net }) => geometry.get(net)?.decoupled);
+  const supplied = routed.filter(({ net }) => geometry.get(net)?.decoupled || isOfChip(board, net));
   const joined = new Set(supplied.flatMap(({ from, to }) => [refOf(from), refOf(to)]));
   const isForAll = step.kind === "decoupling" || step.nets.every((net) => isGround(net));
   const serves = (ref: string) => (isForAll ? refs.length === 0 || refs.includes(ref) : joined.has(ref));
@@ -400,6 +403,11 @@ function bypassOn(
   const isServed = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
   return [...caps.ops, ...fitting(bypassVias(caps.board, step, isServed), caps.board, draw).ops];
 }
+
+/** Whether a net belongs to a chip's pin that neither hears nor tells a signal. */
+const isOfChip = (board: BoardFile, net: string): boolean =>
+  (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && OWN_PINS.includes(pinType(nodeOf(pad))));
+const OWN_PINS = ["passive", "power_in", "power_out"];
 
 /**
  * A step of the other grounds of the chips that a step leads to: its tracks would take the
