@@ -36,6 +36,15 @@ it("tells each of a part's pads that lies on another net's track", () => {
   ]);
 });
 
+it("tells of a hole without plating that is drilled through a track, also through one of the part's own nets", () => {
+  const socket = part("J1", "10 10", ["A", "0 0"], ["", "5 0", 1, THROUGH.replace("thru", "np_thru")]);
+  const drilled = boardOf(socket, track("A", "10 10", "20 10"), track("B", "10 10.4", "20 10.4", { layer: "B.Cu" }));
+  expect(shortsAt(drilled, "J1").flatMap(({ isCut, text }) => (isCut ? text : []))).toEqual([
+    "J1’s hole at 15, 10 through a track (A) on F.Cu",
+    "J1’s hole at 15, 10 through a track (B) on B.Cu",
+  ]);
+});
+
 it("puts a part beside its pin where its pads keep their clearance from other nets' tracks", async () => {
   const bus = [18, 19, 21, 22].map((x) => track("B", `${x} 5`, `${x} 35`));
   const pads = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 30", ["A", "0 0"], ["G", "2 0"])];

@@ -233,7 +233,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 }
 
 /**
- * Refuses a part that was put onto another net's track or pad. Of those that were placed with their block it tells,
+ * Refuses a part that was put onto another net's track or pad, or drilled through a track. Of those that were placed with their block it tells,
  * and of tracks that were to be left.
  */
 function shorts({ start, board, ops }: Edited): string[] {
@@ -253,13 +253,13 @@ function shorts({ start, board, ops }: Edited): string[] {
     const [short] = freshShorts(shortsAt, start!, board!, ref);
     if (!short) return [];
     // KiCad gives a track that leads to no other pad the net of this one, without a word.
-    if (left)
+    if (left && !short.isCut)
       return `Left on another pad’s copper: ${short.text}. Take that off (remove_copper), or place ${ref} elsewhere.`;
-    if (!arranged)
+    if (!arranged && !left)
       refuse(
-        `Not done: that puts ${short.text}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
+        `Not done: that puts ${short.text}, ${short.isCut ? "which cuts it" : "a short"}. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
       );
-    return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
+    return `${short.isCut ? "Cut" : "A short"}: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
 }
 

@@ -403,27 +403,35 @@ const padIndex = once((board: BoardFile) => {
   return pads;
 });
 
-/** A part's pad that lies on copper of another net. */
+/** A part's pad that lies on copper of another net, or its hole without plating that cuts some. */
 export interface Short {
   /** Tells the two, wherever on the other the pad is. */
   id: string;
+  isCut?: boolean;
   text: string;
   /** The copper's net; empty when it has none. */
   net: string;
 }
 
 /**
- * The pads that lie on a track or via.
+ * The pads that lie on a track or via, and the holes drilled through one.
  * @param gap how far from a pad one counts as on it, in mm
  */
 export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
-  padsWithCopper(board, ref).flatMap((pad) =>
+  padsOfPart(board, ref).flatMap((pad) =>
     pad.layers.flatMap((layer) =>
       tracksOf(board)
         .near(grow(pad.box, gap), layer)
         .filter(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) <= gap)
         .map(({ kind, label, net }) => {
           const what = `${kind} (${netText(net)})${kind === "track" ? ` on ${layer}` : ""}`;
+          if (!isCopper(pad))
+            return {
+              id: `hole ${pad.index} ${label}`,
+              isCut: true,
+              text: `${ref}’s hole at ${fmt(pad.at)} through a ${what}`,
+              net: net ?? "",
+            };
           return {
             id: `${pad.number} ${label}`,
             text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
@@ -466,11 +474,11 @@ export function freshShorts<T extends Short>(
 }
 
 /**
- * Of some tracks and vias those of other nets that a part's pads lie on, or are nearer to than the router may lead
+ * Of some tracks and vias those of other nets that a part's pads and holes lie on, or are nearer to than the router may lead
  * copper past them, by their uuids.
  */
 export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<string>, rules: ClearanceRules): string[] {
-  const pads = padsWithCopper(board, ref);
+  const pads = padsOfPart(board, ref);
   return copperItems(board).flatMap((item) => {
     if (!uuids.has(item.uuid)) return [];
     const placed = itemObstacles(item).filter(({ obstacle }) => obstacle.kind !== "hole");
