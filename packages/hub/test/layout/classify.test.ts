@@ -318,6 +318,41 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("are power on all the way of a supply that no chip's supply pin tells of", () => {
+    const netlist = netlistOf(
+      {
+        "Net-(J1-Pin_1)": "J1.1 SW1.1",
+        "Net-(F1-Pad1)": "SW1.2 F1.1",
+        "Net-(VR1-IN)": "F1.2 VR1.1:IN:input",
+        "+3V3": "VR1.2:OUT:power_out U1.1:VDD:power_in",
+        "Net-(J2-VBUS)": "J2.1 JP1.1",
+        "Net-(JP1-Pad2)": "JP1.2 U2.1:VDD:power_in U2.2:D:power_in",
+        "+5V": "U2.3:S:power_out J3.1",
+        "Net-(U2-CAP)": "U2.4:CAP:input C1.1",
+        "VBAT+": "BAT1.1 J4.1",
+        CELLS: "BAT1.2 BAT1.3 R1.1",
+        "VBAT-": "BAT1.4 R2.1 U1.3:VSS:power_in",
+        "Net-(Q1-S)": "R2.2 Q1.1:S",
+        "Net-(Q1-D)": "Q1.2:D Q2.2:D",
+        GND: "Q2.1:S C1.2 J1.2 J2.2 J3.2 J4.2",
+        IO: "U1.2:PA1 R1.2",
+      },
+      { R1: { value: "1k" }, R2: { value: "10m" }, U2: { footprint: "L:TDFN-8_Fused-Lead" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    const told = classes.flatMap(({ kind, evidence }) => (kind === "power" ? evidence[0]! : []));
+    expect(told.filter((line) => /^(?:Net|CELLS)/.test(line))).toEqual([
+      "CELLS: between the cells of BAT1",
+      "Net-(F1-Pad1): on the way J1 → SW1 → F1 → VR1",
+      "Net-(J1-Pin_1): on the way J1 → SW1 → F1 → VR1",
+      "Net-(J2-VBUS): on the way J2 → JP1 → U2",
+      "Net-(JP1-Pad2): supply pins U2.1 VDD, U2.2 D",
+      "Net-(Q1-D): between Q1 and Q2, which pass a supply on",
+      "Net-(Q1-S): VBAT- behind R2",
+      "Net-(VR1-IN): VR1.1 IN, which feeds others",
+    ]);
+  });
+
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
       "+12V": "U1.1:VM:power_in J3.1",

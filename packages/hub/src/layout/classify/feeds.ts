@@ -1,13 +1,25 @@
-// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, supplies
-// behind a ferrite bead or a fuse, and outputs that a transistor switches to a terminal.
+// Nets that carry power though no supply pin is on them: between a terminal and the converter or switch that it feeds,
+// supplies behind a ferrite bead, a fuse or a shunt, between a battery's cells or the transistors that guard it, and
+// outputs that a transistor switches to a terminal.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { heldAt, powerWays } from "../powerchain.js";
-import { isFerrite, isFuse, isInductor, isJumper, isLed, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
+import {
+  isBattery,
+  isFerrite,
+  isFuse,
+  isInductor,
+  isJumper,
+  isLed,
+  isRes,
+  isShunt,
+  isSwitch,
+  isTvs,
+} from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, pinFn } from "./names.js";
+import { CONVERTER_INPUT, pinFn, pinWord, takesSupply } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
@@ -90,11 +102,21 @@ export function feeds(
     byNet
       .get(net)!
       .flatMap((pin) => behind(pin).flatMap((next) => (isOnWay(pin, next) ? { ref: pin.ref, net: next } : [])));
+  const isNamedInput = (pin: NetlistNode) => CONVERTER_INPUT.test(pinFn(pin));
+  /** Whether a part takes in at a pin what it gives by another; where none is called an input, at its supply pin. */
+  const isPassedOn = (pin: NetlistNode, from: string) => {
+    const own = byPart.get(pin.ref)!;
+    if (!own.some(({ type, net }) => type === "power_out" && net !== from && !isGrounded(net))) return false;
+    return isNamedInput(pin) || (takesSupply(pin) && !own.some(isNamedInput));
+  };
   for (const { name: start, nodes } of nets) {
-    const inputs = nodes.filter((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
+    const inputs = nodes.filter((node) => (isIc(node.ref) && isNamedInput(node)) || isPassedOn(node, start));
     // A clamp's pin may be called so, too.
     const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0];
-    if (!input || kindOf(start) !== "power") continue;
+    if (!input) continue;
+    if (kindOf(start) === "signal" && isPassedOn(input, start))
+      found.set(start, { confidence: "high", why: `${pinWord(input)}, which feeds others` });
+    else if (kindOf(start) !== "power") continue;
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
       return terminal ? [{ terminal, way }] : [];
@@ -123,17 +145,32 @@ export function feeds(
   for (const from of fed)
     for (const { ref } of byNet.get(from)!) {
       const part = parts.get(ref);
-      if (!isGuard(part)) continue;
+      if (!isGuard(part) && !(part && isShunt(part))) continue;
       for (const { net } of byPart.get(ref)!) {
         if (kindOf(net) !== "signal" || fed.has(net)) continue;
         found.set(net, { confidence: "high", why: `${from} behind ${ref}` });
         fed.add(net);
       }
     }
+  for (const { name } of nets) {
+    const own = byNet.get(name)!;
+    const cells = own.find((pin) => isBattery(parts.get(pin.ref)!) && own.some((other) => isNextTo(pin, other)));
+    const guards = unique(own.map(({ ref }) => ref));
+    const isGuarding = (pin: NetlistNode & { net: string }) =>
+      prefixOf(pin.ref) === "Q" &&
+      /^[DS]\d*$/i.test(pinFn(pin)) &&
+      behind(pin).some((net) => net !== name && (fed.has(net) || isGrounded(net)));
+    if (kindOf(name) !== "signal" || found.has(name)) continue;
+    if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
+    else if (guards.length === 2 && own.every(isGuarding))
+      found.set(name, { confidence: "medium", why: `between ${guards.join(" and ")}, which pass a supply on` });
+  }
   return found;
 }
 
-export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
+export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT", "BAT"]);
+
+const isNextTo = (one: NetlistNode, other: NetlistNode) => one.ref === other.ref && one.pin !== other.pin;
 
 const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));

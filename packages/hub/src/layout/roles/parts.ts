@@ -39,13 +39,14 @@ export const isConnector = told(["J", "P", "CN"], CONNECTOR);
 export const isCard = (part: Told): boolean => /\bConnector_Card:|[:_](?:SD|SIM)_Card/.test(libraryText(part));
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
 export const isSounder = told(["BZ", "LS"], /Buzzer|Speaker/);
-export const isBattery = told(["BT"], /\bBattery:/);
+export const isBattery = told(["BT", "BAT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
 export const isTestPoint = told(["TP"], /TestPoint/i);
 /** Holes, fiducials, heatsinks and housings. */
 export const isMechanical = told(["H", "MH", "FID"], /\bMechanical:|:MountingHole/);
-export const isFuse = told(["F"], /Fuse|Polyfuse/);
+/** A package may have fused leads. */
+export const isFuse = told(["F"], /Fuse(?!d)|Polyfuse/);
 
 export const isFerrite = (part: Told): boolean =>
   prefixOf(part.ref) === "FB" || /Ferrite_?Bead|(?<![A-Z\d])BLM\d|\bBead\b/i.test(described(part));
