@@ -335,6 +335,14 @@ describe("The rules on routed copper", () => {
     ...[track("A", "0 0", "3 0", { width: 2 }), track("A", "5.4 0", "9 0", { width: 2 })],
     ...[via("A", "3 0"), track("A", "3 0", "5.4 0", { width: 2, layer: "B.Cu" }), via("A", "5.4 0")],
   ];
+  const GROUNDED = [
+    filled("GND", "B.Cu", "ground", -10, -10, 40, 12),
+    part("J1", "0 0", ["A", "0 0"], ["GND", "0 3", 1, THROUGH]),
+    ...[9, 18].flatMap((x) => [
+      part(`U${x}`, `${x} 0`, ["A", "0 0", 1, 'smd rect (layers "F.Cu") (pintype "power_in")'], ["GND", "0 3"]),
+      ...[track("GND", `${x} 3`, `${x} 6`), via("GND", `${x} 6`)],
+    ]),
+  ];
   const SIGNAL_IN = row("in", "signal", ["IN"]);
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const PULLED = [
@@ -478,6 +486,7 @@ describe("The rules on routed copper", () => {
     [601, "one to diodes that hold a signal within the supply", [power(2)], [...CLAMPED, part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])]],
     [601, "one to a diode between a supply and ground", [power(2)], [...CLAMPED.slice(0, 2), part("D1", "9 0", ["A", "0 0"], ["GND", "0 3"]), ...CLAMPED.slice(3)]],
     [601, "the same to the one part that a driver feeds", [power(2)], [CLAMPED[0]!, part("D1", "9 0", ["A", "0 0"], ["GND", "0 3"]), CLAMPED.at(-1)!], expect.stringContaining("carries 2 A")],
+    [601, "a chip's way to the ground's plane, whose share of the supply nobody knows", [power(2), row("gnd", "ground", ["GND"], { current: 2 })], GROUNDED, "info GND: GND: how much of its 2 A flows there is not known; 0.2 mm on F.Cu at 9, 3 can carry 1.03 A. Find out whether it is more."],
     [601, "diodes by which the supply comes in", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
     [601, "a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],

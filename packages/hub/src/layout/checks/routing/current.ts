@@ -12,6 +12,7 @@ import {
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
@@ -267,8 +268,24 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
     return { key: group, items: own, capacity: capacityOf(group), conductance: walls / height };
   });
   const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
-  const flows = flowsThrough(items, weak, terminalsOf(routed, name, all), all);
-  return new Map(weak.map((place) => [place.key, flows.get(place)!]));
+  const terminals = terminalsOf(routed, name, all);
+  const flows = flowsThrough(items, weak, terminals, all);
+  const returned = isGround(name) ? flowsThrough(items, weak, knownReturns(routed, name, terminals), all) : flows;
+  return new Map(
+    weak.map((place) => {
+      const flow = flows.get(place)!;
+      return [place.key, { ...flow, sure: Math.min(flow.sure, returned.get(place)!.sure) }];
+    }),
+  );
+}
+
+/** A ground's terminals with none of what its chips may bring there, but nobody knows. */
+function knownReturns(routed: Routed, ground: string, terminals: Terminals): Terminals {
+  const known = new Set(currentsOf(routed).flatMap(({ pad, net }) => (net === ground ? pad : [])));
+  const limits = [...terminals.limits].map(
+    ([pad, amps]) => [pad, isIc(refOf(pad)) && !known.has(pad) ? 0 : amps] as const,
+  );
+  return { ...terminals, limits: new Map(limits) };
 }
 
 /** By which a via that is credited no current is the worse the more flows there, in A. */
