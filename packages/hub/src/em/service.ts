@@ -75,6 +75,8 @@ import { modelView, nameOf } from "./view.js";
 
 export interface EmServiceOptions {
   dataDir: string;
+  /** By the log's clock, which never goes back: what was done later has the later time. */
+  now(): number;
   design(projectId: string): Promise<{ root: string; design: Design }>;
   /** The 2D line solver. */
   calc: FeedContext["calc"];
@@ -181,7 +183,7 @@ export class EmService implements KeptResults {
       const fab = (await this.#host.fab(projectId)) ?? null;
       const calc: FeedContext["calc"] = (input) => this.#host.calc(withFab(input, fab));
       const whose = await this.#ranFor(projectId, key, how);
-      const result = { ...(await feedCheck(board, request, { ...context, calc })), ...whose, key };
+      const result = this.#dated({ ...(await feedCheck(board, request, { ...context, calc })), ...whose, key });
       await this.#store.keep(projectId, "feed", fileNameOf(label, whose), result);
       return result;
     });
@@ -194,7 +196,7 @@ export class EmService implements KeptResults {
     const check = { ...how, key, label, kind: "antenna" } as const;
     const result = await this.#check<AntennaResult>(projectId, request, check, async (board, context) => {
       const whose = await this.#ranFor(projectId, key, how);
-      const result = { ...(await antennaCheck(board, request, context)), ...whose, key };
+      const result = this.#dated({ ...(await antennaCheck(board, request, context)), ...whose, key });
       await this.#store.keep(projectId, "antenna", fileNameOf(label, whose), result);
       return result;
     });
@@ -209,7 +211,7 @@ export class EmService implements KeptResults {
     const result = await this.#check<TuneResult>(projectId, request, check, async (board, context) => {
       const solved = { request, copper: "" };
       const uncounted = await partsBefore(board, solved, (await this.#drawn(projectId).parts).known);
-      const result = withoutParts(await antennaTune(board, request, context), uncounted);
+      const result = this.#dated(withoutParts(await antennaTune(board, request, context), uncounted));
       await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
       return result;
     });
@@ -238,11 +240,16 @@ export class EmService implements KeptResults {
         this.#host.fab(projectId),
         this.#host.lines(projectId),
       ]);
-      const result = await matchAnalysis(board, request, { solve, schematics: sheets.map(String), parts, fab, lines });
+      const given = { solve, schematics: sheets.map(String), parts, fab, lines };
+      const result = this.#dated(await matchAnalysis(board, request, given));
       await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
       return result;
     })();
     return kept;
+  }
+
+  #dated<Result extends { at: number }>(result: Result): Result {
+    return { ...result, at: this.#host.now() };
   }
 
   follow(projectId: string, follower: (stage: string) => void): () => void {

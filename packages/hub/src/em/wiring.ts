@@ -20,6 +20,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     const dataDir = hub.opts.dataDir ?? hub.privateDir;
     return new EmService({
       dataDir,
+      now: () => hub.opts.store.now(),
       design: (projectId) => hub.design(projectId),
       calc: async (input) => (await hub.impedance()).calc(input),
       parts: () => libraryIndex(hub).then((index) => index && indexParts(index)),

@@ -60,6 +60,8 @@ export interface BuildInput {
   settings: PanelSettings;
   fab: Fab;
   cacheDir: string;
+  /** By the log's clock. */
+  now(): number;
   kicad: Kicad;
   kikit: { env: KikitEnv; version: string };
   signal?: AbortSignal | undefined;
@@ -100,16 +102,16 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   // DRC goes by more of the project file than the panel does.
   const all = { ...made, exact, preset: presetFor("<build>"), tabs, ...versions };
   const key = sha256(JSON.stringify(all)).slice(0, 24);
-  const known = await reused(cacheDir, key);
+  const known = await reused(input, key);
   if (known) return known;
 
-  const at = Date.now();
-  const id = `${new Date(at).toISOString().slice(0, 19).replace(/[-:]/g, "").replace("T", "-")}-${randomUUID().slice(0, 6)}`;
+  const began = Date.now();
+  const id = `${new Date(began).toISOString().slice(0, 19).replace(/[-:]/g, "").replace("T", "-")}-${randomUUID().slice(0, 6)}`;
   const folder = join(cacheDir, id);
   const blank = { seconds: 0, summary: null, drc: null, findings: plan.findings, log: null };
   const record: PanelBuild = {
     id,
-    at,
+    at: input.now(),
     key,
     ok: false,
     ...made,
@@ -125,14 +127,14 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const build = { ...input, folder, record, source, pcb, plain: pcb, filled: false, longerMs };
   if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
 
-  record.seconds = Math.round((Date.now() - at) / 100) / 10;
+  record.seconds = Math.round((Date.now() - began) / 100) / 10;
   writeBuild(cacheDir, record);
   // A folder that is in use goes with the next build.
   await prune(cacheDir).catch(() => {});
   return record;
 }
 
-async function reused(cacheDir: string, key: string): Promise<PanelBuild | null> {
+async function reused({ cacheDir, now }: BuildInput, key: string): Promise<PanelBuild | null> {
   const builds = await listBuilds(cacheDir);
   // One that KiCad could not fill or check is tried again: that may have been for a reason that passes.
   const whole = ({ ok, drc, findings }: PanelBuild) =>
@@ -140,7 +142,7 @@ async function reused(cacheDir: string, key: string): Promise<PanelBuild | null>
   const build = builds.find((one) => one.key === key && whole(one));
   if (!build || !(await exists(buildFile(cacheDir, build, "pcb")!))) return null;
   if (build !== builds[0]) {
-    build.at = Date.now();
+    build.at = now();
     writeBuild(cacheDir, build);
   }
   return { ...build, reused: true };

@@ -46,6 +46,8 @@ const NEWEST_KICAD = 10;
 export interface PanelServiceOptions extends SettingsHost {
   /** The hub's home. */
   dataDir: string;
+  /** By the log's clock, which never goes back: what was done later has the later time. */
+  now(): number;
   /** The project's folder, also while it holds no design. */
   root(projectId: string): string;
   design(projectId: string): Promise<{ root: string; design: Design }>;
@@ -328,6 +330,7 @@ export class PanelService {
       settings,
       fab,
       cacheDir,
+      now: () => this.#options.now(),
       kicad,
       kikit,
       signal,

@@ -17,6 +17,7 @@ export const panelWiring: Wiring<PanelService, PanelMethods> = {
     const { PanelService } = await import("./service.js");
     return new PanelService({
       dataDir: hub.opts.dataDir ?? hub.privateDir,
+      now: () => hub.opts.store.now(),
       commit: (event) => commit(hub, event),
       openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),

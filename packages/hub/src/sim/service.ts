@@ -337,6 +337,8 @@ export class SimService {
           return failureSummary(bench, this.engine.name, Date.now(), messageOf(error), schematic);
         });
       summary.ms = Date.now() - started;
+      // As all analyses: by the log's clock.
+      summary.at = this.store.now();
       ok = summary.ok;
       // A run that was stopped leaves the last one standing.
       if ((ok ? this.#closing.signal : signal).aborted) return summary;

@@ -22,6 +22,8 @@ export interface ThermalProgress {
 
 export interface ThermalServiceHost {
   dataDir: string;
+  /** By the log's clock, which never goes back: what was done later has the later time. */
+  now(): number;
   design(projectId: string): Promise<{ root: string; design: Design }>;
   /** Waits until the cases name parts as a schematic does that was just saved. */
   settled(projectId: string): Promise<void>;

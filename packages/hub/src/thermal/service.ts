@@ -186,7 +186,7 @@ export class ThermalService {
     );
     if (!isSolving) onSolve(solve.stats.iterations);
     progress.step("done");
-    const result = resultOf(setup, board, power, solve);
+    const result = { ...resultOf(setup, board, power, solve), at: this.#host.now() };
     await store.keep(dir, result, solve);
     return result;
   }

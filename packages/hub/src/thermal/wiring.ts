@@ -29,6 +29,7 @@ async function make(hub: Hub): Promise<ThermalService> {
   const [{ ThermalService }, sim] = await Promise.all([import("./service.js"), hub.sim()]);
   return new ThermalService({
     dataDir: hub.opts.dataDir ?? hub.simRoot,
+    now: () => hub.opts.store.now(),
     design: (projectId) => hub.design(projectId),
     commit: (body) => hub.closed || hub.commit(body),
     settled: (projectId) => settled(hub, projectId),

@@ -32,8 +32,10 @@ function stage(...cases: Partial<ThermalCase>[]) {
   const hooks = { onDetail() {} };
   const models = { files: ["spice/u2.lib"], sha: "models" };
   const sources = { schematic: "sheets.settings", reads: "deck" };
+  let time = 0;
   const host: ThermalServiceHost = {
     dataDir: scratch("home"),
+    now: () => ++time,
     design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
     settled: async () => {},
     read: async () => ({ doc, invalid: null }),
@@ -96,7 +98,8 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
       .replace(/\)\s*$/, () => `${track})`)
       .replace(/"Value" "[^"]*"/, '"Value" "another"'),
   );
-  expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false });
+  // The log's time tells which is the latest: the computer's clock may have been set back.
+  expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false, result: { at: 2 } });
 
   const edit = new TextEdit(board.text);
   for (const zone of childrenOf(board.root, "zone"))

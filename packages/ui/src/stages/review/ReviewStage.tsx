@@ -19,6 +19,7 @@ import {
   useActions,
 } from "../../kit.js";
 import { dateTimeText, refusalText } from "../../lib/text.js";
+import { onClock } from "../../lib/time.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
@@ -41,7 +42,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
   );
   // The times of the benches' runs that were of another design.
   const oldRuns = (inputs.analyses ?? []).flatMap(({ last }) =>
-    last.changed && last.changed !== "bench" ? [last.at] : [],
+    last.changed && last.changed !== "bench" ? [onClock(last.at)] : [],
   );
   // A change may have been taken back, and a reconnection changes every version.
   const schematic = useAsk("design.schematicSha", section === "bom" && bom && { projectId: project.id }, {
