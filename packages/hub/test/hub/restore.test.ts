@@ -588,6 +588,26 @@ it("tells who changed what of a large sheet since, though not at once", async ()
   );
 });
 
+it("names all who changed a sheet that a change had added", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const versions: string[] = [];
+  const changes = [null, "New", "One", "Two"].map((text) => text && `(kicad_sch (uuid "s") (text "${text}"))`);
+  for (const [i, sheet] of changes.entries()) {
+    put(scene, sheet === null ? { "amp.kicad_sch": "(kicad_sch)" } : { "new.kicad_sch": sheet });
+    const { commit } = await hub.createCheckpoint(projectId, "");
+    const [before, files] = [versions.at(-1)!, ["new.kicad_sch"]];
+    const source = { kind: "tune", id: `T-${i}` } as const;
+    versions.push(commit);
+    if (sheet)
+      hub.commit({ type: "DesignApplied", projectId, source, label: "", summary: [], files, before, after: commit });
+  }
+  const [to, after] = versions as [string, string];
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    refusal("Not undone. Changed since: new.kicad_sch (by you, TIME; by you, TIME). Undo those first"),
+  );
+});
+
 it("names the parts that an Undo takes out of the schematic and leaves on the board", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;

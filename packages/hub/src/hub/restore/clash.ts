@@ -51,13 +51,15 @@ export async function changesInTheWay(
   const found: Obstacle[] = [];
   for (const path of paths) {
     const at = blocked.get(path);
-    found.push(...(at ? await obstaclesIn(hub, projectId, path, at, own) : [NO_NAMES]));
+    found.push(
+      ...(at ? await obstaclesIn(hub, projectId, path, at, own) : await wholeFile(hub, projectId, path, now, own)),
+    );
   }
   if (found.every(({ by }) => by !== null)) {
     const changes = [...groupBy(found, makerOf)].sort(([, [a]], [, [b]]) => (b!.at ?? 0) - (a!.at ?? 0));
     const told = changes.map(([by, all]) => {
       const items = all.flatMap(({ items }) => items);
-      if (items.length === 0) return `saved by ${by}`;
+      if (items.length === 0) return all.some(({ at }) => at === undefined) ? `saved by ${by}` : `by ${by}`;
       return `${someFiles(namesIn(items))} ${items.every(isTaken) ? "taken by" : "by"} ${by}`;
     });
     const them = changes.length === 1 ? "that" : "those";
@@ -122,6 +124,19 @@ async function obstaclesIn(
     found.push(...(await eachInTheWay(hub, projectId, path, way, own, there)));
   }
   return found.length > 0 ? found : [NO_NAMES];
+}
+
+/** All who changed a file since, where the change goes only with the whole of it, as a sheet that it added. */
+async function wholeFile(hub: Hub, projectId: string, path: string, now: string | null, own: Own): Promise<Obstacle[]> {
+  const made = own.versions.at(-1);
+  const all = made === undefined ? [] : await madeSince(hub, projectId, path, made, own);
+  const since = all.slice(all.findLastIndex(({ isOwn }) => isOwn) + 1);
+  const last = since.at(-1);
+  // Whoever has changed it after all that is on record, nothing tells.
+  const isKnown = last && now && !(await diffNow(hub, projectId, last.commit, now)).some((file) => file.path === path);
+  return isKnown
+    ? since.map(({ by, row: at, isReply, canUndo, canRedo }) => ({ items: [], by, at, isReply, canUndo, canRedo }))
+    : [NO_NAMES];
 }
 
 /** Who changed each of some items last, and, up to the few that are told, who would be in the way after their Undo. */
