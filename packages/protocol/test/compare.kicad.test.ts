@@ -302,6 +302,8 @@ test("a person is told no other ids, net numbers and places in the file, but a p
     withoutRedrawn(compareTexts("pcb", diode(cathode, anode), diode(...texts))!).map(words);
   expect(toldOfDiode(anode, cathode)).toEqual([]);
   expect(toldOfDiode(anode, cathode, '(fp_text user "D1" (at 2 0) (hide yes))')).toEqual([]);
+  const outlined = cathode.replace(/\)$/, ' (render_cache "K" 0 (polygon (pts (xy 1 0)))))');
+  expect(toldOfDiode(anode, outlined)).toEqual([]);
   expect(toldOfDiode(anode.replace("A", "K"), cathode.replace("K", "A"))).toEqual(["changed ?: edited"]);
   // KiCad 9 writes a way of the via's own, KiCad 10 also that it has none.
   const via = (tenting: string) => `(kicad_pcb (via (at 0 0) ${tenting} (uuid "v")))`;

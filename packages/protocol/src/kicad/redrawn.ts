@@ -46,9 +46,12 @@ function fillOf({ kind, text }: ItemState): string {
   return start < 0 ? "" : text.slice(start);
 }
 
-/** These change with KiCad alone, or most have them and an older KiCad leaves them out. */
+/**
+ * These change with KiCad alone, or most have them and an older KiCad leaves them out. A text's outlines are those of
+ * another font where its own isn't installed.
+ */
 const USUAL =
-  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
+  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
 
 /** The same in the lists of one name alone. */
 const USUAL_IN: ReadonlyMap<string, RegExp> = new Map([
