@@ -5,20 +5,43 @@ import { type Box, boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, ptsOf } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance, parseCst, textOf } from "./cst.js";
+import { quote } from "./format.js";
 import { numberOf } from "./util.js";
 
 /** A board with the footprints, tracks, vias and zones that reach into these boxes, and all of its drawings. */
 export function excerptOf({ root, text }: BoardFile, boxes: readonly Box[]): string {
   const isNear = (box: Box) => boxes.some((each) => boxesMeet(each, box));
+  const left = new Set<string>();
   const items = root.items.flatMap((item) => {
     if (item.kind !== "list") return textOf(text, item);
-    // The first two name items that may be gone.
+    // What a pattern was drawn by may be gone.
     if (["group", "generated", "embedded_files"].includes(item.name)) return [];
     const box = boxOfItem(text, item);
     if (box !== null && !isNear(box)) return [];
+    left.add(firstOf(glance(item), "uuid") ?? "");
     return item.name === "zone" ? withoutFills(text, item) : textOf(text, item);
   });
-  return `(${root.name}\n\t${items.join("\n\t")}\n)\n`;
+  return `(${root.name}\n\t${[...items, ...groupsOf(root, text, left)].join("\n\t")}\n)\n`;
+}
+
+/** The groups of the items that are left, by which custom rules may go. A group may hold others. */
+function groupsOf(root: CstList, text: string, left: Set<string>): string[] {
+  let waiting = childrenOf(root, "group").map((group) => glance(group));
+  const found: CstList[] = [];
+  for (let before = -1; before !== found.length; ) {
+    before = found.length;
+    const isLeft = (group: CstList) => atomsOf(child(group, "members")).some((uuid) => left.has(uuid));
+    for (const group of waiting.filter(isLeft)) {
+      found.push(group);
+      left.add(firstOf(group, "uuid") ?? "");
+    }
+    waiting = waiting.filter((group) => !found.includes(group));
+  }
+  return found.map((group) => {
+    const members = atomsOf(child(group, "members")).filter((uuid) => left.has(uuid));
+    const own = group.items.filter((item) => item.kind !== "list" || item.name !== "members");
+    return `(group ${own.map((item) => textOf(text, item)).join(" ")} (members ${members.map(quote).join(" ")}))`;
+  });
 }
 
 /**
