@@ -390,7 +390,8 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const ways = waysOf(routed, net);
   const { pieces, drops, stitching, changes } = ways;
   const terminals = terminalsOf(routed, net.name, all);
-  const areas = stitching.size > 0 ? areasOf(pieces, stitching, terminals, all) : [];
+  const known = isGround(net.name) ? knownReturns(routed, net.name, terminals) : terminals;
+  const areas = stitching.size > 0 ? areasOf(pieces, stitching, { terminals, known }, all) : [];
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
   const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, Through>();
   const { sources, draws } = terminals;
@@ -525,7 +526,12 @@ function stitchingIn(pieces: readonly Piece[], vias: readonly Via[]): Set<Via> {
 }
 
 /** Those that lead from each area to others, and what flows there: what comes in by the pads on either side. */
-function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminals: Terminals, all: number) {
+function areasOf(
+  pieces: readonly Piece[],
+  stitching: ReadonlySet<Via>,
+  { terminals, known }: Record<"terminals" | "known", Terminals>,
+  all: number,
+) {
   const areas = pieces
     .filter(({ isPlane }) => isPlane)
     .map((piece) => ({ piece, vias: viasAt([...stitching], piece.through) }));
@@ -533,7 +539,8 @@ function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminal
     const group = vias.filter((via) => areas.some((other) => other.piece !== piece && other.vias.includes(via)));
     const beyond = pieces.flatMap((other) => (other === piece ? [] : other.pads));
     const { most, sure, from = [] } = throughAround(piece.pads, beyond, terminals, all);
-    return group.length > 0 ? { group, amps: sure, most, from } : [];
+    const amps = Math.min(sure, throughAround(piece.pads, beyond, known, all).sure);
+    return group.length > 0 ? { group, amps, most, from } : [];
   });
   return eachOnce(groups);
 }
