@@ -3,6 +3,7 @@
 
 import {
   type CheckRun,
+  type CheckRuns,
   type Design,
   type EdgePadErrors,
   edgePadErrors,
@@ -21,7 +22,7 @@ import type { ChoiceFault } from "../brief/status.js";
 import { planStatus, readPlan } from "../design/plan.js";
 import { ifKnown } from "../docstore/service.js";
 import type { Hub } from "../hub.js";
-import { knownChecks, knownDrc } from "../kicad/checks.js";
+import { knownChecks } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { namedOhms } from "../layout/classify/rows.js";
 import { within } from "../within.js";
@@ -73,6 +74,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
+  const known = await checksNow(hub, projectId);
   const [
     { errors, named, offTarget, overloaded },
     { findings: drc, oldFills },
@@ -83,8 +85,8 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     unmade,
     em,
   ] = await Promise.all([
-    checkErrors(hub, projectId),
-    lastDrc(hub, projectId),
+    checkErrors(hub, projectId, known),
+    lastDrc(hub, known),
     hub.brief().then((brief) => brief.choiceFaults(projectId)),
     sim.judged(projectId),
     sim.unrun(projectId),
@@ -133,9 +135,18 @@ async function unmadeNets(hub: Hub, projectId: string): Promise<PlannedNetStatus
   );
 }
 
-async function lastDrc(hub: Hub, projectId: string): Promise<{ findings: readonly Finding[]; oldFills: number }> {
+/** Read once: a DRC may end at any moment, and what is told of its errors belongs to their count. */
+async function checksNow(hub: Hub, projectId: string) {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
-  const drc = kicad && (await knownDrc(root, design, kicad));
+  return { root, design, kicad, runs: await runsKnown(root, design, kicad) };
+}
+
+type ChecksNow = Awaited<ReturnType<typeof checksNow>>;
+
+async function lastDrc(
+  hub: Hub,
+  { root, design, runs: { drc } }: ChecksNow,
+): Promise<{ findings: readonly Finding[]; oldFills: number }> {
   const findings = drc?.findings ?? [];
   return { findings, oldFills: await oldFillErrors(hub, root, design, findings) };
 }
@@ -143,9 +154,9 @@ async function lastDrc(hub: Hub, projectId: string): Promise<{ findings: readonl
 async function checkErrors(
   hub: Hub,
   projectId: string,
+  { root, design, kicad, runs }: ChecksNow,
 ): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget" | "overloaded">> {
-  const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
-  const errors = await kicadErrors(root, design, kicad);
+  const errors = kicadErrors(design, runs);
   const none = { named: [], offTarget: 0, overloaded: [] };
   if (design.pcb === null) return { errors, ...none };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
@@ -154,7 +165,7 @@ async function checkErrors(
     .walk()
     .kicadOf(projectId)
     .catch(() => null);
-  const read = own === kicad ? errors : await kicadErrors(root, design, own);
+  const read = own === kicad ? errors : kicadErrors(design, await runsKnown(root, design, own));
   const isKnown = ![...read.values()].includes(null);
   if (!isKnown) {
     return { errors: errors.set("Layout rules", null).set("Impedance", null), ...none };
@@ -231,8 +242,10 @@ async function soon(count: Promise<number | null>): Promise<ErrorCount> {
   return done ? done.errors : "running";
 }
 
-async function kicadErrors(root: string, design: Design, kicad: Kicad | null) {
-  const { erc, drc } = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
+const runsKnown = async (root: string, design: Design, kicad: Kicad | null): Promise<CheckRuns> =>
+  kicad ? knownChecks(root, design, kicad) : { erc: null, drc: null };
+
+function kicadErrors(design: Design, { erc, drc }: CheckRuns) {
   const errors = new Map<DesignCheck, ErrorCount>();
   if (design.sch !== null) errors.set("ERC", errorsOf(erc));
   if (design.pcb !== null) errors.set("DRC", errorsOf(drc));
