@@ -147,6 +147,9 @@ export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<stri
 /** Some copper of one net in the groups that touch together. */
 export const islandsOf = (items: readonly NetItem[]): NetItem[][] => joined(items).islands;
 
+/** Where tracks and vias of one net's copper lead nowhere. */
+export const looseEnds = (items: readonly NetItem[]): DanglingEnd[] => joined(items).dangling;
+
 /** At which of some places a new via through the board would join no copper of its net that reaches a pad. */
 export function strandedVias(board: BoardFile, net: string, places: readonly Point[], size: number): Point[] {
   const layers = new Set(copperLayers(board.layers.copper));

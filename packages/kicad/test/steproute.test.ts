@@ -27,6 +27,7 @@ import {
   stoodOn,
   toStray,
   walledPins,
+  widthsBetween,
 } from "@gavrovesk/kicad/steproute";
 import { type PairConnection, pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
@@ -1720,6 +1721,30 @@ test.each([
   const { routed } = routeStep(board(EDGE, ...pads(0.3), ...walls), spec, rules);
   const widthTo = (ref: string) => routed.find(({ from, to }) => [from, to].includes(ref))!.width;
   expect([widthTo("U1.1"), widthTo("U2.1")]).toEqual(widths);
+});
+
+test.each<[string, Pad[], string[], number[]]>([
+  [
+    "with all its tracks",
+    [
+      ["A", 0, 3],
+      ["B", 0, 5, "2"],
+    ],
+    ["2 0 10 0", "0 0 2 0", "0 2 9 9"],
+    [0.8],
+  ],
+  ["with one track", [["A", 0, 3]], ["0 0 10 0"], [0.8]],
+  ["that had none", [["A", 0, 3]], ["10 0 20 0"], []],
+])("knows how wide the tracks to a part were that KiCad moved away from them: one %s", (_, pads, tracks, widths) => {
+  const lines = tracks.map((line, i) => {
+    const [x1, y1, x2, y2] = line.split(" ");
+    const net = y1 === "2" ? "B" : "A";
+    return `(segment (start ${x1} ${y1}) (end ${x2} ${y2}) (width 0.8) (layer "F.Cu") (net "${net}") (uuid "${i}"))`;
+  });
+  const others = [part("U2", 10, 0, ["A", 0, 0]), part("U3", 20, 0, ["A", 0, 0])];
+  const before = board(EDGE, part("J1", 0, 0, ...pads), ...others, ...lines);
+  const stood = stoodOn(before, copperItems(before), () => true);
+  expect(widthsBetween(stood.get("A"), "J1.1", "U2.1", 0.2)).toEqual(widths);
 });
 
 test("further vias beside a way that is drawn as wide as it was have room for tracks as wide", () => {

@@ -1,10 +1,22 @@
 // How wide the tracks were that a step draws again. Whoever drew them wider than their net
 // asks for had a reason for it.
 
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { offset, type Point } from "@gavrovesk/protocol/point";
 import { shapeDistance } from "../board/padshape.js";
 import type { BoardFile } from "../board.js";
-import { islandsOf, isPour, itemsByNet, linksBetween, type NetItem, type UnroutedLink } from "../connectivity.js";
+import {
+  ends as endsOf,
+  islandsByNet,
+  islandsOf,
+  isPour,
+  itemsByNet,
+  linksBetween,
+  looseEnds,
+  type NetItem,
+  type UnroutedLink,
+} from "../connectivity.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { isInNeck, necksPads } from "../route/neck.js";
 import { padsOf } from "../route/pads.js";
@@ -26,18 +38,19 @@ export function stoodOn(
   gone: readonly CopperItem[],
   isMeant: (item: CopperItem) => boolean,
 ): ReadonlyMap<string, Stood> {
-  const byNet = groupBy(gone, ({ net }) => net!);
+  const byNet = new Map([...groupBy(gone, ({ net }) => net!)].filter(([, items]) => items.some(isMeant)));
+  const former = formerPlaces(board, byNet);
   return new Map(
-    [...byNet].flatMap(([net, items]): [string, Stood][] => {
+    [...byNet].map(([net, items]): [string, Stood] => {
       const widths = unique(items.flatMap((item) => (isMeant(item) ? item.width : []))).sort((a, b) => b - a);
-      if (widths.length === 0) return [];
       const isThinner = thinnerOn(board, net);
-      const without = (left: readonly CopperItem[]) => joinedOn(board, net, new Set(left.map(({ uuid }) => uuid)));
-      const joined = widths.map((width) => ({
-        width,
-        joined: without(items.filter((item) => isThinner(item, width))),
-      }));
-      return [[net, { otherwise: without(items), widths: joined }]];
+      const without = (left: readonly CopperItem[], former?: Places) =>
+        joinedOn(board, net, new Set(left.map(({ uuid }) => uuid)), former);
+      const joined = widths.map((width) => {
+        const thinner = items.filter((item) => isThinner(item, width));
+        return { width, joined: without(thinner, former) };
+      });
+      return [net, { otherwise: without(items), widths: joined }];
     }),
   );
 }
@@ -89,6 +102,40 @@ export function stoodApart(
 
 const nameOf = ({ ref, number }: { ref: string; number: string }) => `${ref}.${number}`;
 
+/** Where pads cover the board, by their names. */
+type Places = ReadonlyMap<string, Box>;
+
+/**
+ * Where the pads were whose part was moved away from its tracks, as one can in KiCad: the tracks still end there. The
+ * pads that no copper reaches tell together how far the part went, or each by the nearest track that leads nowhere.
+ */
+function formerPlaces(board: BoardFile, gone: ReadonlyMap<string, readonly CopperItem[]>): Places {
+  const byNet = islandsByNet(board, gone.keys());
+  const bare = [...byNet.values()].flat().filter((items) => items.every(({ kind }) => kind === "pad"));
+  const alone = new Set(bare.flatMap((items) => items.map(({ id }) => id)));
+  const pads = padsOf(board).filter(({ ref, number, net }) => net !== null && alone.has(nameOf({ ref, number })));
+  const nearest = (ways: Point[]) => greatest(ways, ([x, y]) => -Math.hypot(x, y));
+  return new Map(
+    [...groupBy(pads, ({ ref }) => ref).values()].flatMap((own) => {
+      const ways = own.flatMap(({ net, at }) => {
+        const ends = (gone.get(net!) ?? []).flatMap(({ points }) => [points[0]!, points.at(-1)!]);
+        return [...groupBy(ends, (end) => wayKey(offset(at, end))).values()].map(([end]) => offset(at, end!));
+      });
+      const byLength = ways.sort((a, b) => Math.hypot(...a) - Math.hypot(...b));
+      const most = greatest([...groupBy(byLength, wayKey).values()], ({ length }) => length) ?? [];
+      return own.flatMap(({ ref, number, net, at, box }): [string, Box][] => {
+        const loose = () => looseEnds(byNet.get(net!)!.flat()).map((end) => offset(at, end.at));
+        const way = most.length > 1 ? most[0] : nearest(loose());
+        return way ? [[nameOf({ ref, number }), moved(box, way)]] : [];
+      });
+    }),
+  );
+}
+
+const wayKey = (way: Point): string => way.map((mm) => mm.toFixed(3)).join();
+
+const moved = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
+
 /** Tells a net's tracks that are thinner than that, and not only as they run into a pad. */
 function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: number) => boolean {
   const pads = padsOf(board).filter((pad) => pad.net === net);
@@ -103,10 +150,16 @@ function islandsWithout(board: BoardFile, net: string, but: ReadonlySet<string>)
   return islandsOf(items.filter((item) => item.kind !== "fill" || isPour(item)));
 }
 
-const joinedOn = (...args: Parameters<typeof islandsWithout>): Joined =>
-  islandsWithout(...args).map(
-    (island) => new Set(island.flatMap((item) => (item.kind === "pad" ? item.id : isPour(item) ? "" : []))),
-  );
+function joinedOn(board: BoardFile, net: string, but: ReadonlySet<string>, former: Places = new Map()): Joined {
+  return islandsWithout(board, net, but).map((island) => {
+    const pads = island.flatMap((item) => (item.kind === "pad" ? item.id : isPour(item) ? "" : []));
+    const ends = island.flatMap((item) =>
+      item.kind === "track" ? endsOf(item) : item.kind === "via" ? [item.at] : [],
+    );
+    const left = [...former].flatMap(([pad, box]) => (ends.some((end) => boxesMeet(box, boxOf([end]))) ? pad : []));
+    return new Set([...pads, ...left]);
+  });
+}
 
 /** The links that a net lacks if only its tracks of at least that width count. */
 export function linksAt(board: BoardFile, net: string, width: number): UnroutedLink[] {
