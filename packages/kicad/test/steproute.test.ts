@@ -1325,6 +1325,38 @@ test("a pad's via to its plane stands where it leaves the lines beside it their 
   expect(lines(beside, ["N", "P"], [["way", "via"]])).toEqual(expect.arrayContaining(straight));
 });
 
+test("a protector's two pins between a pair both get out: one between its rows, the other behind, where the pair closes up later", () => {
+  const rows: Pad[] = [0, 2.275].flatMap((y, i) => [
+    ["P", -0.95, y, `${6 * i + 1}`, 0.6, 1.325],
+    [i === 0 ? "GND" : "V", 0, y, `${6 * i + 2}`, 0.6, 1.325],
+    ["N", 0.95, y, `${6 * i + 3}`, 0.6, 1.325],
+  ]);
+  const own = { ...rules, clearance: () => 0.2 };
+  const chip = part("U2", 0, -8, ["P", -0.25, 0, "1", 0.25, 0.8], ["N", 0.25, 0, "2", 0.25, 0.8]);
+  const pairs = [{ nets: ["P", "N"] as const, width: 0.2, gap: 0.2 }];
+  const paired = routeStep(board(EDGE, part("U1", 0, 0, ...rows), chip), step(["P", "N"], { pairs }), own).routed;
+  const behind = { kind: "via" as const, net: "GND", at: [0, -1.07] as Point, size: 0.6, drill: 0.3 };
+  const tracks = paired.flatMap(({ net, path }) =>
+    path.flatMap((leg) =>
+      "via" in leg ? [] : leg.points.slice(1).map((to, i) => track(net, leg.points[i]!.join(" "), to.join(" "))),
+    ),
+  );
+  const drawn = [EDGE, part("U1", 0, 0, ...rows), chip, ...tracks];
+  expect(tracks.length).toBeGreaterThan(2);
+  expect(clearanceHits(obstacles(board(...drawn)), [behind], own)).toEqual([]);
+
+  const closing = '(segment (start -1.55 3.5) (end 1.55 3.5) (width 0.3) (layer "F.Cu") (net "WALL"))';
+  const ground = [
+    filled("GND", "In1.Cu", "plane", -9, -9, 29, 9),
+    '(segment (start 0 0) (end 0 1.1) (width 0.2) (layer "F.Cu") (net "GND") (uuid "way"))',
+    '(via (at 0 1.1) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "GND") (uuid "via"))',
+  ];
+  const source = part("F1", 8, 2, ["V", 0, 0, "1", 1]);
+  const file = board(...drawn, ...ground, source, closing, wall(1.55, -0.7, 3.5), wall(-1.55, -0.7, 3.5));
+  const supply = (more: object) => routeStep(file, step(["V"], more), own).routed.length;
+  expect([supply({}), supply({ drops: [["way", "via"]] })]).toEqual([0, 1]);
+});
+
 test("a crystal's line goes far round the other one only where that can't give way", () => {
   const chip = part("U1", 0, 0, ["OUT", -0.5, 0, "2", 0.3], ["IN", 0, 0, "1", 0.3]);
   const crystal = part("Y1", 7, 0, ["OUT", 0, -1, "2", 1], ["IN", 0, 3, "1", 1]);

@@ -7,7 +7,7 @@ import { keepsClear } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
 import { leavePlanes } from "./outofplanes.js";
-import { passDrops } from "./passdrops.js";
+import { leadPastDrops, passDrops } from "./passdrops.js";
 import { linkPastShut } from "./pastshut.js";
 import { isDirect } from "./pincap.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
@@ -54,7 +54,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   openPins(work, made);
   shareVias(work, [...made, ...hangTaps(work, made)]);
   widenLines(work);
-  return linkPastShut(work, failed);
+  return leadPastDrops(work, linkPastShut(work, failed));
 }
 
 interface InTurn {

@@ -135,8 +135,7 @@ export function routeApart(
   const pads = padsOfPair(board, pair);
   const layer = pads && layerOf(pads, spec);
   if (!layer) return fail();
-  const apart = sum([0, 2].map((i) => distance(pads[i]!.at, pads[i + 1]!.at)));
-  if (length > SHORT + apart / 2) return fail();
+  if (!isShort(length, pads)) return fail();
   const areas = [...(spec.areas ?? []), ...[a, b].flatMap((ends) => roomBetween(board, ends))];
   const draw = (around: Obstacles, i: 0 | 1, areas: readonly FilledArea[]): RoutedConnection | null => {
     const one = { ...spec, layers: [layer], viaBudget: 0, areas };
@@ -175,6 +174,12 @@ export function routeApart(
   const [p, n] = uncoupled(best, [best[0].length, best[1].length]);
   const isRound = closes.length > 0 && longest(best) > ROUND * straight;
   return { ok: true, states, routed: [isRound ? { ...p, closes } : p, n] };
+}
+
+/** Whether a link may run as two single tracks from pad to pad. */
+export function isShort(length: number, pads: readonly PadRef[]): boolean {
+  const apart = sum([0, 2].map((i) => distance(pads[i]!.at, pads[i + 1]!.at)));
+  return length <= SHORT + apart / 2;
 }
 
 export const longest = (tracks: Tracks): number => Math.max(...tracks.map(({ length }) => length));

@@ -28,9 +28,12 @@ import {
   search,
   type Work,
 } from "./single.js";
+import type { FailedConnection } from "./types.js";
 
 /** A longer connection seldom lies with a single via, in mm. */
 const SHORT = 10;
+/** How far from a pad such a via may shut it in, in mm. */
+const AT_PAD = 2;
 /** How far beside its straight way something may bar it, in mm. */
 const BESIDE = 1;
 
@@ -81,6 +84,40 @@ function goPast(work: Work, i: number, own: readonly number[], others: readonly 
     costOfWays(work, places) + spec.cost.via <= most &&
     others.every((drop) => !isMet(drop.copper) || canLead(work, drop))
   );
+}
+
+/**
+ * Draws what found no way but past such vias; its own may stand as close to its pads as they do: a protector's supply
+ * pin has its place between the rows, where the ground pin's via is. Answers what is still without a way.
+ */
+export function leadPastDrops(work: Work, failed: readonly FailedConnection[]): FailedConnection[] {
+  const { spec, connections, firstMissing, routes } = work;
+  if (spec.cutOff) return [...failed];
+  const standing = standingDrops(work);
+  return failed.filter(({ net, from, to }) => {
+    const i = connections.findIndex(
+      (each, j) =>
+        j >= firstMissing && !routes.at(j) && each.net === net && each.a.name === from && each.b?.name === to,
+    );
+    return i < 0 || isSpent(work) || !routes.attempt(() => leadClose(work, i, standing));
+  });
+}
+
+function leadClose(work: Work, i: number, standing: readonly Standing[]): boolean {
+  const { spec, rules, connections, routes } = work;
+  const connection = connections[i]!;
+  const { net, a, b } = connection;
+  const rooms = [a, b!].map(({ at }) => grow(boxOf([at]), AT_PAD));
+  const others = standing.filter(
+    (drop) =>
+      drop.net !== net && drop.copper.some(({ obstacle }) => rooms.some((room) => boxesMeet(obstacle.box, room))),
+  );
+  const around = others.length > 0 ? aroundBut(work, others) : routes.around;
+  const found = search(work, { ...connection, isClose: true }, NEAR, {}, around);
+  if (!found.ok) return false;
+  place(work, i, connection, found);
+  const copper = newCopper(connection, found, spec);
+  return others.every((drop) => piecesAt(copper, drop.copper, rules).length === 0 || canLead(work, drop));
 }
 
 /** One that an earlier step drew for a net of its own. */

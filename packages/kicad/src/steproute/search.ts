@@ -86,7 +86,7 @@ const OFF_CENTRE = 0.25;
 /**
  * The solder mask between a pad and a via of its net is at least this wide, in mm: less doesn't hold the solder back.
  */
-const MASK_WEB = 0.1;
+export const MASK_WEB = 0.1;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
 /** The same near copper that disturbs it: the way round is long, and what hears it is near to its end. */

@@ -6,8 +6,9 @@ import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { neckRooms } from "../route/neck.js";
-import { type ClearanceRules, clearanceHits, type Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceHits, Obstacles, type Placed } from "../route/obstacles.js";
 import { drawAll } from "./all.js";
+import { keepsOff, viasBehind } from "./between.js";
 import { doubledFirst } from "./doubled.js";
 import { acrossOn } from "./drops.js";
 import { onClearPart } from "./ends.js";
@@ -97,8 +98,16 @@ export function routeStep(
   // The order that was tried last may not be the one that stays.
   if (pairs.length > 0) tell(coupled.routed.length);
   const undrawn = coupled.failed.map((each) => besideOwn(each, pairs));
-  const work = workWith(coupled, besides(pairs.filter((pair) => !singly.includes(pair))));
-  const failed = [...undrawn, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
+  const drawRest = (kept: readonly Placed[]) => {
+    const around = withPlaced(coupled.around, kept);
+    const work = workWith({ ...coupled, around }, besides(pairs.filter((pair) => !singly.includes(pair))));
+    return { work, left: drawAll(work, (made) => tell(coupled.routed.length + made)) };
+  };
+  // What joins the doubled pads of a socket may run anywhere before them.
+  const kept = pairs.flatMap((pair) => viasBehind(board, pair, spec));
+  const roomy = kept.length > 0 ? drawRest(kept) : null;
+  const { work, left } = roomy?.left.length === 0 ? roomy : drawRest([]);
+  const failed = [...undrawn, ...left];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
   const routed = [
@@ -185,7 +194,10 @@ function drawPairs(
       continue;
     }
     const all = over(around, movable, spec);
-    const result = bestPair(board, all, pair, spec, rules, outline);
+    const kept = keepsOff(board, pair) ? viasBehind(board, pair, spec) : [];
+    const roomy = kept.length > 0 ? bestPair(board, withPlaced(all, kept), pair, spec, rules, outline) : null;
+    const isGood = roomy?.ok && longest(roomy.routed) <= ROUND * pair.length;
+    const result = isGood ? roomy : bestPair(board, all, pair, spec, rules, outline);
     states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
@@ -255,6 +267,12 @@ function acrossTracks(
   if (!found.ok) return none;
   const copper = found.routed.flatMap((route) => newCopper(route, route, spec));
   return { across: acrossOf(clearanceHits(all, copper, rules)), copper: acrossOn(board, found.routed, spec, rules) };
+}
+
+function withPlaced(under: Obstacles, placed: readonly Placed[]): Obstacles {
+  const all = new Obstacles(under);
+  for (const { obstacle, layers } of placed) all.add(obstacle, layers);
+  return all;
 }
 
 /** Whether a pair's link is this connection. */
