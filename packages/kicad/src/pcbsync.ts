@@ -23,6 +23,7 @@ import type { BoardEditOptions, BoardEditResult, BoardOp } from "./pcbsync/types
 import { randomUuid } from "./util.js";
 import { refuseNewer, refuseOlder } from "./versions.js";
 
+export { followPads } from "./pcbsync/follow.js";
 export { withoutItemChange } from "./pcbsync/items.js";
 export { wiresApart } from "./pcbsync/joined.js";
 export {

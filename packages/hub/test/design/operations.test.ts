@@ -126,6 +126,17 @@ it("tells of tracks that lead to a pad which the schematic has on another net no
   expect(await warned(...clearing)).toEqual([]);
 });
 
+it("takes tracks along to the net of the pads that they join, as KiCad does, where another pad keeps theirs", async () => {
+  const on = boardOf(...[0, 10, 20].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])), drawn("A", "0 0", "10 0"));
+  const parts = ["U0", "U10"].map((ref) => ({ ref, footprint: "L:P", value: "", fields: {} }));
+  const nodes = parts.map(({ ref }) => ({ ref, pin: "1", fn: null, type: "passive" }));
+  const design = { pcb: on.file, pro: "amp.kicad_pro", sch: "amp.kicad_sch" };
+  const job = { design, netlist: { parts, nets: [{ name: "B", netClass: null, nodes }] } } as unknown as EditJob;
+  const { board: after, warnings } = await run([{ op: "sync" }], emptyLayout(), on, [], job);
+  expect(copperItems(after!).map(({ net }) => net)).toEqual(["B"]);
+  expect(warnings).toEqual([]);
+});
+
 it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {
   const edge = '(gr_rect (start -5 -5) (end 45 25) (layer "Edge.Cuts"))';
   const on = boardOf(edge, ...[0, 30, 40, 60].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])));

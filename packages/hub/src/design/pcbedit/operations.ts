@@ -12,7 +12,7 @@ import {
   editItems,
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
-import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
+import { editBoard, followPads, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
 import { type ConnectResult, copperItems, copperServing, padsOf, stretches, withHanging } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -762,12 +762,15 @@ class Operations {
       return;
     }
     const done = editBoard(board, ops, this.#project);
-    edited.board = new BoardFile(board.file, done.text);
+    const rewired = ops.flatMap((op) => (op.op === "set_pad_nets" ? op.ref : []));
+    const made = new BoardFile(board.file, done.text);
+    const under = rewired.flatMap((ref) => freshShorts(shortsAt, board, made, ref));
+    edited.board = followPads(made, new Set(under.map(({ net }) => net)));
     this.#arms = null;
     // The person may have moved parts in KiCad without filling the zones anew.
     edited.needsFill = true;
     if (changesPads(board, edited.board, ops)) edited.vacated = true;
-    for (const op of ops) if (op.op === "set_pad_nets") this.#rewired.add(op.ref);
+    for (const ref of rewired) this.#rewired.add(ref);
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
     edited.warnings.push(
