@@ -327,17 +327,25 @@ describe("proposed classes", () => {
         "+3V3": "VR1.2:OUT:power_out U1.1:VDD:power_in",
         "Net-(J2-VBUS)": "J2.1 JP1.1",
         "Net-(JP1-Pad2)": "JP1.2 U2.1:VDD:power_in U2.2:D:power_in",
-        "+5V": "U2.3:S:power_out J3.1",
+        "+5V": "U2.3:S:power_out J3.1 R3.1",
         "Net-(U2-CAP)": "U2.4:CAP:input C1.1",
         "VBAT+": "BAT1.1 J4.1",
         CELLS: "BAT1.2 BAT1.3 R1.1",
         "VBAT-": "BAT1.4 R2.1 U1.3:VSS:power_in",
         "Net-(Q1-S)": "R2.2 Q1.1:S",
         "Net-(Q1-D)": "Q1.2:D Q2.2:D",
-        GND: "Q2.1:S C1.2 J1.2 J2.2 J3.2 J4.2",
+        GND: "Q2.1:S C1.2 J1.2 J2.2 J3.2 J4.2 BT1.3",
         IO: "U1.2:PA1 R1.2",
+        "Net-(R3-Pad2)": "R3.2 R4.1",
+        "Net-(U3-IN+)": "R4.2 U3.1:IN+:input",
+        "Net-(R3-Pad3)": "R3.3 U3.2:IN-:input",
+        "Net-(R3-Pad4)": "R3.4 J5.1",
+        "Net-(BT1-+)": "BT1.1 BT1.2 R5.1",
       },
-      { R1: { value: "1k" }, R2: { value: "10m" }, U2: { footprint: "L:TDFN-8_Fused-Lead" } },
+      {
+        ...{ R1: { value: "1k" }, R2: { value: "10m" }, R3: { value: "10m" } },
+        U2: { footprint: "L:TDFN-8_Fused-Lead" },
+      },
     );
     const { classes } = proposeClasses({ netlist });
     const told = classes.flatMap(({ kind, evidence }) => (kind === "power" ? evidence[0]! : []));
@@ -349,6 +357,7 @@ describe("proposed classes", () => {
       "Net-(JP1-Pad2): supply pins U2.1 VDD, U2.2 D",
       "Net-(Q1-D): between Q1 and Q2, which pass a supply on",
       "Net-(Q1-S): VBAT- behind R2",
+      "Net-(R3-Pad4): +5V behind R3",
       "Net-(VR1-IN): VR1.1 IN, which feeds others",
     ]);
   });

@@ -34,6 +34,7 @@ export function feeds(
   const pins = nets.flatMap(({ name: net, nodes }) => nodes.map((node) => ({ ...node, net })));
   const byPart = groupBy(pins, ({ ref }) => ref);
   const byNet = groupBy(pins, ({ net }) => net);
+  const netsOf = (ref: string) => unique(byPart.get(ref)!.map(({ net }) => net));
   const kindOf = (net: string) => claims.get(net)?.kind;
   const terminalOn = (net: string) => byNet.get(net)!.find(({ ref }) => TERMINALS.has(prefixOf(ref)))?.ref;
   /** The nets behind a part that passes power on from this pin. */
@@ -45,17 +46,20 @@ export function feeds(
     return passesPower(part) ? others.map(({ net }) => net) : [];
   };
 
-  /** The nets behind the resistors on a net. */
-  const resisted = (net: string) =>
+  /** The nets behind the resistors on a net, but for one of them. */
+  const resisted = (net: string, but?: string) =>
     byNet.get(net)!.flatMap((pin) => {
       const part = parts.get(pin.ref);
-      return part && isRes(part) ? byPart.get(pin.ref)!.flatMap((other) => (other.net === net ? [] : other.net)) : [];
+      return part && isRes(part) && pin.ref !== but
+        ? byPart.get(pin.ref)!.flatMap((other) => (other.net === net ? [] : other.net))
+        : [];
     });
   const hasIc = (net: string) =>
     !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some(({ ref }) => isIc(ref));
   const isDivided = (net: string) => resisted(net).some((each) => kindOf(each) === "ground");
   /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
-  const isHeard = (net: string) => hasIc(net) || resisted(net).some((each) => hasIc(each) && !isDivided(each));
+  const isHeard = (net: string, but?: string) =>
+    hasIc(net) || resisted(net, but).some((each) => hasIc(each) && !isDivided(each));
   /** Whether an IC reads a net's voltage through a divider, as it does of a supply. */
   const isMeasured = (net: string) => resisted(net).some((each) => hasIc(each) && isDivided(each));
 
@@ -146,15 +150,21 @@ export function feeds(
     for (const { ref } of byNet.get(from)!) {
       const part = parts.get(ref);
       if (!isGuard(part) && !(part && isShunt(part))) continue;
+      // A shunt of four terminals is measured at two of them.
+      const isSensed = netsOf(ref).length > 2;
       for (const { net } of byPart.get(ref)!) {
-        if (kindOf(net) !== "signal" || fed.has(net)) continue;
+        if (kindOf(net) !== "signal" || fed.has(net) || (isSensed && isHeard(net, ref))) continue;
         found.set(net, { confidence: "high", why: `${from} behind ${ref}` });
         fed.add(net);
       }
     }
   for (const { name } of nets) {
     const own = byNet.get(name)!;
-    const cells = own.find((pin) => isBattery(parts.get(pin.ref)!) && own.some((other) => isNextTo(pin, other)));
+    // One cell's holder may have several contacts for the same pole.
+    const cells = own.find(
+      (pin) =>
+        isBattery(parts.get(pin.ref)!) && netsOf(pin.ref).length > 2 && own.some((other) => isNextTo(pin, other)),
+    );
     const guards = unique(own.map(({ ref }) => ref));
     const isGuarding = (pin: NetlistNode & { net: string }) =>
       prefixOf(pin.ref) === "Q" &&
