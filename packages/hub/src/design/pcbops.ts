@@ -12,6 +12,7 @@ export {
   itemsUnder,
   padsOnPads,
   shortsAt,
+  shortText,
   standsAt,
   thatMove,
 } from "./pcbops/items.js";

@@ -499,7 +499,7 @@ describe("Copper operations", () => {
     // The last pad has a clearance of its own.
     const [near, off, asking] = [removed(0.7), removed(2), removed(2, "(clearance 1.5)")];
     expect([near, off, asking].map(({ removed }) => removed.segments)).toEqual([3, 0, 3]);
-    expect(near!.summary.join("\n")).toContain("copper of VCC went, too, as pads of U3 lie on it");
+    expect(near!.summary.join("\n")).toContain("copper of VCC went, too, as pads or holes of U3 lie on it");
   });
 
   it("tell of another net's copper that a part's pads have come too near to, with what takes it off", () => {

@@ -1,4 +1,12 @@
-import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
+import {
+  copperOn,
+  type FabStackups,
+  type ItemOp,
+  itemOps,
+  parsePcbOps,
+  shortsAt,
+  shortText,
+} from "@gavrovesk/hub/design/pcbops";
 import { armFields } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { ruleAreas } from "@gavrovesk/kicad/geometry";
@@ -39,9 +47,9 @@ it("tells each of a part's pads that lies on another net's track", () => {
 it("tells of a hole without plating that is drilled through a track, also through one of the part's own nets", () => {
   const socket = part("J1", "10 10", ["A", "0 0"], ["", "5 0", 1, THROUGH.replace("thru", "np_thru")]);
   const drilled = boardOf(socket, track("A", "10 10", "20 10"), track("B", "10 10.4", "20 10.4", { layer: "B.Cu" }));
-  expect(shortsAt(drilled, "J1").flatMap(({ isCut, text }) => (isCut ? text : []))).toEqual([
-    "J1’s hole at 15, 10 through a track (A) on F.Cu",
-    "J1’s hole at 15, 10 through a track (B) on B.Cu",
+  expect(shortsAt(drilled, "J1").map(shortText)).toEqual([
+    "Cut: J1’s hole at 15, 10 through a track (A) on F.Cu",
+    "Cut: J1’s hole at 15, 10 through a track (B) on B.Cu",
   ]);
 });
 

@@ -61,7 +61,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
     if (crowding.length > 0)
       run.summary.push(
-        `copper of ${crowding.join(", ")} went, too, as pads of ${near} lie on it or too near to it: other parts may have to be joined again`,
+        `copper of ${crowding.join(", ")} went, too, as pads or holes of ${near} lie on it or too near to it: other parts may have to be joined again`,
       );
     if (former.length > 0)
       run.summary.push(
@@ -107,7 +107,7 @@ function tellOthersUnder({ board, rules, warnings }: CopperRun, ref: string, gon
   )) {
     const spot = fmt(nearestOn(arcPoints(first!.points), [[at, at]]) ?? first!.points[0]!);
     warnings.push(
-      `Copper of ${net} lies on pads of ${ref} or too near to them, at ${spot}. It serves others: remove_copper {net: "${net}", at: [${spot}], r: 0.1} takes it off, and route_step leads it round.`,
+      `Copper of ${net} lies on pads or holes of ${ref} or too near to them, at ${spot}. It serves others: remove_copper {net: "${net}", at: [${spot}], r: 0.1} takes it off, and route_step leads it round.`,
     );
   }
 }

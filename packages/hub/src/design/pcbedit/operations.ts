@@ -53,6 +53,7 @@ import {
   type NetclassesOp,
   padsOnPads,
   shortsAt,
+  shortText,
   standsAt,
   thatMove,
 } from "../pcbops.js";
@@ -233,8 +234,8 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 }
 
 /**
- * Refuses a part that was put onto another net's track or pad, or drilled through a track. Of those that were placed with their block it tells,
- * and of tracks that were to be left.
+ * Refuses a part that was put onto another net's track or pad, or drilled through a track. Of those that were placed
+ * with their block it tells, and of tracks that were to be left.
  */
 function shorts({ start, board, ops }: Edited): string[] {
   const moved = ops.flatMap((op) =>
@@ -259,7 +260,7 @@ function shorts({ start, board, ops }: Edited): string[] {
       refuse(
         `Not done: that puts ${short.text}, ${short.isCut ? "which cuts it" : "a short"}. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
       );
-    return `${short.isCut ? "Cut" : "A short"}: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
+    return `${shortText(short)}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
 }
 
@@ -809,7 +810,8 @@ class Operations {
   leftUnderPads(): string[] {
     const { start, board } = this.edited;
     const left = [...this.#rewired].flatMap((ref) => {
-      const byNet = groupBy(freshShorts(shortsAt, start!, board!, ref), ({ net }) => net);
+      const shorts = freshShorts(shortsAt, start!, board!, ref).filter(({ isCut }) => !isCut);
+      const byNet = groupBy(shorts, ({ net }) => net);
       byNet.delete("");
       return [...byNet].map(([net, [short]]) => `${short!.text}: remove_copper {net: "${net}", near: "${ref}"}`);
     });

@@ -413,6 +413,8 @@ export interface Short {
   net: string;
 }
 
+export const shortText = ({ isCut, text }: Short): string => `${isCut ? "Cut" : "A short"}: ${text}`;
+
 /**
  * The pads that lie on a track or via, and the holes drilled through one.
  * @param gap how far from a pad one counts as on it, in mm
@@ -474,8 +476,8 @@ export function freshShorts<T extends Short>(
 }
 
 /**
- * Of some tracks and vias those of other nets that a part's pads and holes lie on, or are nearer to than the router may lead
- * copper past them, by their uuids.
+ * Of some tracks and vias those of other nets that a part's pads and holes lie on, or are nearer to than the router may
+ * lead copper past them, by their uuids.
  */
 export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<string>, rules: ClearanceRules): string[] {
   const pads = padsOfPart(board, ref);

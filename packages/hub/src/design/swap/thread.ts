@@ -21,7 +21,7 @@ import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { majorOf } from "../../kicad/register.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
-import { freshShorts, padsOnPads, shortsAt } from "../pcbops.js";
+import { freshShorts, padsOnPads, shortsAt, shortText } from "../pcbops.js";
 import { fillerOf } from "../refill.js";
 import {
   checkExpectations,
@@ -301,7 +301,7 @@ function shortsMade(start: BoardFile, board: BoardFile, ref: string): string[] {
       ([other, [short]]) => `A short: ${short!.text}. Place ${ref} or ${other} elsewhere.`,
     ),
     ...[...groupBy(onCopper, ({ net }) => net).values()].map(
-      ([short]) => `A short: ${short!.text}. Take that copper off, or place ${ref} elsewhere.`,
+      ([short]) => `${shortText(short!)}. Take that copper off, or place ${ref} elsewhere.`,
     ),
   ];
 }
