@@ -20,6 +20,7 @@ import {
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { isInNeck, necksPads } from "../route/neck.js";
 import { padsOf } from "../route/pads.js";
+import { SpatialIndex } from "../spatial.js";
 
 /** Pads that are joined, by their names; a net's plane is "". */
 type Joined = readonly ReadonlySet<string>[];
@@ -66,20 +67,25 @@ export function stoodApart(
   isMeant: (item: CopperItem) => boolean,
 ): ReadonlyMap<string, Stood> {
   const nets = new Map(padsOf(now).map((pad) => [nameOf(pad), pad.net]));
-  const tracks = gone.filter(isMeant);
+  const tracks = new SpatialIndex<{ track: CopperItem; end: Point }>();
+  const meant = gone.filter(isMeant);
+  for (const track of meant)
+    for (const end of [track.points[0]!, track.points.at(-1)!]) tracks.add({ track, end }, boxOf([end]), track.layers);
   const ends =
-    tracks.length === 0
+    meant.length === 0
       ? []
       : padsOf(before).flatMap((pad) => {
           const net = nets.get(nameOf(pad));
-          const leads = tracks.filter(
-            (track) =>
-              track.net !== net &&
-              track.layers.some((layer) => pad.layers.includes(layer)) &&
-              [track.points[0]!, track.points.at(-1)!].some((end) => shapeDistance(pad.shape, end) === 0),
-          );
+          const leads = tracks
+            .query(pad.box, null)
+            .filter(
+              ({ track, end }) =>
+                track.net !== net &&
+                track.layers.some((layer) => pad.layers.includes(layer)) &&
+                shapeDistance(pad.shape, end) === 0,
+            );
           return net && leads.length > 0
-            ? { net, pad: nameOf(pad), width: Math.max(...leads.map(({ width }) => width)) }
+            ? { net, pad: nameOf(pad), width: Math.max(...leads.map(({ track }) => track.width)) }
             : [];
         });
   return new Map(
