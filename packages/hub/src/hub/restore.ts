@@ -304,7 +304,7 @@ async function restoreLeaving(
     files: plan.files,
     before,
     after,
-    ...leftBy(change),
+    ...leftBy(change, plan.files),
     ...(along.followed.length > 0 && { followed: along.followed }),
     ...(stranded.length > 0 && { stranded }),
     ...(fullLists.length > 0 && { fullLists }),
@@ -523,10 +523,14 @@ async function tellNothingLeft(
 const madeAt = async (hub: Hub, projectId: string, version: string | undefined): Promise<number | undefined> =>
   version === undefined ? undefined : (await hub.history(projectId).commitInfo(version))?.at;
 
-function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure" | "items"> {
+/** @param written the files of the Undo, among them a board that has only followed the schematic */
+function leftBy(
+  change: TakenOut | null,
+  written: readonly FileChange[] = [],
+): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure" | "items"> {
   if (!change) return {};
   const { kept, unsure, items } = change;
-  const left = [...change.left, ...kept];
+  const left = [...change.left.filter((path) => !written.some((file) => file.path === path)), ...kept];
   return {
     ...(left.length > 0 && { left }),
     ...(unsure.length > 0 && { unsure }),

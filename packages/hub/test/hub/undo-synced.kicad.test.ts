@@ -178,6 +178,22 @@ it("tells that a net has another name on the board once the sync that had brough
   expect(parts.map(({ ref }) => ref).sort()).toEqual(await unlike(scene));
 });
 
+it("names no board as left out that has followed the schematic in an Undo", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const swapped = await hub.swapPart(projectId, null, { ref: "R201", value: "1" }, true);
+  if (!swapped.ok) throw new Error(swapped.error);
+  const [before, after] = [swapped.before!, swapped.after!];
+  // KiCad's save had taken the board's value back, and a sync has brought it again.
+  const again = { open: [], lost: [BOARD!], anew: [BOARD!] };
+  hub.commit({ type: "WrittenOverKicad", projectId, before, after, ...again });
+  const undone = await hub.restore(projectId, before, { after, undo: true });
+  expect(undone).toMatchObject({ ok: true, files: { length: 2 } });
+  expect(undone).not.toHaveProperty("left");
+  expect(files(scene)).toEqual(start);
+});
+
 it("takes back two replies of one time, the first of which went on with what the other had carried onto the board", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
