@@ -433,6 +433,7 @@ it("the search answers as a plain scan of the grid does, ties included", () => {
       neighbours,
       pins: some(1, () => ({ ref: "", ends: [spot(), spot()], pull: 20 })),
       feeds: [],
+      fences: [],
     });
     const sites = [site(), ...some(2, site)];
     for (const mode of ["strict", "loose"] as const) {

@@ -118,6 +118,30 @@ describe("Anchors", () => {
     ).toEqual([expect.stringContaining("U1’s radio pin 1 is 10.0 mm aside of J1’s feed, with R1 between")]);
   });
 
+  it.each([-1, 1])(
+    "propose a region for what a radio leads to on its pins’ side of the antenna’s feed (%i)",
+    (side) => {
+      const pins = [2, 3, 4];
+      const lines = Object.fromEntries(pins.map((pin) => [`IO${pin}`, `U1.${pin} U2.${pin}`]));
+      const own = ["U1", "U2"].flatMap((chip, i) =>
+        pins.map((pin) => [`${chip}${pin}`, `${chip}.${pin + 4} R${pin + 4 * i}.1`]),
+      );
+      const nets = { RF: "U1.1:ANT AE1.1", ...lines, ...Object.fromEntries(own) };
+      const netlist = netlistOf(nets, { AE1: { footprint: "RF_Antenna:A" } });
+      const aside = pins.map((pin): [string, string] => [`IO${pin}`, `${2 * side} ${pin - 3}`]);
+      const board = boardOf(
+        OUTLINE.replace("60 40", "60 16"),
+        part("U1", "30 70", ["RF", "0 -2"], ...aside),
+        part("AE1", "30 2", ["RF", "0 0"]),
+      );
+      const edges = [item<EdgeItem>({ id: "AE1", edge: "top" })];
+      const classes = [row("rf", "rf", ["RF"], ohms(50))];
+      const { regions } = floorplanFor(factsOf({ netlist, board }), planOf({ classes, edges }), [])!;
+      const [x1 = 0, , x2 = 0] = regions.find(({ blocks }) => blocks.includes("u2"))?.box ?? [];
+      expect(Math.sign((x1 + x2) / 2 - 30), JSON.stringify(regions)).toBe(side);
+    },
+  );
+
   it("tell of a crystal whose tracks go a long way round", () => {
     const net = "Net-(U1-XIN)";
     const to = (...ends: string[]) => ends.slice(1).map((end, i) => track(net, ends[i]!, end));

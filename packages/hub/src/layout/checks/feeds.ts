@@ -4,19 +4,19 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Advice } from "@gavrovesk/protocol/advice";
-import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import type { Point } from "@gavrovesk/protocol/point";
+import { dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { isRfPart, isRfPin } from "../classify/names.js";
 import { lacksFor } from "../floorplan/arrange.js";
 import { type EdgeSide, FLANKS, fromBox, insetsOf, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
-import type { Feed } from "../floorplan/sections.js";
+import type { ChipLines, Feed } from "../floorplan/sections.js";
 import { type LayoutRegion, regionName } from "../model.js";
 import { BEHIND, BESIDE } from "../place/laying.js";
 import { lineRow } from "../place/line.js";
 import { matchParts } from "../roles/match.js";
-import { type NetPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
+import { linesOf, type NetPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { boxTaken, padBox, sideOfPad } from "../slots.js";
 import { type PlacementFacts, stands } from "./placed.js";
@@ -54,8 +54,28 @@ export function radioFeeds(board: BoardFile, t: NetTopology): RadioFeed[] {
     const insets = insetsOf(boxOf([end]), own);
     const [left, right] = FLANKS[side];
     const reach = [insets[left] + BESIDE + BEHIND, insets[right] + BESIDE + BEHIND] as const;
-    return [{ chip, pin, net, side, end, to: to.ref, at, length, reach }];
+    const lines = linesBehind(t, part, { pin, side, end });
+    return [{ chip, pin, net, side, end, to: to.ref, at, length, reach, lines }];
   });
+}
+
+function linesBehind(
+  t: NetTopology,
+  chip: FootprintInfo,
+  { pin, side, end }: Pick<RadioFeed, "pin" | "side" | "end">,
+): ChipLines {
+  const right = OUTWARDS[FLANKS[side][1]];
+  const seen = (at: Point): Point => [dot(offset(end, at), right), -dot(offset(end, at), OUTWARDS[side])];
+  const own = new Set(linesOf(t, chip.reference));
+  return {
+    from: seen(padNamed(chip, pin)!.at),
+    middle: seen(centreOf(padBox(chip))),
+    pins: chip.pads.flatMap(({ net, at }) =>
+      net && own.has(net)
+        ? { at: seen(at), to: t.on(net).flatMap(({ ref }) => (ref === chip.reference ? [] : ref)) }
+        : [],
+    ),
+  };
 }
 
 /** A chip's line up to where it leaves for the antenna. */

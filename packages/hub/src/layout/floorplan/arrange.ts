@@ -7,6 +7,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { type Fence, wayRound } from "./barred.js";
 import {
   type Edge,
   type EdgeSide,
@@ -58,6 +59,8 @@ export interface Site {
   neighbours: Neighbour[];
   pins: Pin[];
   feeds: Feed[];
+  /** Feeds that others' lines to it may not cross. */
+  fences: Fence[];
 }
 
 /** Whether a box too near a section that it must keep from is refused, or only dear. */
@@ -222,6 +225,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
     }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
     for (const feed of site.feeds) cost += crampedFor(box, feed);
+    for (const fence of site.fences) cost += wayRound(box, fence);
     for (const other of warm) cost += warmthOf(centre, other);
     for (const other of kept) {
       if (cost >= limit) break;

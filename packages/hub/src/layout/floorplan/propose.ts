@@ -19,6 +19,7 @@ import {
   type Site,
   warmthOf,
 } from "./arrange.js";
+import { fenceIn, wayRound } from "./barred.js";
 import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
 import { grown } from "./grown.js";
 import { type FloorInput, type Section, sectionsOf } from "./sections.js";
@@ -197,7 +198,7 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
   const boxes = [...regions.values()];
   return sum(
     [...regions].map(([section, box]) => {
-      const { neighbours, pins, feeds } = siteOf(section, sections, regions, input, manner);
+      const { neighbours, pins, feeds, fences } = siteOf(section, sections, regions, input, manner);
       const links = neighbours.map((other) => {
         const way = { a: centreOf(box), b: other.centre };
         const between = other.direct > 0 ? boxes.filter((each) => each !== box && !other.boxes.includes(each)) : [];
@@ -209,7 +210,8 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
         return boxes.includes(other.boxes[0]!) ? cost / 2 : cost;
       });
       const cramped = feeds.map((feed) => crampedFor(box, feed));
-      return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin)), ...cramped]);
+      const round = fences.map((fence) => wayRound(box, fence));
+      return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin)), ...cramped, ...round]);
     }),
   );
 }
@@ -414,8 +416,12 @@ function siteOf(
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
-  const feeds = [...(input.feeds ?? [])].flatMap(([chip, feed]) =>
-    section.refs.includes(chip) && input.parts.get(feed.to)?.onBoard ? feed : [],
+  const standing = [...(input.feeds ?? [])].filter(([, { to }]) => input.parts.get(to)?.onBoard);
+  const feeds = standing.flatMap(([chip, feed]) => (section.refs.includes(chip) ? feed : []));
+  const fences = [...regions].flatMap(([other, region]) =>
+    standing.flatMap(([chip, feed]) =>
+      other !== section && other.refs.includes(chip) ? fenceIn(region, feed, section.refs) : [],
+    ),
   );
   return {
     need: roomWith(ease, section),
@@ -449,6 +455,7 @@ function siteOf(
       };
     }),
     feeds,
+    fences,
   };
 }
 

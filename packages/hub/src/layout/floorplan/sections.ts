@@ -50,6 +50,18 @@ export interface Feed {
    * with its small parts, in mm.
    */
   reach: readonly [left: number, right: number];
+  lines?: ChipLines;
+}
+
+/**
+ * Where a chip's pins are from the end of its match, as one looks towards the antenna, in mm: to the right, and back.
+ */
+export interface ChipLines {
+  /** The feed's. */
+  from: Point;
+  middle: Point;
+  /** Those of its lines but for supplies, with the parts that these lead to. */
+  pins: readonly { at: Point; to: readonly string[] }[];
 }
 
 export interface RecordedRegion {
