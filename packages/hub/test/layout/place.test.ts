@@ -21,6 +21,7 @@ import { endsOf, laidOut } from "@gavrovesk/hub/layout/place/laying";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { openingOps, walledNotes } from "@gavrovesk/hub/layout/place/walled";
+import { SupplyWay } from "@gavrovesk/hub/layout/place/wayin";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { boxTaken, keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
@@ -451,6 +452,19 @@ it("stands what a supply passes on its way in one behind the other, and its clam
     return distance(at(one), at(other));
   };
   expect(between("+24V", "Q1", "D1")).toBeLessThan(5);
+});
+
+it("takes a bridge rectifier for what the supply passes, not for a clamp on its way", () => {
+  const nets = {
+    AC1: "J1.1 F1.1",
+    FUSED: "F1.2 D1.3:~",
+    AC2: "J1.2 D1.4:~",
+    "+24V": "D1.1:+ D2.1 U1.1:VIN:power_in",
+    "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    GND: "D1.2:- D2.2 U1.3:GND:power_in U2.2:GND:power_in",
+  };
+  const way = new SupplyWay(modelsOf(netlistOf(nets, { D2: { value: "SMBJ28A" } })));
+  expect([way.inTurn(["D2", "D1", "F1"]), way.isClamp("D1")]).toEqual([["F1", "D1", "D2"], false]);
 });
 
 it("stands what crosses an isolation barrier astride one line, and the others on their ground's side", () => {

@@ -37,11 +37,11 @@ export class SupplyWay {
     this.chain = powerChain(known.t);
   }
 
-  /** Whether a diode leads from a line to ground, but for a converter's catch diode. */
+  /** Whether a diode leads from a line to ground, but for a converter's catch diode and what the supply passes. */
   isClamp(ref: string): boolean {
     const { t, roles } = this.known;
     const part = t.parts.get(ref);
-    if (!part || prefixOf(ref) !== "D" || isLed(part)) return false;
+    if (!part || prefixOf(ref) !== "D" || isLed(part) || this.chain.includes(ref)) return false;
     const isCatch = roles.some((each) => each.ref === ref && each.role === "hot-loop");
     return !isCatch && pinsOfPart(t, ref).some(({ net }) => t.isGround(net));
   }
