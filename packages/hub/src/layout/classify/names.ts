@@ -34,6 +34,9 @@ export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 /** KiCad writes "power_out+no_connect", too. */
 export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
+/** Whether the schematic marks a pin as left open. */
+export const isLeftOpen = ({ type }: PinKind): boolean => type?.endsWith("no_connect") === true;
+
 /** A chip's supplies as their own names tell: 3V3, +5V, VDD33, AVCC, VDDIO, VIN. */
 const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
 

@@ -11,6 +11,7 @@ import {
   CONVERTER_OUTPUT,
   DIFFERENCE_PIN,
   isDriven,
+  isLeftOpen,
   pinFn,
   SWITCH_PIN,
   takesSupply,
@@ -84,6 +85,7 @@ export function topology(
   const isGround = (net: string) => ground.has(net) || isNamedGround(net);
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
+    !isLeftOpen(pin.node) &&
     !isNamedSwitch({ pinsOf }, pin) &&
     (takesSupply(pin.node) ||
       (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
