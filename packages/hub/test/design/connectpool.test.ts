@@ -3,6 +3,7 @@ import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
 import { bypassVias, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
+import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
@@ -845,6 +846,18 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   // Half of the current flows through each.
   const widths = copperItems(after).flatMap(({ kind, width }) => (kind === "segment" ? width : []));
   expect(unique(widths)).toEqual([0.25]);
+});
+
+it("leaves parts alone that people have routed, and serves those that lack a connection, or all that the router joined", () => {
+  const parts = [0, 10, 20].map((x, i) => part(`U${i + 1}`, `${x} 5`, ["A", "0 0"]));
+  const ways = (routed: boolean): CopperOp[] => [
+    { op: "track", net: "A", path: [{ layer: "F.Cu", points: [[0, 5], [10, 5]] }], routed }, // biome-ignore format: ends
+  ];
+  const served = (routed: boolean) => {
+    const { board } = copperOps(boardOf(edge, ...parts), ways(routed), settings(), {});
+    return ["U1", "U2", "U3"].filter((ref) => isServed(board, ref));
+  };
+  expect([served(false), served(true)]).toEqual([["U3"], ["U1", "U2", "U3"]]);
 });
 
 it("stands vias at a converter's ground, its nearest capacitor's and its diode's, but where copper leads to one beside", () => {

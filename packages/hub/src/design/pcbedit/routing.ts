@@ -33,6 +33,7 @@ import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { padsByNet } from "../../layout/checks/survey.js";
 import { pinType } from "../../layout/classify/names.js";
+import { isServed } from "../../layout/handrouted.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -236,10 +237,12 @@ async function draw(
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
   const short = shortOfSpokes(result.board, pads, added);
-  const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
+  const served = <Via extends { near: string }>(vias: readonly Via[]) =>
+    vias.filter(({ near }) => isServed(start, refOf(near)));
+  const feet = fitting(served(matchVias(result.board, settings, step.nets, step.id)), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
-  const back = fitting(returnVias(result.board, settings, step.nets, step.id), feet.board, draws);
-  const bypass = bypassOn(back.board, step, spec, routed, draws);
+  const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
+  const bypass = bypassOn(back.board, step, spec, routed, served, draws);
   const vias = [...feet.ops, ...back.ops, ...bypass];
   const more = [...routedOps({ routed: added }, step.id), ...vias];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
@@ -388,6 +391,7 @@ function bypassOn(
   step: RoutingStep,
   { refs, geometry }: RouteStepSpec,
   routed: readonly RoutedConnection[],
+  served: <Via extends { near: string }>(vias: readonly Via[]) => Via[],
   draw: (board: BoardFile, ops: readonly PcbOp[]) => BoardFile,
 ) {
   const supplied = routed.filter(({ net }) => geometry.get(net)?.decoupled || isOfChip(board, net));
@@ -395,13 +399,13 @@ function bypassOn(
   const isForAll = step.kind === "decoupling" || step.nets.every((net) => isGround(net));
   const serves = (ref: string) => (isForAll ? refs.length === 0 || refs.includes(ref) : joined.has(ref));
   const caps = fitting(
-    bypassVias(board, step, (part) => isCapacitor(part) && serves(part.reference)),
+    served(bypassVias(board, step, (part) => isCapacitor(part) && serves(part.reference))),
     board,
     draw,
   );
   // Most chips have their capacitors' beside them.
-  const isServed = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
-  return [...caps.ops, ...fitting(bypassVias(caps.board, step, isServed), caps.board, draw).ops];
+  const isChip = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
+  return [...caps.ops, ...fitting(served(bypassVias(caps.board, step, isChip)), caps.board, draw).ops];
 }
 
 /** Whether a net belongs to a chip's pin that neither hears nor tells a signal. */

@@ -3,6 +3,7 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
@@ -14,6 +15,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
+import { isServed } from "../../layout/handrouted.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
@@ -216,11 +218,11 @@ export function lacksVia(
 ): string | undefined {
   if (step.kind !== "decoupling" || step.state === "done") return undefined;
   const parts = stepParts(board, layout, step);
-  const isServed = ({ reference }: FootprintInfo) => parts?.has(reference) ?? true;
+  const isOwn = ({ reference }: FootprintInfo) => parts?.has(reference) ?? true;
   const settings = copperSettings(layout, project);
   const draw = (board: BoardFile, ops: readonly ViaOp[]) => copperOps(board, ops, settings).board;
-  const lacking = bypassVias(board, step, (part) => isCapacitor(part) && isServed(part));
-  return lacking.find((via) => fitting([via], board, draw).ops.length > 0)?.near;
+  const lacking = bypassVias(board, step, (part) => isCapacitor(part) && isOwn(part));
+  return lacking.find((via) => isServed(board, refOf(via.near)) && fitting([via], board, draw).ops.length > 0)?.near;
 }
 
 const netsOf = once((board: BoardFile) => new Set(board.netNames()));
