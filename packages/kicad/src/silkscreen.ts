@@ -5,7 +5,7 @@
 // it moves only to a clear place.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
-import type { NmPoint, Point } from "@gavrovesk/protocol/point";
+import { distance, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import { BoardFile, type CopperShape, expandLayers, type FootprintInfo, onBoard, padShape, rotateIU } from "./board.js";
 import { boardSetup } from "./boardsetup.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
@@ -48,6 +48,9 @@ const TAKEN = 0.4;
 const APART = 1;
 /** What the sizes of texts and parts are off by rounding, in mm. */
 const ROUNDING = 1e-6;
+/** What it costs another part's reference to move by a mm, and how far it moves at most, in mm. */
+const MOVED = 0.2;
+const FARTHEST = 10;
 /** Once so many free places are found for a reference, those farther off aren't looked at. */
 const PLACES = 60;
 
@@ -60,6 +63,8 @@ export interface Settled {
    * A part's assembly drawing still has its name.
    */
   hidden: string[];
+  /** Those of other parts that placed ones cover, as there is no room near where somebody has put them. */
+  covered?: string[];
 }
 
 /**
@@ -82,7 +87,7 @@ export function settleReferences(
   for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "text", part.reference, shape, [side]);
   const small = smallPrint(project);
   const seekers = [...moving, ...doubtful, ...unseen].map((label): Seeker => {
-    const places = placesFor(scene, label, small);
+    const places = placesFor(scene, label, small, !placed.has(label.part.reference));
     const mayStay = !moving.includes(label);
     const needsClear = doubtful.includes(label) && !upsideDown.includes(label);
     // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
@@ -95,14 +100,23 @@ export function settleReferences(
   const edit = new TextEdit(board.text);
   const hidden: string[] = [];
   const moved: string[] = [];
-  for (const { label, mayHide, place } of seekers) {
+  const covered: string[] = [];
+  for (const { label, mayStay, mayHide, place } of seekers) {
     if (place) moved.push(label.part.reference);
     else if (mayHide) hidden.push(label.part.reference);
-    else continue;
+    else {
+      if (!mayStay) covered.push(label.part.reference);
+      continue;
+    }
     if (place || label.shape)
       edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
   }
-  return { board: edit.changed ? new BoardFile(board.file, edit.apply()) : board, moved, hidden };
+  return {
+    board: edit.changed ? new BoardFile(board.file, edit.apply()) : board,
+    moved,
+    hidden,
+    ...(covered.length > 0 && { covered }),
+  };
 }
 
 /**
@@ -481,9 +495,13 @@ interface Seeker {
   place: Place | null;
 }
 
-/** The free places for a reference, as if none of those that move were there. */
-function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print): Place[] {
-  const { part, side, own, print } = label;
+/**
+ * The free places for a reference, as if none of those that move were there; only those near where it stands for one
+ * that `isOthers`, whose part nobody has placed.
+ */
+function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print, isOthers: boolean): Place[] {
+  const { part, side, own, print, shape } = label;
+  const stood = isOthers && shape ? centreOf(boxOfShape(shape)) : null;
   const prints = print.height > small.height ? [print, small] : [print];
   const texts = prints.flatMap((each) => ANGLES.map((angle) => textOf(part.reference, each, angle)));
   const reach = grow(own, OFF.at(-1)! + Math.max(...texts.map(({ w }) => w)) + CLEAR);
@@ -493,6 +511,8 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
   const others = parts.query(reach, side).filter((other) => other.part !== part);
   const found: Place[] = [];
   const tryAt = (text: Text, x: number, y: number, cost: number) => {
+    const shift = stood ? distance(stood, [x, y]) : 0;
+    if (shift > FARTHEST) return;
     const box = { x1: x - text.w / 2, y1: y - text.h / 2, x2: x + text.w / 2, y2: y + text.h / 2 };
     const bar = bars.findIndex((each) => isBarred(each, box));
     // It is in the way of the next ones, too.
@@ -506,7 +526,7 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
       text,
       at: [x, y],
       box,
-      cost: cost + text.cost + MISREAD * crowded,
+      cost: cost + text.cost + MISREAD * crowded + MOVED * shift,
       isClear: off > 0 && crowded === 0,
     });
   };
@@ -602,7 +622,13 @@ function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
       const box = boxOfShape(label.shape);
       if (!nameless.some((other) => rectGap(box, other.label.own) < CLEAR) || !namesAnother(scene, box, label))
         continue;
-      seekers.push({ label, places: placesFor(scene, label, small), mayStay: false, mayHide: true, place: null });
+      seekers.push({
+        label,
+        places: placesFor(scene, label, small, false),
+        mayStay: false,
+        mayHide: true,
+        place: null,
+      });
       isClear = false;
     }
   }

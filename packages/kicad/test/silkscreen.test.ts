@@ -53,6 +53,18 @@ it("puts what a placed part covers to the nearest free place, read from below or
   expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: [], hidden: [] });
 });
 
+it("moves another part's reference only a little, and else tells that a placed part covers it", () => {
+  const header = part("J1", "10 4", "0 -1.5 0").replace("(end 1 0.5)", "(end 1 60)");
+  const settled = (edge: string, ...more: string[]) =>
+    settle(boardOf(`(gr_rect ${edge} (layer "Edge.Cuts"))`, header, part("R1", "10 2.5"), ...more), "R1");
+  const { board, ...done } = settled("(start 0 0) (end 40 80)");
+  expect(done).toEqual({ moved: ["J1"], hidden: [] });
+  const { x, y } = textOf(board, "J1");
+  expect(Math.hypot(x, y + 1.5)).toBeLessThan(5);
+  const mask = '(gr_rect (start 8 0) (end 12 40) (stroke (width 0) (type solid)) (fill yes) (layer "F.Mask"))';
+  expect(settled("(start 8.9 1) (end 11.1 80)", mask)).toMatchObject({ covered: ["J1"] });
+});
+
 it("keeps names from under a part of which the footprint draws only a dot at pin 1", () => {
   const dotted = part("U1", "10 8.7")
     .replace("(start -1 -0.5) (end 1 0.5)", "(start -4 0) (end -3.97 0.03)")

@@ -186,14 +186,19 @@ const DID_MAX = 300;
 const SHOWN_PARTS = 20;
 const SHOWN_VIAS = 8;
 
+/** How the line begins that tells what happened to parts that no operation has named: it is never left out. */
+export const TEXT_MOVED = "reference text moved clear of other parts";
+
 /**
  * What the operations did, in one line; what there is no room for is counted.
  * @param along of copper that went with a part. That comes first: no operation has named its nets.
  */
 export function didLine(summary: readonly string[], along: readonly string[] = []): string {
   const told = [...summedUp(along), ...summedUp(summary.filter((line) => !along.includes(line)))];
-  let room = DID_MAX;
+  const isSure = (line: string) => line.startsWith(TEXT_MOVED);
+  let room = DID_MAX - sum(told.filter(isSure).map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
+    if (isSure(line)) return true;
     const fits = i === 0 || line.length + 2 <= room;
     if (fits) room -= line.length + 2;
     return fits;

@@ -6,6 +6,7 @@ import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen"
 import { plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { isKind } from "../pcbops/table.js";
+import { TEXT_MOVED } from "./facts.js";
 import type { Edited } from "./operations.js";
 
 const SHOWN = 8;
@@ -20,12 +21,16 @@ export function settlePlaced(edited: Edited): void {
   if (!board || placed.size === 0) return;
   const settled = settleReferences(board, placed, project);
   edited.board = settled.board;
-  const { moved, hidden } = settled;
+  const { moved, hidden, covered = [] } = settled;
   const told = movedNotes(board, moved, placed);
   if (told.clear > 0 && board.text === start?.text)
     edited.summary.unshift(`${plural(told.clear, "reference")} moved clear`);
   edited.summary.push(...told.notes);
   edited.warnings.push(...hiddenNotes(hidden));
+  if (covered.length > 0)
+    edited.warnings.push(
+      `The placed parts cover references that have no room near: ${firstOf(covered, SHOWN)}. Place the parts elsewhere, or move these texts in KiCad.`,
+    );
 }
 
 /** Tells of references that `board` had elsewhere, or hidden, but for those that only moved with their placed part. */
@@ -34,7 +39,7 @@ export function movedNotes(board: BoardFile, moved: readonly string[], placed: R
   const [shown, clear] = [moved.filter((ref) => unseen.has(ref)), moved.filter((ref) => !unseen.has(ref))];
   const others = clear.filter((ref) => !placed.has(ref));
   const notes: string[] = [];
-  if (others.length > 0) notes.push(`reference text moved clear of other parts: ${firstOf(others, SHOWN)}`);
+  if (others.length > 0) notes.push(`${TEXT_MOVED}: ${firstOf(others, SHOWN)}`);
   if (shown.length > 0) notes.push(`reference text shown again, as there is room now: ${firstOf(shown, SHOWN)}`);
   return { clear: clear.length, notes };
 }
