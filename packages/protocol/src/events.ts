@@ -547,6 +547,8 @@ export interface OverKicad {
    * Of these, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this.
    */
   anew?: readonly string[];
+  /** Of `lost`, the ones that have the change again since a Redo or an older version brought it back there. */
+  back?: readonly string[];
   /** KiCad's saves left no file of the change. */
   gone?: true;
 }

@@ -273,10 +273,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
-        const { before, after, open, lost, anew, gone } = event;
+        const { before, after, open, lost, anew, back, gone } = event;
         const others = (project.overKicad ?? []).filter((change) => change.after !== after);
         const isOver = open.length + lost.length === 0;
-        const made = { before, after, open, lost, ...(anew && { anew }), ...(gone && { gone }) };
+        const made = { before, after, open, lost, ...(anew && { anew }), ...(back && { back }), ...(gone && { gone }) };
         return { ...project, overKicad: isOver ? others : [...others, made] };
       });
     case "BoardLeftApart":

@@ -13,9 +13,10 @@ import { partsBeyond, partsElsewhere } from "@gavrovesk/hub/hub/drafts/taken";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
+import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
-import { undoneBy } from "@gavrovesk/protocol/documents";
+import { overKicad, undoneBy } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -493,6 +494,43 @@ it("takes a change that KiCad's save took back for another one once somebody mak
   await hub.restore(projectId, redo.commit, { after: redo.after!, force: true });
   expect(text(scene, "amp.kicad_sch")).toBe(sheet("11k"));
   expect(await undone()).toEqual([gone, null]);
+});
+
+it("no longer says that KiCad's save took a change back once a Redo or an older version has brought it there", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const sheet = (value: string) =>
+    `(kicad_sch (symbol (lib_id "R") (at 0 0 0) (uuid "r1") (property "Value" "${value}")))`;
+  const made = { "amp.kicad_sch": sheet("11k"), "sub.kicad_sch": sheet("2k") };
+  save(scene, { "amp.kicad_sch": sheet("10k"), "sub.kicad_sch": sheet("1k") });
+  writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  await edit(scene, threadId, made, ["amp.kicad_sch"]);
+  await hub.approveDraft(threadId, { force: true });
+  const { before, step } = scene.events("DraftClosed").at(-1)!;
+  const lost = async () => {
+    await followOverKicad(hub, projectId);
+    return overKicad(hub.state.projects[projectId]!, step)?.lost;
+  };
+  const restore = async (to: string, request: RestoreRequest) => {
+    const restored = await hub.restore(projectId, to, { force: true, ...request });
+    if (!restored.ok) throw new Error("Not restored.");
+    return { to: restored.before!, after: restored.after! };
+  };
+
+  save(scene, { "amp.kicad_sch": sheet("10k") });
+  expect(await lost()).toEqual(["amp.kicad_sch"]);
+  const older = await restore(step!, {});
+  expect(await lost()).toEqual([]);
+  await restore(older.to, { undo: true, after: older.after });
+  expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("10k"), ["amp.kicad_sch"]]);
+
+  // As a sync does.
+  save(scene, made);
+  expect(await lost()).toEqual(["amp.kicad_sch"]);
+  const now = await restore(before!, {});
+  await restore(now.to, { after: now.after });
+  expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("11k"), []]);
 });
 
 it("says of changes that wait only what they wait for", async () => {

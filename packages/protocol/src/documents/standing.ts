@@ -279,10 +279,19 @@ const SECOND_MS = 1000;
 export const sinceSecond = (at: number, held: Held): Change["since"] => [{ at: at - (at % SECOND_MS), held }];
 
 /**
- * What became of a change that was written though KiCad had files of it open; `after` is the version that it led to.
+ * What became of a change that was written though KiCad had files of it open, as it stands now: without what was brought
+ * back since. `after` is the version that the change led to.
  */
-export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
-  overKicad?.find((change) => change.after === after);
+export function overKicad(
+  { overKicad }: Pick<ProjectState, "overKicad">,
+  after: string | null | undefined,
+): OverKicad | undefined {
+  const change = overKicad?.find((change) => change.after === after);
+  if (!change?.back?.length) return change;
+  const { back, gone: _, lost, anew = [], ...rest } = change;
+  const isStill = (path: string) => !back.includes(path);
+  return { ...rest, lost: lost.filter(isStill), anew: anew.filter(isStill) };
+}
 
 /** The files in which KiCad's save took a change back, and nobody has made it anew. */
 export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {

@@ -160,6 +160,7 @@ const LOG = [
   {"type":"ProjectAdded","projectId":"p-moved","name":"Moved","root":"/home/ada/new","folder":"12-1700000000000000000","seq":164,"at":164000},
   {"type":"ProjectMoved","projectId":"p-moved","root":"/home/ada/boards/moved","folder":"12-1700000000000000000","from":"new/","seq":165,"at":165000},
   {"type":"DesignRestored","projectId":"p-own","to":"9999999999999999999999999999999999999999","before":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","after":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb","files":[],"threadId":null,"undo":false,"undid":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","items":["R1"],"uuids":["c0ffee00-0000-4000-8000-000000000001"],"seq":166,"at":166000},
+  {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"7777777777777777777777777777777777777777","open":[],"lost":["amp.kicad_pcb"],"back":["amp.kicad_pcb"],"seq":167,"at":167000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

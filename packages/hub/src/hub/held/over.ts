@@ -2,8 +2,8 @@
 // next save takes the change back there, while the other files keep it: that must not go on being told as done.
 
 import { join } from "node:path";
-import { undoneBy } from "@gavrovesk/protocol/documents";
-import type { OverKicad } from "@gavrovesk/protocol/state";
+import { originsOf, undoneBy } from "@gavrovesk/protocol/documents";
+import type { FileChange, OverKicad, ProjectState } from "@gavrovesk/protocol/state";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
@@ -64,20 +64,18 @@ async function isBasedOn(
 export async function followOverKicad(hub: Hub, projectId: string): Promise<void> {
   const project = requireProject(hub, projectId);
   for (const change of project.overKicad ?? []) {
-    const { before, after } = change;
-    const made =
-      project.restores.find((restore) => restore.after === after) ??
-      approvalsIn(hub, projectId).find(({ step }) => step === after);
+    const { before, after, back = [] } = change;
+    const made = madeBy(hub, projectId, change);
     // Its Redo may write it over the same open file.
-    const undone = undoneBy(project, before, after, made && made.at + 1);
-    if (undone && !undone.gone) continue;
+    if (isUndone(project, change, made)) continue;
     // Asked first: KiCad may save a file and close it at once.
     const held = await kicadHolds(hub, projectId, change.open);
     const open: string[] = [];
     const lost = [...change.lost];
     const anew = [...(change.anew ?? [])];
     for (const path of change.lost)
-      if (!anew.includes(path) && (await holds(hub, projectId, path, change)) !== "nothing") anew.push(path);
+      if (!anew.includes(path) && !back.includes(path) && (await holds(hub, projectId, path, change)) !== "nothing")
+        anew.push(path);
     for (const path of change.open) {
       // What Vesk wrote there since is no save of KiCad's.
       const [ours] = await hub.writers.asWritten(project.root, [path]);
@@ -87,19 +85,66 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
     }
     if (String([open, lost, anew]) === String([change.open, change.lost, change.anew ?? []])) continue;
     const isGone = made?.files.every(({ path }) => lost.includes(path));
-    const more = { ...(anew.length > 0 && { anew }), ...(isGone && { gone: true as const }) };
+    const more = {
+      ...(anew.length > 0 && { anew }),
+      ...(back.length > 0 && { back }),
+      ...(isGone && { gone: true as const }),
+    };
     hub.commit({ type: "WrittenOverKicad", projectId, before, after, open, lost, ...more });
   }
 }
 
-/** Whether a file still holds a change; "nothing" also where it lacks only some of it. */
+/** After an Undo, a Redo or an older version: what KiCad's save had taken back may be there again, or gone once more. */
+export async function followRestore(
+  hub: Hub,
+  { projectId, before: from }: { projectId: string; before: string | null },
+  files: readonly FileChange[],
+): Promise<void> {
+  const project = requireProject(hub, projectId);
+  const { overKicad = [], restores } = project;
+  if (overKicad.length === 0) return;
+  const origins = originsOf(project, hub.state.threads);
+  let first = restores.at(-1)!;
+  for (let earlier = origins.get(first)?.earlier; earlier; earlier = origins.get(first)?.earlier) first = earlier;
+  // Another change may have made the same.
+  const isAbout = ({ before, after }: OverKicad) =>
+    first.undid === undefined || (first.to === before && first.undid === after);
+  for (const change of overKicad.filter(isAbout)) {
+    const written = change.lost.filter((lost) => files.some(({ path }) => path === lost));
+    // After its own Undo nobody asks what KiCad had taken back.
+    if (!from || written.length === 0 || isUndone(project, change, madeBy(hub, projectId, change))) continue;
+    const back = new Set(change.back);
+    for (const path of written) {
+      const [had, has] = [await holds(hub, projectId, path, change, from), await holds(hub, projectId, path, change)];
+      if (has === "nothing") back.delete(path);
+      else if (had === "nothing") back.add(path);
+    }
+    if (String([...back]) === String(change.back ?? [])) continue;
+    hub.commit({ type: "WrittenOverKicad", projectId, ...change, back: [...back] });
+  }
+}
+
+const madeBy = (hub: Hub, projectId: string, { after }: OverKicad) =>
+  requireProject(hub, projectId).restores.find((restore) => restore.after === after) ??
+  approvalsIn(hub, projectId).find(({ step }) => step === after);
+
+function isUndone(project: ProjectState, { before, after }: OverKicad, made: { at: number } | undefined): boolean {
+  const undone = undoneBy(project, before, after, made && made.at + 1);
+  return undone !== null && !undone.gone;
+}
+
+/**
+ * Whether a file still holds a change; "nothing" also where it lacks only some of it.
+ * @param version in place of the file as it is now
+ */
 async function holds(
   hub: Hub,
   projectId: string,
   path: string,
   change: OverKicad,
+  version?: string,
 ): Promise<"as written" | "saved since" | "nothing"> {
-  const [now, was, made] = await textsOf(hub, projectId, path, change);
+  const [now, was, made] = await textsOf(hub, projectId, path, change, version);
   if (now === made) return "as written";
   if (now === was) return "nothing";
   if (now === null || made === null || was === null) return "saved since";
@@ -112,11 +157,13 @@ function textsOf(
   projectId: string,
   path: string,
   { before, after }: { before: string; after: string },
+  version?: string,
 ): Promise<[now: string | null, was: string | null, made: string | null]> {
   const at = (version: string) =>
     hub
       .history(projectId)
       .read(version, path)
       .then(String, () => null);
-  return Promise.all([readTextOrNull(join(requireProject(hub, projectId).root, path)), at(before), at(after)]);
+  const now = version ? at(version) : readTextOrNull(join(requireProject(hub, projectId).root, path));
+  return Promise.all([now, at(before), at(after)]);
 }

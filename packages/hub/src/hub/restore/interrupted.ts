@@ -10,7 +10,7 @@ import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { restoreKey } from "../edits/mended.js";
-import { tellCutOff } from "../held/over.js";
+import { followRestore, tellCutOff } from "../held/over.js";
 import { followModels } from "../spicemodels.js";
 import { followTargets } from "../targets.js";
 import {
@@ -99,6 +99,7 @@ export async function tellRestored(
   } catch (error) {
     throw new Untold(new UnrecordedRestore(error, files));
   }
+  await followRestore(hub, restoring, files).catch(logFailure("Looking for what a restore brought back"));
 }
 
 /**
