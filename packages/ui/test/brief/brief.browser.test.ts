@@ -203,13 +203,15 @@ test("a past revision and a broken file are read-only, and both can be restored"
   await look(page, "brief-naming");
   await page.keyboard.press("Enter");
   await page.getByText("“First look”").waitFor();
-  await page
+  const first = page
     .getByRole("complementary", { name: "History" })
     .getByRole("button", { name: /summary/i })
-    .last()
-    .click();
+    .last();
+  const place = await first.boundingBox();
+  await first.click();
   const revision = page.locator(".notice", { hasText: /^Rev 1 · .* · Person/ });
   await page.getByText("First.").waitFor();
+  expect(await first.boundingBox()).toEqual(place);
   expect(await editable()).toBe(false);
   await look(page, "brief-revision");
   await button(revision, "Restore").click();

@@ -323,6 +323,13 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await openMenu();
   expect(await page.getByRole("menuitem", { name: "Restore" }).count()).toBe(0);
   await page.keyboard.press("Escape");
+  // The bar of this stage is just full.
+  await page.setViewportSize({ width: 1365, height: 900 });
+  const replyAt = await reply.boundingBox();
+  await button(/^Move the hole/).click();
+  await page.getByTitle("Show your files").waitFor();
+  expect(await reply.boundingBox()).toEqual(replyAt);
+  await page.setViewportSize(window);
   await button(/^“First” Saved version/).click();
   await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
   await look(page, "history");

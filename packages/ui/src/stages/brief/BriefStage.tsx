@@ -126,22 +126,25 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
       </ErrorNotice>
       <BriefBanners read={read} card={project.brief} onRestore={revisions.restore} onImport={revisions.importEdited} />
       {held && <BriefConflict held={held} api={api} threads={threads} />}
-      {viewing && (
-        <RevisionNotice
-          entry={viewing.entry}
-          threads={threads}
-          onRestore={!read.invalid && viewed !== project.brief?.head ? () => revisions.restore(viewed) : null}
-          onClose={revisions.end}
-        />
-      )}
       <div className="stage-body wordy brief-stage">
         {empty ? (
           <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setAdding(true) }}>
             <AgentButton label="Plan chat" title="New Plan chat" onClick={onNewPlanChat} />
           </EmptyState>
         ) : (
-          <div className={classes("stage-main scroll", viewing && "viewing")}>
-            <Sections projectName={project.name} />
+          <div className="stage-main">
+            {/* Not above the drawer too: the list in which the revision was clicked stays where it is. */}
+            {viewing && (
+              <RevisionNotice
+                entry={viewing.entry}
+                threads={threads}
+                onRestore={!read.invalid && viewed !== project.brief?.head ? () => revisions.restore(viewed) : null}
+                onClose={revisions.end}
+              />
+            )}
+            <div className={classes("stage-main scroll", viewing && "viewing")}>
+              <Sections projectName={project.name} />
+            </div>
           </div>
         )}
         {mode?.kind === "item" && <BriefItemDrawer id={mode.id} onClose={close} />}

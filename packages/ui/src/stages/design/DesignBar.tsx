@@ -50,7 +50,7 @@ export function DesignBar({ stage, file, page, version, change, children }: Desi
           <Icon c="close" size={12} />
         </button>
       ) : (
-        <span className="badge" title={`Live: ${project.root}/${file}`}>
+        <span className="badge own-files" title={`Live: ${project.root}/${file}`}>
           <span className="dot ok" />
           Your files
         </span>
