@@ -161,6 +161,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       ...outcome(text.filter(Boolean).join(" · "), answer, detail),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
       inHistory: true,
+      holds: untilLost(projectId, answer.after),
       offers: asNow(projectId),
     });
   }
@@ -199,7 +200,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
         ...doubtOf(fullLists),
       ].join("\n");
       const back = thread && answer.files.length > 0 && undoable(thread.projectId, answer, threadId);
-      toasts.show({ ...outcome(text, answer, detail), ...back });
+      const holds = thread && untilLost(thread.projectId, answer.after);
+      toasts.show({ ...outcome(text, answer, detail), ...back, holds });
     } else if ("openInKicad" in answer)
       toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
@@ -250,6 +252,13 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const treeIn = ({ projects }: HubState) => entryOf(projects, projectId)?.tree;
     const tree = treeIn(client.snapshot.state);
     return (state) => treeIn(state) === tree;
+  }
+
+  /** Until KiCad's save takes some of it back, which the chat and History tell from then on. */
+  function untilLost(projectId: string, after: string | null | undefined): NonNullable<ToastNote["holds"]> {
+    const lostIn = ({ projects }: HubState) => overKicad(entryOf(projects, projectId) ?? {}, after)?.lost.join() ?? "";
+    const lost = lostIn(client.snapshot.state);
+    return (state) => lostIn(state) === lost;
   }
 
   const actions = useActions({

@@ -151,6 +151,11 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   onTestFinished(() => void stdin.end());
   const { page, root } = await openWorkbench({ demo: "ecc83", stage: "enclosure", script });
   const sheets = readdirSync(root).filter((name) => name.endsWith(".kicad_sch"));
+  const read = () => sheets.map((name) => readFileSync(join(root, name)));
+  const save = (texts: readonly Buffer[]) => {
+    for (const [i, name] of sheets.entries()) writeFileSync(join(root, name), texts[i]!);
+  };
+  const before = read();
   for (const name of sheets) writeFileSync(join(root, `~${name}.lck`), "{}");
   await tab(page, "Agent").click();
   await page.getByRole("textbox", { name: "Message" }).fill("Change R1.");
@@ -161,7 +166,13 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   await anyway.waitFor();
   await look(page, "held");
   await anyway.click();
-  await page.getByText("Applied · 2 files").waitFor();
+  const applied = page.getByText("Applied · 2 files");
+  await applied.waitFor();
+  const after = read();
+  save(before);
+  await page.getByText("Applied: 1 of 2 files").waitFor();
+  await applied.waitFor({ state: "detached" });
+  save(after);
 
   await page.getByRole("button", { name: /^Review/ }).click();
   await tab(page, "Bill of materials").click();
