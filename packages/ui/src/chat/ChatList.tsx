@@ -7,7 +7,7 @@ import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner, useNow } from "../kit.js";
 import { anchorLabel } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
-import { goesInAlone, MODE_LABELS, openInKicad } from "../lib/turns.js";
+import { ENDING_TAGS, goesInAlone, MODE_LABELS, openInKicad, turnEnding } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];
@@ -49,7 +49,8 @@ export const THREAD_STATUS = {
   waiting: { words: "Waiting for KiCad", dot: "warn" },
   next: { words: "Waiting for other chats", dot: "warn" },
   done: { words: "Done", dot: "ok" },
-  stopped: { words: "Stopped", dot: "faint" },
+  /** Without words of its own: the chat says how its reply ended, and the list the same. */
+  ended: { words: "", dot: "faint" },
 };
 
 type Status = keyof typeof THREAD_STATUS | null;
@@ -59,9 +60,16 @@ export function threadStatus({ runningTurn, draft, items }: ThreadState, inKicad
   if (runningTurn) return "working";
   if (draft && !goesInAlone(draft)) return "approval";
   if (draft) return openInKicad(draft, inKicad).length > 0 ? "waiting" : "next";
-  const end = items.findLast((item) => item.kind === "turn-end");
+  const end = lastEnd(items);
   if (!end) return null;
-  return end.status === "completed" ? "done" : "stopped";
+  return end.status === "completed" ? "done" : "ended";
+}
+
+const lastEnd = (items: ThreadState["items"]) => items.findLast((item) => item.kind === "turn-end");
+
+function statusWords(status: Status, { items }: ThreadState): string {
+  const end = status === "ended" && lastEnd(items);
+  return end ? ENDING_TAGS[turnEnding(end).kind] : status ? THREAD_STATUS[status].words : "";
 }
 
 function ChatRow({
@@ -115,7 +123,7 @@ function ChatRow({
               {!(anchor && unescapeNet(title) === anchorLabel(anchor)) && title}
             </span>
             <span className="small faint">
-              {[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt, now)].filter(Boolean).join(" · ")}
+              {[statusWords(status, thread), relativeTime(thread.updatedAt, now)].filter(Boolean).join(" · ")}
             </span>
           </button>
           <IconButton c="edit" label="Rename" sm className="reveal" onClick={() => setRenaming(true)} />

@@ -198,6 +198,15 @@ export type TurnEnding =
   | { kind: "completed" | "restart" | "stopped" }
   | { kind: "failed"; error: string };
 
+/** How a turn ended, in a word. */
+export const ENDING_TAGS: Record<TurnEnding["kind"], string> = {
+  limit: "Usage limit",
+  stopped: "Stopped",
+  restart: "Interrupted",
+  failed: "Failed",
+  completed: "Open tasks",
+};
+
 export function turnEnding({ status, error, limit }: ThreadItemOf<"turn-end">): TurnEnding {
   const limited = (resetsAt: number | null, window: string | null): TurnEnding => ({
     kind: "limit",

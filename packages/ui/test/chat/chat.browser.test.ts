@@ -398,6 +398,9 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   const note = page.getByText("Connected again. Your last action was not completed.");
   await Promise.all([note.waitFor(), startHub()]);
   await page.getByText("Interrupted").waitFor();
+  await button(page, "Chats").click();
+  await page.getByText(/^Interrupted · /).waitFor();
+  await button(page, "Chats").click();
   await page.getByText("Empty Brief").waitFor();
   expect(await said(page)).toEqual(["First"]);
   expect(await page.getByText("I am at work.").count()).toBe(1);

@@ -20,6 +20,7 @@ import {
   type Beside,
   besideDesign,
   changesBy,
+  ENDING_TAGS,
   MADE_ALREADY,
   type ResumeState,
   redoneWords,
@@ -122,7 +123,7 @@ export function TurnEndItem({
           <span className={ending.kind === "failed" ? "error" : "faint"} title={item.error}>
             {ending.kind === "limit"
               ? ["Limit", resetOf(ending, Date.now())].filter(Boolean).join(" · ")
-              : ENDING_BADGES[ending.kind].tag}
+              : ENDING_TAGS[ending.kind]}
           </span>
         )}
         {place && turn?.base && (
@@ -216,13 +217,7 @@ function OverKicadNotes({ over: { open, lost } }: { over: OverKicad }) {
   );
 }
 
-const ENDING_BADGES: Record<TurnEnding["kind"], { tag: string; tone?: Tone }> = {
-  limit: { tag: "Usage limit", tone: "warn" },
-  stopped: { tag: "Stopped" },
-  restart: { tag: "Interrupted" },
-  failed: { tag: "Failed", tone: "error" },
-  completed: { tag: "Open tasks", tone: "accent" },
-};
+const ENDING_TONES: Partial<Record<TurnEnding["kind"], Tone>> = { limit: "warn", failed: "error", completed: "accent" };
 
 export function ThreadSummary({
   state,
@@ -259,7 +254,14 @@ export function ThreadSummary({
   const menu = [{ label: "Edit message", c: "edit" as const, run: () => onResume(state, true) }];
   return (
     <div className="card">
-      <CardLine {...ENDING_BADGES[ending.kind]} what={what.filter(Boolean).join(", ")} title={title} menu={menu} whole>
+      <CardLine
+        tag={ENDING_TAGS[ending.kind]}
+        tone={ENDING_TONES[ending.kind]}
+        what={what.filter(Boolean).join(", ")}
+        title={title}
+        menu={menu}
+        whole
+      >
         <CardButton
           look="primary"
           title="Send a message that continues from here, with the request and what is done and open"
