@@ -6,7 +6,7 @@ import { readObject, replacePrivate } from "@gavrovesk/hub/files";
 import type { PairResult } from "@gavrovesk/protocol/desktop";
 import { dialog, net, safeStorage, session } from "electron";
 import { askToPair, type PairingLink, type RemoteRecord, reach, readRemote, refusal } from "../remote.js";
-import { relaunch } from "./quit.js";
+import { lookOnceMore, relaunch } from "./quit.js";
 import { pinCertificates } from "./session.js";
 import { state, userFile } from "./state.js";
 import { mayLeavePage } from "./window.js";
@@ -63,6 +63,7 @@ async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
 
 /** Pairs with a computer; the application then starts again as its client. */
 export async function pair(link: PairingLink, found: boolean): Promise<PairResult> {
+  await lookOnceMore();
   if (state.running.length > 0) return refusal("An agent is running on this computer. Stop it first.");
   if (state.tasks.length > 0)
     return refusal(`Vesk is at work on this computer: ${state.tasks.join(", ")}. Wait for it first.`);
