@@ -529,8 +529,10 @@ function leftBy(
   written: readonly FileChange[] = [],
 ): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure" | "items"> {
   if (!change) return {};
-  const { kept, unsure, items } = change;
-  const left = [...change.left.filter((path) => !written.some((file) => file.path === path)), ...kept];
+  const { kept, items } = change;
+  const isLeft = (path: string) => !written.some((file) => file.path === path);
+  const left = [...change.left.filter(isLeft), ...kept];
+  const unsure = change.unsure.filter(isLeft);
   return {
     ...(left.length > 0 && { left }),
     ...(unsure.length > 0 && { unsure }),
