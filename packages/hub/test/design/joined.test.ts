@@ -1,4 +1,4 @@
-import { pinNets } from "@gavrovesk/hub/design/schedit/changes";
+import { pinNets, supplyClasses } from "@gavrovesk/hub/design/schedit/changes";
 import { judgeNets } from "@gavrovesk/hub/design/schedit/verdict";
 import type { Landing, Supply } from "@gavrovesk/kicad/ops";
 import { NetsNow } from "@gavrovesk/kicad/ops/nets";
@@ -272,3 +272,18 @@ test.each<[string, string[], Case]>([
     });
   },
 );
+
+test("tells which class a new supply has fallen into, unless it is one of supplies", () => {
+  const classes = {
+    "/USB_OLD_VBUS": "90ohm",
+    "/USB_VBUS": "90ohm",
+    "/USB_D": "90ohm",
+    "+5V": "Power",
+    "+3V3": "Default",
+  };
+  const { parts, nets } = netlist(...Object.keys(classes));
+  const after = { parts, nets: nets.map((net, i) => ({ ...net, netClass: Object.values(classes)[i]! })) };
+  expect(supplyClasses(netlist("/USB_OLD_VBUS"), after)).toEqual([
+    expect.stringMatching(/^\/USB_VBUS is a supply, and KiCad has it in the net class 90ohm/),
+  ]);
+});

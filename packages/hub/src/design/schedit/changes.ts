@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
-import { netKind } from "@gavrovesk/protocol/kicad/nets";
+import { netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import {
@@ -84,6 +84,18 @@ export function classChanges(before: Netlist, after: Netlist, stays: (pin: strin
 
 export const classText = ({ net, from, to }: ClassChange): string =>
   `${net} is in the net class ${to} now, not ${from}`;
+
+/** A line for each new supply that has another class than supplies have, as USB_VBUS gets that of USB_*. */
+export function supplyClasses(before: Netlist, after: Netlist): string[] {
+  const known = new Set(before.nets.map(({ name }) => name));
+  return after.nets.flatMap((net) => {
+    const { name, netClass } = net;
+    const isUsual = !netClass || netClass.startsWith(DEFAULT) || POWER_CLASS.test(netClass);
+    return known.has(name) || isUsual || netKind(net) !== "power"
+      ? []
+      : `${name} is a supply, and KiCad has it in the net class ${netClass}: its tracks are as wide as that class’s until the layout’s classes have a row for it`;
+  });
+}
 
 /** The class of the nets that have none of their own. */
 const DEFAULT = "Default";

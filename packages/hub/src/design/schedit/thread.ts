@@ -42,7 +42,7 @@ import {
   takeSymbol,
 } from "../sheets.js";
 import type { PinsSince } from "../types.js";
-import { checkExpectations, netChanges, oldTexts, pinNets, pinsSince, wrongNumbers } from "./changes.js";
+import { checkExpectations, netChanges, oldTexts, pinNets, pinsSince, supplyClasses, wrongNumbers } from "./changes.js";
 import { followOn } from "./follow.js";
 import { judgeNets } from "./verdict.js";
 
@@ -110,6 +110,7 @@ export async function editAndJudge(
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
   summary.push(...wrongNumbers(original, written), ...oldTexts(original, written));
+  summary.push(...supplyClasses(before, now));
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
   // of units that share a name, the netlist that tells them apart shows what changed
   const first = apart.size === 0 ? original : before;
