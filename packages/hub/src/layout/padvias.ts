@@ -14,8 +14,10 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
 import {
   isDriven,
+  isNamedSupply,
   isOutputPin,
   isSensePin,
+  isSetting,
   isSwitchOutput,
   type PinKind,
   pinFn,
@@ -113,10 +115,11 @@ export function padLimits(
   const pads = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part);
   return new Map(
     [...pads].flatMap(([part, own]) => {
-      const most = mostThrough(board, part, net, rowOf) / own.length;
+      const reading = readingPads(part, own).filter((each) => !known.has(padName(each)));
+      const most = mostThrough(board, part, net, rowOf) / (own.length - reading.length);
       return own.flatMap((each) => {
         const pad = padName(each);
-        const isGate = !isIc(part.reference) && isControl(pinOf(part.reference, each));
+        const isGate = reading.includes(each) || (!isIc(part.reference) && isControl(pinOf(part.reference, each)));
         // A terminal whose other nets are signals has its return elsewhere.
         const amps = isGate ? 0 : Math.min(known.get(pad) ?? most, most || Number.POSITIVE_INFINITY);
         return Number.isFinite(amps) ? [[pad, amps] as const] : [];
@@ -124,6 +127,12 @@ export function padLimits(
     }),
   );
 }
+
+/** Those of a chip's pads on a net that take none of its current, as another is there that supplies the chip. */
+const readingPads = <Pad extends PadInfo>({ reference }: FootprintInfo, own: readonly Pad[]): Pad[] =>
+  isIc(reference) && own.some((pad) => takesSupply(nodeOf(pad)) || isNamedSupply(nodeOf(pad)) || isWayIn(pad))
+    ? own.filter((pad) => isSetting(nodeOf(pad)))
+    : [];
 
 /** More than a logic chip's supply pin may carry at all, or a gas sensor takes while it heats. */
 const FRUGAL_AMPS = 0.2;
@@ -384,7 +393,7 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
     return [...byNet].flatMap(([net, own]) => {
       const all = isIc(ref) ? throughIc(carrying, net, rowOf) : throughPart(toldOf(part), net, nets, rowOf);
       if (all <= 0) return [];
-      const through = own.filter((pad) => isIc(ref) && WAY_IN.test(pinFn(nodeOf(pad))));
+      const through = own.filter((pad) => isIc(ref) && isWayIn(pad));
       const carriers = through.length > 0 ? through : own;
       const ampsOf = (pad: PadInfo) => (carriers.includes(pad) ? all / carriers.length : Math.min(all, FRUGAL_AMPS));
       return own.map((pad) => ({ pad: `${ref}.${pad.number}`, net, amps: ampsOf(pad) }));
@@ -393,6 +402,7 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
 
 /** By such a pin comes what a chip passes on: its own supply beside that (VDD, AVIN, BIAS) takes little. */
 const WAY_IN = /^(?:P?VIN|IN|D|DRAIN)\d*$/i;
+const isWayIn = (pad: PadInfo): boolean => WAY_IN.test(pinFn(nodeOf(pad)));
 
 /** A pad as one refers to its pin. */
 export const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({

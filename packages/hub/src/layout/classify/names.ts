@@ -47,6 +47,16 @@ export const takesSupply = (pin: PinKind): boolean =>
 /** The same by its name alone, whatever its type: older symbols have their VCC as an input. */
 export const isNamedSupply = (pin: PinKind): boolean => SUPPLY_NAME.test(pinFn(pin)) && !isDriven(pin);
 
+/** What sets a chip, and is often tied to its supply. */
+const SETTING = /^[/~]?(?:N?EN(?:ABLE)?|N?SHDN|N?SHUTDOWN|CE|MODE|SEL|[IV]?SET|ADDR?|CFG|CONFIG|ILIM|PR1)\d*$/i;
+const POWER_NAME = /^(?:\+|\d|P?IN\d*$|[A-Z]{0,2}V)|GND|BAT|PWR/i;
+
+/** Whether a chip's pin only reads a voltage, such as MODE or any input that isn't called like a supply. */
+export const isSetting = (pin: PinKind): boolean =>
+  pinType(pin) === "input"
+    ? !POWER_NAME.test(pinFn(pin))
+    : ["unspecified", "passive", "bidirectional"].includes(pinType(pin)) && fnMatches(pin, SETTING);
+
 /**
  * Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a
  * line driver's has three states.
