@@ -378,6 +378,7 @@ describe("the order notes", () => {
         unprinted: ["R10", "R2"],
       } as BoardFab,
       findings: [],
+      sources: [],
     },
     board: { name: "amp", width: 30.004, height: 20 },
     controlled: [
@@ -467,7 +468,7 @@ Before ordering
     const told = (fab: string) => {
       const profile = { ...seed, fab, finish: null };
       const board = { stackup: { gaps: [], finish } } as unknown as BoardFab;
-      const { lines, missing } = orderNotes({ ...input, profile: { profile, board, findings: [] } });
+      const { lines, missing } = orderNotes({ ...input, profile: { profile, board, findings: [], sources: [] } });
       const line = lines.flatMap(({ label, value }) => (label === "Surface finish" ? `${label}: ${value}` : []));
       return [...line, ...missing.flatMap(({ short = "" }) => (short.startsWith("Finish") ? short : []))];
     };
@@ -673,6 +674,19 @@ Before ordering
     const line = { label: "D+/D-", nets: ["D+", "D-"], pair: null, target, cls: "90Ohm-diff", gap: null };
     const named = { ...input, controlled: [], design: { ...design, named: [line] } };
     expect(orderNotes(named).lines.map(({ short }) => short)).toContain("90Ohm-diff 90 Ω differential ±15%");
+    const answered = (from: "board" | "profile", order: NotesInput = named) => {
+      const sources = [{ field: "impedance" as const, from, text: "" }];
+      const profile = { ...input.profile, profile: { ...seed, layers: 4, impedance: false }, sources };
+      const { lines, missing } = orderNotes({ ...order, profile });
+      const answer = lines.find(({ label }) => label === "Impedance control")?.value;
+      return [answer, missing.find(({ short }) => short === "Impedance control unset")?.text];
+    };
+    const open = "ot chosen in the profile, though lines have an impedance to hold";
+    expect(answered("board")).toEqual([`N${open}`, `Impedance control: n${open}: 90Ohm-diff 90 Ω differential ±15%.`]);
+    expect([answered("profile"), answered("board", { ...input, controlled: [] })]).toEqual([
+      ["No", undefined],
+      ["No", undefined],
+    ]);
   });
 
   it("advise nobody to write over files that Vesk did not write", () => {

@@ -42,7 +42,7 @@ export interface NotesInput {
   target: OrderTarget;
   /** Agents are told of their tools, too. */
   toAgent?: boolean | undefined;
-  profile: Pick<ProfileStatus, "profile" | "board" | "findings">;
+  profile: Pick<ProfileStatus, "profile" | "board" | "findings" | "sources">;
   board: { name: string; width: number; height: number } | null;
   /** The layout plan's classes, whose lines may have an impedance to hold; null when they can't be read. */
   controlled: readonly ControlledClass[] | null;

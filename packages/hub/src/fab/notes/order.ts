@@ -5,7 +5,7 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { layerLabel, type OwnNames } from "@gavrovesk/protocol/kicad/layers";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { joined, percent } from "@gavrovesk/protocol/text";
+import { capitalize, joined, percent } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
@@ -117,8 +117,9 @@ function layerBuild(form: Form, input: NotesInput): void {
   const { layers, thickness, finish } = profile;
   answer(form, "layers", String(layers), "profile");
   answer(form, "thickness", `${thickness} mm`, "profile");
-  impedanceControl(form, input);
-  controlledLines(form, input);
+  const targets = targetsIn(input);
+  impedanceControl(form, input, targets ?? []);
+  controlledLines(form, input, targets);
   const copper = copperTexts(profile, board);
   for (const side of COPPER_SIDES) {
     const source = otherWeights(side, profile, board).length > 0 ? "profile; board stackup" : "profile";
@@ -149,7 +150,11 @@ function finishToChoose(form: Form, board: BoardFab | null): void {
   else todo(form, `${text}; the board’s setup asks for ${asked}.`, `Finish unset, board asks for ${asked}`);
 }
 
-function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {
+function impedanceControl(
+  form: Form,
+  { profile: { profile, board, sources } }: NotesInput,
+  targets: readonly Target[],
+): void {
   const { layers, impedance, stackup } = profile;
   const { call, name, stackups, capabilities } = form.fab;
   const range = capabilities.impedance;
@@ -160,7 +165,13 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
     answer(form, "impedance", value, `profile; ${name} capabilities`, `Not offered (${counts} L)`);
     return;
   }
-  answer(form, "impedance", impedance ? "Yes" : "No", "profile");
+  // KiCad leaves “Impedance controlled” unticked: that alone is nobody's “No”.
+  const isChosen = sources.some(({ field, from }) => field === "impedance" && from === "profile");
+  if (!impedance && !isChosen && targets.length > 0) {
+    const text = "not chosen in the profile, though lines have an impedance to hold";
+    answer(form, "impedance", capitalize(text), "profile; net classes", "Not chosen");
+    todo(form, `Impedance control: ${text}: ${firstOf(targets.map(({ name }) => name))}.`, "Impedance control unset");
+  } else answer(form, "impedance", impedance ? "Yes" : "No", "profile");
   if (stackups === null) return;
   if (stackup === null) answer(form, "stackup", "Not chosen: the form’s default", "profile", "Default");
   else if (board?.match?.exact && board.match.template === stackup) {
@@ -168,21 +179,31 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
   } else answer(form, "stackup", stackup, "profile", stackup);
 }
 
-/** What the design asks of its lines, and the dielectrics that their widths were figured on. */
-function controlledLines(form: Form, { controlled, design, profile: { profile, board } }: NotesInput): void {
-  if (!controlled) {
-    const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
-    todo(form, text, "Controlled lines unknown");
-    return;
-  }
-  const targets = controlled.flatMap((row) => {
+interface Target {
+  /** "USB 90 Ω differential ±15%". */
+  name: string;
+  /** The same, with how its lines are drawn. */
+  value: string;
+}
+
+/** What the design asks of its lines; null when the layout plan can't be read. */
+function targetsIn({ controlled, design, profile: { board } }: NotesInput): Target[] | null {
+  if (!controlled) return null;
+  const planned = controlled.flatMap((row) => {
     if (!row.target || isFree(row)) return [];
     const name = `${row.kicad || row.id} ${targetText(row.target)}`;
     return { name, value: joined([name, drawnAs(row, board?.names)], ", ") };
   });
-  for (const { cls, target } of design?.named ?? []) {
-    const name = `${cls} ${targetText(target!)}`;
-    targets.push({ name, value: name });
+  const named = (design?.named ?? []).map(({ cls, target }) => `${cls} ${targetText(target!)}`);
+  return [...planned, ...named.map((name) => ({ name, value: name }))];
+}
+
+/** With the dielectrics that their widths were figured on. */
+function controlledLines(form: Form, { profile: { profile, board } }: NotesInput, targets: Target[] | null): void {
+  if (!targets) {
+    const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
+    todo(form, text, "Controlled lines unknown");
+    return;
   }
   if (targets.length === 0) return;
   const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
