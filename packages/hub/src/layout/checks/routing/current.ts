@@ -11,7 +11,7 @@ import {
 } from "@gavrovesk/kicad/connectivity";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
-import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
@@ -279,14 +279,23 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
   );
 }
 
-/** A ground's terminals with none of what its chips may bring there, but nobody knows. */
+/**
+ * A ground's terminals with none of what its chips may bring there, but nobody knows; nor of what returns by a
+ * connector's pins on an analog ground, as it has others for its supplies.
+ */
 function knownReturns(routed: Routed, ground: string, terminals: Terminals): Terminals {
   const known = new Set(currentsOf(routed).flatMap(({ pad, net }) => (net === ground ? pad : [])));
-  const limits = [...terminals.limits].map(
-    ([pad, amps]) => [pad, isIc(refOf(pad)) && !known.has(pad) ? 0 : amps] as const,
+  const isBeside = ({ pads }: BoardPad["part"]) =>
+    ANALOG_GROUND.test(lastSegment(ground)) &&
+    pads.some(({ net = "" }) => isGround(net) && !ANALOG_GROUND.test(lastSegment(net)));
+  const unsure = (padsByNet(routed.board).get(ground) ?? []).flatMap((pad) =>
+    isBeside(pad.part) || (isIc(pad.part.reference) && !known.has(padName(pad))) ? padName(pad) : [],
   );
+  const limits = [...terminals.limits].map(([pad, amps]) => [pad, unsure.includes(pad) ? 0 : amps] as const);
   return { ...terminals, limits: new Map(limits) };
 }
+
+const ANALOG_GROUND = /^(?:AGND\d*|GND_?A|AVSS|VSSA)$/i;
 
 /** By which a via that is credited no current is the worse the more flows there, in A. */
 const LEAST_CAPACITY = 0.01;
