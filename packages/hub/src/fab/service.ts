@@ -19,6 +19,9 @@ import type {
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
 import { logFailure } from "../hub/core.js";
+import { readProject } from "../kicad/project.js";
+import { namedOhms } from "../layout/classify/rows.js";
+import { netSettings } from "../layout/walk/project.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
@@ -198,6 +201,9 @@ export class FabOutputs {
       profile,
       board: reading?.facts ?? null,
       controlled: (await classes) ?? null,
+      namedForOhms: netSettings(await readProject(root, design.pro)).classes.flatMap(({ name }) =>
+        namedOhms(name) === null ? [] : name,
+      ),
       markers: reading?.markers ?? [],
       antennas: reading?.antennas ?? [],
       panel,

@@ -397,6 +397,7 @@ describe("the order notes", () => {
         ...{ width: null, pair: { width: 0.25, gap: 0.28 }, pairs: [["RS485_A", "RS485_B"]], layers: null },
       },
     ],
+    namedForOhms: [],
     markers: ["JLCJLCJLCJLC"],
     antennas: [],
     panel: null,
@@ -681,8 +682,10 @@ Before ordering
       const answer = lines.find(({ label }) => label === "Impedance control")?.value;
       return [answer, missing.find(({ short }) => short === "Impedance control unset")?.text];
     };
-    const open = "ot chosen in the profile, though lines have an impedance to hold";
+    const open = "ot chosen in the profile, though net classes ask for an impedance";
     expect(answered("board")).toEqual([`N${open}`, `Impedance control: n${open}: 90Ohm-diff 90 Ω differential ±15%.`]);
+    // Nothing has been measured yet.
+    expect(answered("board", { ...input, controlled: [], namedForOhms: ["85R"] })[1]).toMatch(/impedance: 85R\.$/);
     expect([answered("profile"), answered("board", { ...input, controlled: [] })]).toEqual([
       ["No", undefined],
       ["No", undefined],

@@ -46,6 +46,8 @@ export interface NotesInput {
   board: { name: string; width: number; height: number } | null;
   /** The layout plan's classes, whose lines may have an impedance to hold; null when they can't be read. */
   controlled: readonly ControlledClass[] | null;
+  /** KiCad's net classes that are called for an impedance, which are there before their lines have been measured. */
+  namedForOhms: readonly string[];
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
   /** Those in its copper. */

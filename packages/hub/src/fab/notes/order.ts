@@ -152,7 +152,7 @@ function finishToChoose(form: Form, board: BoardFab | null): void {
 
 function impedanceControl(
   form: Form,
-  { profile: { profile, board, sources } }: NotesInput,
+  { namedForOhms, profile: { profile, board, sources } }: NotesInput,
   targets: readonly Target[],
 ): void {
   const { layers, impedance, stackup } = profile;
@@ -167,10 +167,11 @@ function impedanceControl(
   }
   // KiCad leaves “Impedance controlled” unticked: that alone is nobody's “No”.
   const isChosen = sources.some(({ field, from }) => field === "impedance" && from === "profile");
-  if (!impedance && !isChosen && targets.length > 0) {
-    const text = "not chosen in the profile, though lines have an impedance to hold";
+  const asking = targets.length > 0 ? targets.map(({ name }) => name) : namedForOhms;
+  if (!impedance && !isChosen && asking.length > 0) {
+    const text = "not chosen in the profile, though net classes ask for an impedance";
     answer(form, "impedance", capitalize(text), "profile; net classes", "Not chosen");
-    todo(form, `Impedance control: ${text}: ${firstOf(targets.map(({ name }) => name))}.`, "Impedance control unset");
+    todo(form, `Impedance control: ${text}: ${firstOf(asking)}.`, "Impedance control unset");
   } else answer(form, "impedance", impedance ? "Yes" : "No", "profile");
   if (stackups === null) return;
   if (stackup === null) answer(form, "stackup", "Not chosen: the form’s default", "profile", "Default");
