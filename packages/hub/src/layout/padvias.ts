@@ -137,13 +137,18 @@ const readingPads = <Pad extends PadInfo>({ reference }: FootprintInfo, own: rea
 /** More than a logic chip's supply pin may carry at all, or a gas sensor takes while it heats. */
 const FRUGAL_AMPS = 0.2;
 
+/**
+ * Whether a resistor is not fitted, which opens a way. Other parts are often left out of the fab's assembly only, and
+ * soldered by hand.
+ */
+export const isOpenLink = (info: FootprintInfo): boolean => isRes(toldOf(info)) && fabAttributes(info).dnp;
+
 /** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
 function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf) {
   const { pads } = info;
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
-  // Other parts are often left out of the fab's assembly only, and soldered by hand.
-  if (isRes(part) && fabAttributes(info).dnp) return 0;
+  if (isOpenLink(info)) return 0;
   if (isFrugal(part) || isCrystal(part)) return FRUGAL_AMPS;
   if (isLineClamp(board, info, net, rowOf) || isSupplyClamp(board, info, rowOf)) return 0;
   if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;

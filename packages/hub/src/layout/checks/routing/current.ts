@@ -17,7 +17,7 @@ import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, viaCurrent } from "../../ipc.js";
-import { padLimits, passedOnTo } from "../../padvias.js";
+import { isOpenLink, padLimits, passedOnTo } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
@@ -66,8 +66,9 @@ export function widths(out: Verdicts, routed: Routed) {
       carrying.filter((seg) => isBelow(seg, seg.most, deltaT)),
       ({ width, layer, most }) => needed(layer, most, deltaT) / width,
     );
+    const once = onceFitted(routed, net);
     const text = ({ a, width, layer, sure }: (typeof carrying)[number], reason: string) =>
-      `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(sure, 3)} A; ${reason}.`;
+      `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(sure, 3)} A${once}; ${reason}.`;
     if (narrow.length > 0) {
       const remark = row.kind === "switching" ? ` (or ${converter} mm per ampere on a converter path)` : "";
       tellOnce(
@@ -145,6 +146,18 @@ const sharedOn = (routed: Routed, { name, row }: RoutedNet): readonly Unaccounte
     : terminalsOf(routed, name, row!.current!).shared.filter(
         ({ pads, amps }) => amps >= STRONG && unique(pads.map(refOf)).length > 1,
       );
+
+/** " once R7 is fitted", where nothing flows before, as a supply has no other way on. */
+function onceFitted(routed: Routed, { name, row }: RoutedNet): string {
+  if (isGround(name) || !row?.current) return "";
+  const ways = terminalsOf(routed, name, row.current).shared.flatMap(({ pads }) => pads);
+  const parts = (padsByNet(routed.board).get(name) ?? []).flatMap((pad) =>
+    ways.includes(padName(pad)) ? pad.part : [],
+  );
+  if (parts.length === 0 || !parts.every(isOpenLink)) return "";
+  const refs = sortedNames(unique(parts.map(({ reference }) => reference)));
+  return ` once ${some(refs, SHOWN)} ${refs.length === 1 ? "is" : "are"} fitted`;
+}
 
 /** Says of which grounds nobody knows where most of their current comes in. */
 export function unknownReturns(out: Verdicts, routed: Routed) {
@@ -368,6 +381,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
       const text = unknownBehind(routed, net, isPlace, `${what} at ${spot(at)} ${carried}`);
       out.hit("LW-608", name, text, { names: ["unsure"], at, severity: "info" });
     }
+    const once = short.length > 0 ? onceFitted(routed, net) : "";
     tellOnce(
       out,
       layout,
@@ -387,7 +401,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
           each > 0
             ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it, or a larger drill.`
             : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
-        return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${count}. ${advice}`;
+        return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${once}${count}. ${advice}`;
       },
       ([{ capacity, amps } = short[0]!]) => ({ missed: [capacity, amps] }),
     );
