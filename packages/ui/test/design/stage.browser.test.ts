@@ -270,7 +270,7 @@ test("an agent's edit shows in Compare where the person was looking, and History
   const zoomed = await camera(page);
 
   const { threadId } = await ask("thread.create", { projectId, harness, mode: "direct" });
-  await ask("turn.send", { threadId, text: "Move the hole" });
+  await ask("turn.send", { threadId, text: "Move the hole by 3 mm, and leave the rest of it" });
   await button(/^P101.* moved$/).waitFor();
   await expect.poll(() => markedAt(page, CHANGED)).not.toBeNull();
   await expect.poll(() => colorAt(page, x, y - 6)).toBe(HOLE);
@@ -323,8 +323,8 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await openMenu();
   expect(await page.getByRole("menuitem", { name: "Restore" }).count()).toBe(0);
   await page.keyboard.press("Escape");
-  // The bar of this stage is just full.
-  await page.setViewportSize({ width: 1365, height: 900 });
+  // The bar has no room for such a name.
+  await page.setViewportSize({ width: 900, height: 900 });
   const replyAt = await reply.boundingBox();
   await button(/^Move the hole/).click();
   await page.getByTitle("Show your files").waitFor();
