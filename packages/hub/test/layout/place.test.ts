@@ -1046,6 +1046,30 @@ it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry,
   expect(Math.max(...far!)).toBeLessThan(7);
 });
 
+it.each([26, 28])(
+  "stands a lamp's resistor off the front of a fine-pitch chip's pins where the lamp is fixed at x %i",
+  (x) => {
+    const pins = Array.from({ length: 10 }, (_, i) => i + 1);
+    const lines = Object.fromEntries(pins.map((pin) => [`IO${pin}`, `U1.${pin}:IO J1.${pin}`]));
+    const lamp = { LED: "U1.11:IO R1.1", LED_A: "R1.2 D1.1", GND: "U1.12:GND:power_in D1.2" };
+    const netlist = netlistOf({ ...lines, ...lamp }, { D1: { value: "LED" } });
+    const row = [...Object.keys(lines), "LED"].map((net, i): Pad => [net, `${0.5 * i - 2.5} -3`, 0.25]);
+    const board = boardOf(
+      OUTLINE,
+      part("U1", "30 25", ...row, ["GND", "0 3", 0.25]),
+      part("J1", "30 2", ...pins.map((pin): Pad => [`IO${pin}`, `${2 * pin - 11} 0`, 1])),
+      part("D1", `${x} 17.5`, ["LED_A", "-0.5 0", 0.5], ["GND", "0.5 0", 0.5]),
+      ...inARow(netlist, () => 0.5).filter((text) => text.includes('"R1"')),
+    );
+    const edges = [item<EdgeItem>({ id: "D1", edge: null, fixed: { at: [x, 17.5], rotation: 0, side: "front" } })];
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [14, 6, 46, 34], blocks: ["u1"] })];
+    const { ops } = blockOps(factsOf({ netlist, board }), planOf({ regions, edges }), [], "r") as Expanded;
+    const made = tryOut(board, ops as SpotOp[], { x1: 14, y1: 6, x2: 46, y2: 34 }, { avoid: [] });
+    const ends = made.board.footprint("R1")!.pads.map(({ at }) => at[0]);
+    expect(Math.min(...ends.map((end) => Math.abs(end - 30)))).toBeGreaterThan(2.5);
+  },
+);
+
 it("keeps pulls and a lamp out of the ways in which a fine-pitch chip's lines spread", () => {
   const lines = Array.from({ length: 10 }, (_, i) => i + 1);
   const on = (pin: number) => (pin === 3 ? " R1.1" : pin === 8 ? " R2.1" : "");

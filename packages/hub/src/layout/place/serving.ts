@@ -162,13 +162,19 @@ export function placeHanging(progress: Progress, { at, refs }: Hanging): void {
       offLines: true,
     });
   }
-  // The others follow from those that have their places.
+  // The others follow from those that have their places. Resistors leave pins at a fine pitch their ways out as well.
+  const chip = progress.footprints.get(at.ref);
+  const isAside = (ref: string) => chip !== undefined && isFine(chip) && partIs(t, ref, isRes);
   const met = refs.filter((ref) => !progress.waits(ref));
   for (const ref of met)
     for (const next of refs) {
       const pin = pinsOfPart(t, ref).find(({ net }) => leadsOf(t, next).includes(net));
       if (!pin || !progress.waits(next)) continue;
-      placePart(progress, next, pin);
+      const own = isAside(next) && progress.canAnchor(pin) && pinsOfPart(t, next).find(({ net }) => net === pin.net);
+      if (own) {
+        const pulls = [{ pin: own.pin, to: `${pin.ref}.${pin.pin}`, w: 1 }];
+        progress.add({ op: "place_in", ref: next, pulls, offLines: true });
+      } else placePart(progress, next, pin);
       met.push(next);
     }
   for (const ref of refs) placePart(progress, ref);
