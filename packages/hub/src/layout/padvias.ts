@@ -131,7 +131,7 @@ export function padLimits(
 /** Those of a chip's pads on a net that take none of its current, as another is there that supplies the chip. */
 const readingPads = <Pad extends PadInfo>({ reference }: FootprintInfo, own: readonly Pad[]): Pad[] =>
   isIc(reference) && own.some((pad) => takesSupply(nodeOf(pad)) || isNamedSupply(nodeOf(pad)) || isWayIn(pad))
-    ? own.filter((pad) => isSetting(nodeOf(pad)))
+    ? own.filter((pad) => isSetting(nodeOf(pad)) && !isWayIn(pad))
     : [];
 
 /** More than a logic chip's supply pin may carry at all, or a gas sensor takes while it heats. */

@@ -17,7 +17,7 @@ import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, viaCurrent } from "../../ipc.js";
-import { isOpenLink, padLimits, passedOnTo } from "../../padvias.js";
+import { isEnd, isOpenLink, padLimits, passedOnTo } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
@@ -298,9 +298,10 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
  */
 function knownReturns(routed: Routed, ground: string, terminals: Terminals): Terminals {
   const known = new Set(currentsOf(routed).flatMap(({ pad, net }) => (net === ground ? pad : [])));
-  const isBeside = ({ pads }: BoardPad["part"]) =>
+  const isBeside = (part: BoardPad["part"]) =>
     ANALOG_GROUND.test(lastSegment(ground)) &&
-    pads.some(({ net = "" }) => isGround(net) && !ANALOG_GROUND.test(lastSegment(net)));
+    isEnd(part) &&
+    part.pads.some(({ net = "" }) => isGround(net) && !ANALOG_GROUND.test(lastSegment(net)));
   const unsure = (padsByNet(routed.board).get(ground) ?? []).flatMap((pad) =>
     isBeside(pad.part) || (isIc(pad.part.reference) && !known.has(padName(pad))) ? padName(pad) : [],
   );
