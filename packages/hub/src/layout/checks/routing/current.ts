@@ -302,10 +302,12 @@ function knownReturns(routed: Routed, ground: string, terminals: Terminals): Ter
     ANALOG_GROUND.test(lastSegment(ground)) &&
     isEnd(part) &&
     part.pads.some(({ net = "" }) => isGround(net) && !ANALOG_GROUND.test(lastSegment(net)));
-  const unsure = (padsByNet(routed.board).get(ground) ?? []).flatMap((pad) =>
-    isBeside(pad.part) || (isIc(pad.part.reference) && !known.has(padName(pad))) ? padName(pad) : [],
+  const unsure = new Set(
+    (padsByNet(routed.board).get(ground) ?? []).flatMap((pad) =>
+      isBeside(pad.part) || (isIc(pad.part.reference) && !known.has(padName(pad))) ? padName(pad) : [],
+    ),
   );
-  const limits = [...terminals.limits].map(([pad, amps]) => [pad, unsure.includes(pad) ? 0 : amps] as const);
+  const limits = [...terminals.limits].map(([pad, amps]) => [pad, unsure.has(pad) ? 0 : amps] as const);
   return { ...terminals, limits: new Map(limits) };
 }
 
@@ -496,9 +498,11 @@ function waysOf(routed: Routed, { name, vias }: RoutedNet): NetWays {
   const drops = dropsOf(pieces, vias, currents);
   const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
   const stitching = stitchingIn(pieces, others);
-  const ends = new Map(others.map((via) => [via, pieces.filter(({ through }) => viasAt([via], through).length > 0)]));
+  const ends = new Map<string, Piece[]>();
+  for (const piece of pieces)
+    for (const place of unique(piece.through.flatMap(placeOfVia))) ends.set(place, [...(ends.get(place) ?? []), piece]);
   const isParallel = (one: Via, other: Via) => {
-    const [own, theirs] = [ends.get(one)!, ends.get(other)!];
+    const [own = [], theirs = []] = [one, other].map(({ at }) => ends.get(String(at)));
     return Math.min(own.length, theirs.length) < 2 || own.filter((piece) => theirs.includes(piece)).length > 1;
   };
   const groups = viaGroups(others, rule("LW-608").params.parallel, isParallel);
@@ -528,8 +532,12 @@ function piecesOf(items: readonly NetItem[]): Piece[] {
   }));
 }
 
-const viasAt = (vias: readonly Via[], through: readonly NetItem[]): Via[] =>
-  vias.filter(({ at }) => through.some((via) => via.kind === "via" && distance(via.at, at) === 0));
+function viasAt(vias: readonly Via[], through: readonly NetItem[]): Via[] {
+  const places = new Set(through.flatMap(placeOfVia));
+  return vias.filter(({ at }) => places.has(String(at)));
+}
+
+const placeOfVia = (item: NetItem): string | [] => (item.kind === "via" ? String(item.at) : []);
 
 /** The vias that lead pads to a plane of their net, and what flows between these: little for a capacitor. */
 function dropsOf(pieces: readonly Piece[], vias: readonly Via[], currents: ReadonlyMap<string, number>) {
