@@ -207,7 +207,8 @@ export function secondSwitchPin(t: NetTopology, ic: string): NetPin | undefined 
 export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
   const pins = pinsOfPart(t, ic).filter(({ net }) => !t.isGround(net));
   const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
-  const coils = node === undefined ? [] : t.on(node).filter(({ ref }) => partIs(t, ref, isCoil));
+  if (node === undefined) return;
+  const coils = t.on(node).filter(({ ref }) => partIs(t, ref, isCoil));
   const behind = coils.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => net !== node);
   const inputs = pins.filter((pin) => pin.net !== node && isInputPin(t, pin));
   const isBoost = inputs.length > 0 && inputs.every(({ net }) => behind.includes(net));
