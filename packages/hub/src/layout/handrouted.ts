@@ -14,11 +14,16 @@ import { isRouted } from "../design/copper/routed.js";
 export const isServed = (board: BoardFile, ref: string): boolean =>
   !isHandRouted(board) || unwiredParts(board).has(ref);
 
-/** Whether most of its tracks are somebody's own. */
+/**
+ * Whether most of its tracks are somebody's own, and most of its parts are joined: on a board in the making they may be
+ * the first that an agent drew, or an antenna's.
+ */
 const isHandRouted = once((board: BoardFile): boolean => {
   const tracks = copperItems(board).filter(({ kind }) => kind !== "via");
   const lengthOf = (items: typeof tracks) => sum(items.map(({ points }) => lineLength(points)));
-  return lengthOf(tracks.filter(isRouted)) < lengthOf(tracks) / 2;
+  const isOwn = lengthOf(tracks.filter(isRouted)) < lengthOf(tracks) / 2;
+  const parts = board.footprints().filter(({ pads }) => pads.some(({ net }) => net));
+  return isOwn && unwiredParts(board).size < parts.length / 2;
 });
 
 /** Those with a pad that the most of its net doesn't reach. */

@@ -849,15 +849,17 @@ it("stands vias where a load's current comes back to ground, as many as that nee
 });
 
 it("leaves parts alone that people have routed, and serves those that lack a connection, or all that the router joined", () => {
-  const parts = [0, 10, 20].map((x, i) => part(`U${i + 1}`, `${x} 5`, ["A", "0 0"]));
+  const parts = [0, 10, 20, 30].map((x, i) => part(`U${i + 1}`, `${x} 5`, ["A", "0 0"]));
   const ways = (routed: boolean): CopperOp[] => [
     { op: "track", net: "A", path: [{ layer: "F.Cu", points: [[0, 5], [10, 5]] }], routed }, // biome-ignore format: ends
   ];
-  const served = (routed: boolean) => {
-    const { board } = copperOps(boardOf(edge, ...parts), ways(routed), settings(), {});
+  const served = (routed: boolean, count = 3) => {
+    const { board } = copperOps(boardOf(edge, ...parts.slice(0, count)), ways(routed), settings(), {});
     return ["U1", "U2", "U3"].filter((ref) => isServed(board, ref));
   };
   expect([served(false), served(true)]).toEqual([["U3"], ["U1", "U2", "U3"]]);
+  // Somebody has only begun.
+  expect(served(false, 4)).toEqual(["U1", "U2", "U3"]);
 });
 
 it("stands vias at a converter's ground, its nearest capacitor's and its diode's, but where copper leads to one beside", () => {
