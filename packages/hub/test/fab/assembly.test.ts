@@ -686,10 +686,11 @@ Before ordering
     expect(answered("board")).toEqual([`N${open}`, `Impedance control: n${open}: 90Ohm-diff 90 Ω differential ±15%.`]);
     // Nothing has been measured yet.
     expect(answered("board", { ...input, controlled: [], namedForOhms: ["85R"] })[1]).toMatch(/impedance: 85R\.$/);
-    expect([answered("profile"), answered("board", { ...input, controlled: [] })]).toEqual([
-      ["No", undefined],
-      ["No", undefined],
-    ]);
+    // CAN works whatever its lines measure, as the plan has it.
+    const can = { ...input.controlled![0]!, kicad: "CAN_120R", pairs: [["CAN_H", "CAN_L"] as [string, string]] };
+    const free = { ...input, controlled: [can], namedForOhms: ["CAN_120R"] };
+    const orders = [answered("profile"), answered("board", { ...input, controlled: [] }), answered("board", free)];
+    expect(orders).toEqual(orders.map(() => ["No", undefined]));
   });
 
   it("advise nobody to write over files that Vesk did not write", () => {

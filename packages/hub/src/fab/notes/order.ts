@@ -152,7 +152,7 @@ function finishToChoose(form: Form, board: BoardFab | null): void {
 
 function impedanceControl(
   form: Form,
-  { namedForOhms, profile: { profile, board, sources } }: NotesInput,
+  { controlled, namedForOhms, profile: { profile, board, sources } }: NotesInput,
   targets: readonly Target[],
 ): void {
   const { layers, impedance, stackup } = profile;
@@ -167,7 +167,9 @@ function impedanceControl(
   }
   // KiCad leaves “Impedance controlled” unticked: that alone is nobody's “No”.
   const isChosen = sources.some(({ field, from }) => field === "impedance" && from === "profile");
-  const asking = targets.length > 0 ? targets.map(({ name }) => name) : namedForOhms;
+  const free = (controlled ?? []).flatMap((row) => (isFree(row) ? row.kicad : []));
+  const asking =
+    targets.length > 0 ? targets.map(({ name }) => name) : namedForOhms.filter((name) => !free.includes(name));
   if (!impedance && !isChosen && asking.length > 0) {
     const text = "not chosen in the profile, though net classes ask for an impedance";
     answer(form, "impedance", capitalize(text), "profile; net classes", "Not chosen");
