@@ -280,6 +280,7 @@ test("tells which class a new supply has fallen into, unless it is one of suppli
     "/USB_D": "90ohm",
     "+5V": "Power",
     "+3V3": "Default",
+    GND: "Ground",
   };
   const { parts, nets } = netlist(...Object.keys(classes));
   const after = { parts, nets: nets.map((net, i) => ({ ...net, netClass: Object.values(classes)[i]! })) };

@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
-import { netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import {
@@ -91,7 +91,7 @@ export function supplyClasses(before: Netlist, after: Netlist): string[] {
   return after.nets.flatMap((net) => {
     const { name, netClass } = net;
     const isUsual = !netClass || netClass.startsWith(DEFAULT) || POWER_CLASS.test(netClass);
-    return known.has(name) || isUsual || netKind(net) !== "power"
+    return known.has(name) || isUsual || isGround(name) || netKind(net) !== "power"
       ? []
       : `${name} is a supply, and KiCad has it in the net class ${netClass}: its tracks are as wide as that class’s until the layout’s classes have a row for it`;
   });
