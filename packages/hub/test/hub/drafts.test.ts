@@ -531,6 +531,9 @@ it("no longer says that KiCad's save took a change back once a Redo or an older 
   const now = await restore(before!, {});
   await restore(now.to, { after: now.after });
   expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("11k"), []]);
+  // KiCad still has the file open as it was.
+  save(scene, { "amp.kicad_sch": sheet("10k") });
+  expect(await lost()).toEqual(["amp.kicad_sch"]);
 });
 
 it("says of changes that wait only what they wait for", async () => {

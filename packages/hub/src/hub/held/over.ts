@@ -63,6 +63,7 @@ async function isBasedOn(
 /** Looks whether KiCad has saved such files since. */
 export async function followOverKicad(hub: Hub, projectId: string): Promise<void> {
   const project = requireProject(hub, projectId);
+  const taken: string[] = [];
   for (const change of project.overKicad ?? []) {
     const { before, after, back = [] } = change;
     const made = madeBy(hub, projectId, change);
@@ -84,6 +85,7 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
       else if (found === "as written" && held.includes(path)) open.push(path);
     }
     if (String([open, lost, anew]) === String([change.open, change.lost, change.anew ?? []])) continue;
+    taken.push(...lost.filter((path) => !change.lost.includes(path)));
     const isGone = made?.files.every(({ path }) => lost.includes(path));
     const more = {
       ...(anew.length > 0 && { anew }),
@@ -91,6 +93,19 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
       ...(isGone && { gone: true as const }),
     };
     hub.commit({ type: "WrittenOverKicad", projectId, before, after, open, lost, ...more });
+  }
+  if (taken.length > 0) await followSave(hub, projectId, taken);
+}
+
+/** With a Redo or an older version, KiCad's save takes back what that had brought back. */
+async function followSave(hub: Hub, projectId: string, taken: readonly string[]): Promise<void> {
+  const project = requireProject(hub, projectId);
+  for (const change of project.overKicad ?? []) {
+    if (isUndone(project, change, madeBy(hub, projectId, change))) continue;
+    const back: string[] = [];
+    for (const path of change.back ?? [])
+      if (!taken.includes(path) || (await holds(hub, projectId, path, change)) !== "nothing") back.push(path);
+    if (back.length < (change.back ?? []).length) hub.commit({ type: "WrittenOverKicad", projectId, ...change, back });
   }
 }
 
