@@ -294,13 +294,13 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
 
 /**
  * A ground's terminals with none of what its chips may bring there, but nobody knows; nor of what returns by a
- * connector's pins on an analog ground, as it has others for its supplies.
+ * chip's or a connector's pins on an analog ground, where it has others for its supplies.
  */
 function knownReturns(routed: Routed, ground: string, terminals: Terminals): Terminals {
   const known = new Set(currentsOf(routed).flatMap(({ pad, net }) => (net === ground ? pad : [])));
   const isBeside = (part: BoardPad["part"]) =>
     ANALOG_GROUND.test(lastSegment(ground)) &&
-    isEnd(part) &&
+    (isEnd(part) || isIc(part.reference)) &&
     part.pads.some(({ net = "" }) => isGround(net) && !ANALOG_GROUND.test(lastSegment(net)));
   const unsure = new Set(
     (padsByNet(routed.board).get(ground) ?? []).flatMap((pad) =>
