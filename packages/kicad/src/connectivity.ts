@@ -16,6 +16,7 @@ import { boardDrawings } from "./route/drawings.js";
 import { endMet } from "./route/graph.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
 import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
+import { once } from "./util.js";
 import { zones } from "./zones.js";
 
 /** How far a track's end may be from other copper and not dangle, in mm. */
@@ -226,21 +227,21 @@ export function itemsByNet(
 ): Map<string, NetItem[]> {
   const isThere = (layers: readonly string[]) => asked === undefined || layers.includes(asked);
   const byNet = new Map<string, NetItem[]>();
-  const wanted = (net: string | null): net is string => net !== null && (only === undefined || only.has(net));
   const add = (item: NetItem) => {
     const items = byNet.get(item.net);
     if (items) items.push(item);
     else byNet.set(item.net, [item]);
   };
 
-  for (const { ref, number, net, layers, at, shape, box, exposed, hole, ringless } of padsOf(board)) {
-    if (!wanted(net) || layers.length === 0 || !isThere(layers)) continue;
+  for (const [, pad] of netPads(board, only)) {
+    const { ref, number, net, layers, at, shape, box, exposed, hole, ringless } = pad;
+    if (layers.length === 0 || !isThere(layers)) continue;
     const own = { id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
     const item: PadItem = { kind: "pad", ...own, ...(exposed && { exposed }) };
     add(hole && ringless.length > 0 ? { ...item, ringless: { layers: ringless, hole } } : item);
   }
-  for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
-    if (!wanted(net) || but?.has(uuid) || !isThere(layers)) continue;
+  for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of netCopper(board, only)) {
+    if (but?.has(uuid) || !isThere(layers)) continue;
     const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, uuid, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
     const radius = (width - THINNER) / 2;
@@ -253,12 +254,11 @@ export function itemsByNet(
       add({ ...item, kind: "track", points, width, shape: { parts } });
     }
   }
-  for (const [i, { net, layer, box, shape }] of boardDrawings(board).entries())
-    if (wanted(net) && isThere([layer]))
-      add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
-  for (const zone of zones(board)) {
+  for (const [i, { net, layer, box, shape }] of netDrawings(board, only))
+    if (isThere([layer])) add({ kind: "shape", id: `shape${i + 1}`, net, layers: new Set([layer]), box, shape });
+  for (const [, zone] of netZones(board, only)) {
     const { net, teardrop } = zone;
-    if (!wanted(net) || zone.keepout || !isThere(zone.layers)) continue;
+    if (zone.keepout || !isThere(zone.layers)) continue;
     const name = `zone:${zone.name || zone.uuid.slice(0, 8)}`;
     for (const [layer, polygons] of zone.fills) {
       if (!isThere([layer])) continue;
@@ -278,6 +278,27 @@ export function itemsByNet(
   }
   return byNet;
 }
+
+/**
+ * Tells what a board has on some nets, or on all, each with its place in the file. It is sorted by nets once: whoever
+ * asks for one net after the other would go through all of a large board each time.
+ */
+function onNets<T extends { net: string | null }>(read: (board: BoardFile) => readonly T[]) {
+  type Netted = T & { net: string };
+  const known = once((board: BoardFile) => {
+    const netted = [...read(board).entries()].filter((entry): entry is [number, Netted] => entry[1].net !== null);
+    return groupBy(netted, ([, { net }]) => net);
+  });
+  return (board: BoardFile, only?: ReadonlySet<string>): [place: number, item: Netted][] => {
+    const byNet = known(board);
+    return [...(only ?? byNet.keys())].flatMap((net) => byNet.get(net) ?? []).sort(([a], [b]) => a - b);
+  };
+}
+
+const netPads = onNets(padsOf);
+const netCopper = onNets(copperItems);
+const netDrawings = onNets(boardDrawings);
+const netZones = onNets(zones);
 
 // Touching
 
