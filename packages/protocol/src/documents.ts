@@ -45,7 +45,7 @@ import {
   updateThread,
 } from "./state.js";
 
-export { lackingFiles, overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
+export { lackingFiles, lostFiles, overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
 
 /** Revisions that a card keeps, and changes that each of them tells. */
 const MAX_LOG = 100;

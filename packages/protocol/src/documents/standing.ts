@@ -2,6 +2,7 @@
 // whatever order. What one Undo does may depend on what else is undone by then: that has to be told here as the hub's
 // `reordered` does it in the files.
 
+import { unique } from "../lists.js";
 import type { OverKicad, ProjectState, RestoreRecord } from "../state.js";
 
 /** A change of the design, from one version to another. */
@@ -92,7 +93,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     const { kept = [], items: some = [], leftOf, unmoved, after: made } = by;
     if (leftOf && !leftOf.includes(change.after)) return 0n;
     if (unmoved?.includes(change.after)) return withItems(files);
-    const still = taken === ITSELF ? [...kept, ...lackingFiles(project, made)] : kept;
+    const still = taken === ITSELF ? [...kept, ...lackingIn(overKicad(project, made))] : kept;
     return withItems(change.inFiles(still)) | itemsOf(some);
   };
 
@@ -293,10 +294,26 @@ export function overKicad(
   return { ...rest, lost: lost.filter(isStill), anew: anew.filter(isStill) };
 }
 
-/** The files in which KiCad's save took a change back, and nobody has made it anew. */
-export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {
-  const { lost = [], anew = [] } = overKicad(project, after) ?? {};
-  return lost.filter((path) => !anew.includes(path));
+/** The files in which KiCad's save took back a change that is in the design, or a Redo that had brought it back. */
+export const lostFiles = (project: ProjectState, after: string | null | undefined): string[] =>
+  unique(lossesOf(project, after).flatMap(({ lost }) => lost));
+
+/** Those of them in which nobody has made it anew. */
+export const lackingFiles = (project: ProjectState, after: string | null | undefined): string[] =>
+  unique(lossesOf(project, after).flatMap(lackingIn));
+
+const lackingIn = ({ lost, anew = [] }: Pick<OverKicad, "lost" | "anew"> = { lost: [] }): string[] =>
+  lost.filter((path) => !anew.includes(path));
+
+function lossesOf(project: ProjectState, after: string | null | undefined): OverKicad[] {
+  if (!after || !project.overKicad?.length) return [];
+  /** By version, whether the change was in the design again: after each Redo, but not after an Undo. */
+  const made = new Map([[after, true]]);
+  for (const { undid, after: version } of restoresInEffect(project)) {
+    const wasIn = made.get(undid ?? "");
+    if (wasIn !== undefined && version && !made.has(version)) made.set(version, !wasIn);
+  }
+  return [...made].flatMap(([version, isIn]) => (isIn && overKicad(project, version)) || []);
 }
 
 /**

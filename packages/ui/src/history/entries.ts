@@ -47,7 +47,7 @@ import {
   itemsText,
   keptFiles,
   leftText,
-  lostFiles,
+  lostNow,
   restoreToast,
   resumedTurns,
   revisionLabel,
@@ -404,7 +404,7 @@ function approvalEntry(
   if (outcome !== "approved" || !before) return null;
   const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
-  const lost = lostFiles(project, step, undone);
+  const lost = lostNow(project, step, undone);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(stagedFiles(closed), lost)}`;
   // A chat may have many of these, and is called by its first request.
   const answered = requestsFor(chat, closed, requests);

@@ -1,6 +1,6 @@
 // The words of the design's history and its versions.
 
-import { leftApart, type Moved, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { leftApart, lostFiles, type Moved, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import {
   type Author,
@@ -133,11 +133,11 @@ export const documentAsks = (on: "brief" | "layout"): string =>
   "changed in it since. The KiCad files stay as they are.";
 
 /** The files of a change that KiCad's save took it back in; after an Undo nobody asks. */
-export const lostFiles = (
+export const lostNow = (
   project: ProjectState,
   after: string | null | undefined,
   undone: Undone | null,
-): readonly string[] => (undone && !undone.gone ? [] : (overKicad(project, after)?.lost ?? []));
+): readonly string[] => (undone && !undone.gone ? [] : lostFiles(project, after));
 
 export const UNDO_REST = { label: "Undo the rest", title: "Revert what the design still has of this change" };
 

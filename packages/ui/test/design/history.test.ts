@@ -1,3 +1,4 @@
+import { lackingFiles } from "@gavrovesk/protocol/documents";
 import type { HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import {
@@ -660,6 +661,22 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   ]);
   // Somebody may have taken the rest out by hand.
   expect(way({ ...over, anew: paths }, half)).toBe("Redo b6");
+
+  // Or a Redo of it, which a later Undo and Redo leave so.
+  const items = CHAT.items.map((item) => (item.kind === "draft" ? { ...item, files: both } : item));
+  const redo = restore(7, { to: "b6", undid: "a6", files: both });
+  const later = [restore(8, { to: "c2", undid: "c3", undo: true }), restore(9, { to: "b8", undid: "a8" })];
+  for (const restores of [
+    [undo, redo],
+    [undo, redo, ...later],
+  ]) {
+    const state = project({ restores, overKicad: [{ ...over, after: "a7" }] });
+    const told = rows(state, { ...CHAT, items }).find((row) => row.startsWith("Applied"));
+    expect([told, lackingFiles(state, "c3")]).toEqual([
+      "Applied · 1 of 2 files | Move R1 · Chat “Route” | Undo c2",
+      paths,
+    ]);
+  }
 });
 
 test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {

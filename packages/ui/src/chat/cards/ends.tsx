@@ -12,7 +12,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone, useSteadyJob } from "../../kit.js";
-import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
+import { apartLines, apartText, keptFiles, lostNow, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, onClock, timeText } from "../../lib/time.js";
 import {
@@ -51,7 +51,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
       </div>
     );
   const undone = before && step ? undoneBy(project, before, step, at) : null;
-  const lost = lostFiles(project, step, undone);
+  const lost = lostNow(project, step, undone);
   const lacking = lost.length > 0 ? lackingFiles(project, step) : [];
   const replies = approvedTurns(thread, item).length;
   return (
