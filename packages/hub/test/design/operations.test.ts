@@ -6,7 +6,7 @@ import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
-import { boardOf, track as drawn, filled, part } from "../../../kicad/test/copper.js";
+import { boardOf, track as drawn, filled, part, via } from "../../../kicad/test/copper.js";
 
 const board = boardOf(
   part("U1", "0 0", ["A", "0 0"], ["B", "0 3"], ["C", "0 6"]),
@@ -298,6 +298,19 @@ it("tells of a track that was left on another pad, of which KiCad says nothing",
     (await run([{ op: "move", ref: "C1", by: [x, 0], tracks: "leave" }], emptyLayout(), on)).warnings.join("\n");
   expect(await warned(-2)).toContain("Left on another pad’s copper: C1 pad 2 (B) at 10, 10 on a track (A) on F.Cu.");
   expect(await warned(0.1)).not.toContain("Left on");
+});
+
+it("tells of a pad that was put over a via's hole, but of none that was there, is wide, or has a filled one", async () => {
+  const warned = async (size: number, from = 10, ordered = "") => {
+    const hole = via("A", "20 10").replace(/\)$/, `${ordered})`);
+    const on = boardOf(part("C1", `${from} 10`, ["A", "0 0", size]), hole);
+    return (await run([{ op: "place", ref: "C1", at: [20, 10.1], tracks: "leave" }], emptyLayout(), on)).warnings.join(
+      "\n",
+    );
+  };
+  expect(await warned(1)).toContain("Over a via’s hole, into which the solder runs: C1.1 (20, 10).");
+  for (const silent of [warned(2), warned(1, 20), warned(1, 10, "(filling yes)")])
+    expect(await silent).not.toContain("Over a via");
 });
 
 it("refuses a part on another net's pad, and a hole through one, unless that makes way in the same call", async () => {

@@ -156,6 +156,24 @@ describe("Places for one part", () => {
     ]);
   });
 
+  it("with a pad over a via's hole only where others are much farther off, and says so", () => {
+    const offered = (count: number, ordered = "") => {
+      const vias = [...Array(count * count).keys()].map((i) => {
+        const [x, y] = [i % count, Math.floor(i / count)].map((step) => (step - (count - 1) / 2) / 2);
+        return via("A", `${24.5 + x!} ${20 + y!}`).replace(/\)$/, `${ordered})`);
+      });
+      const on = boardOf(edge, chip("R1", "50 5", "A", "A"), ...vias);
+      const near = [boxOf([[24, 20]])];
+      const [spot] = fitsFor(on, "R1", { rules, skip: new Set(), planeNets: new Set(), near, max: 1 });
+      return [spot!.fromPin! > 0, spot!.drained ?? false];
+    };
+    expect([offered(3), offered(3, "(filling yes)"), offered(19)]).toEqual([
+      [true, false],
+      [false, false],
+      [false, true],
+    ]);
+  });
+
   it("with its pads as far from other copper as they keep by themselves", () => {
     const offered = (own: string) => {
       const fiducial = chip("R1", "50 5", "A", "B").replace(/\)$/, `${own})`);
@@ -235,6 +253,23 @@ describe("Places for one part", () => {
     expect(other.distance).toBeLessThan(first.distance + 0.5);
     const grid = [...Array(900).keys()].map((i) => via("OUT", `${15 + (i % 30) / 2} ${12 + Math.floor(i / 30) / 2}`));
     expect(near(...grid)).toEqual(first);
+  });
+
+  it("off a via of its own net, also where the best place off it is far away", () => {
+    const yard = (text: string, from: string, to: string) =>
+      text.replace(/\)$/, `(fp_rect (start ${from}) (end ${to}) (layer "F.CrtYd")))`);
+    const capacitor = yard(part("C1", "50 35", ["VCC", "-1.5 0"], ["GND", "1.5 0"]), "-2.2 -0.7", "2.2 0.7");
+    const packed = [
+      yard(part("U1", "20 20", ["VCC", "0 0"], ["GND", "7 -3"]), "-0.7 -3.7", "7.7 0.7"),
+      yard(part("J1", "20 20", ["", "-5 -5"]), "-15 -15", "-0.7 -1.2"),
+      yard(part("J2", "20 20", ["", "-5 5"]), "-15 1.2", "15 15"),
+    ];
+    const near = (...vias: string[]) => placeNear(boardOf(edge, capacitor, ...packed, ...vias), "C1", "U1.1");
+    const first = near();
+    const pad = padAfter(boardOf(capacitor).footprint("C1")!, first.at, first.rotation, "1")!;
+    const other = near(via("VCC", pad.join(" ")));
+    expect(other.at).not.toEqual(first.at);
+    expect(other.distance).toBeLessThan(first.distance + 1.5);
   });
 
   it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {

@@ -25,6 +25,7 @@ import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
+import { drainedPads } from "../../layout/drained.js";
 import { clearInset, hidesFace, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import type { ClassRow } from "../../layout/model.js";
@@ -226,6 +227,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     ...strayHoles(edited),
     ...outsideOutline(edited),
     ...shorts(edited),
+    ...drained(edited),
     ...behindPins(edited, job),
     ...farFromPins(edited, job),
     ...barred(edited, job),
@@ -262,6 +264,21 @@ function shorts({ start, board, ops }: Edited): string[] {
       );
     return `${shortText(short)}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
+}
+
+/** The pads that parts were put onto vias with. */
+function drained({ start, board, ops }: Edited): string[] {
+  const moved = new Set(ops.flatMap((op) => (isKind(op, "part", "parts") ? partsOf(op) : [])));
+  const now = board && moved.size > 0 ? drainedPads(board, undefined, moved) : [];
+  if (now.length === 0) return [];
+  const had = drainedPads(start!, undefined, moved).map(({ ref, pad }) => `${ref}.${pad}`);
+  const fresh = now.flatMap(({ ref, pad, at }) =>
+    had.includes(`${ref}.${pad}`) ? [] : `${ref}.${pad} (${at.join(", ")})`,
+  );
+  if (fresh.length === 0) return [];
+  return [
+    `Over a via’s hole, into which the solder runs: ${firstFew(fresh, 8, "; ")}. Place the part elsewhere or set the via beside the pad, unless vias are ordered filled.`,
+  ];
 }
 
 /** The parts that were put beside a pin, but on the other side of the board. */

@@ -52,6 +52,8 @@ export interface SlotOptions extends Around {
   both?: boolean | undefined;
   /** Keeps the part's pads off copper that stays; in its region as far as there is room. */
   offCopper?: OffCopper | undefined;
+  /** How far from its pin it may go, in mm. */
+  most?: number;
 }
 
 const GRID = 0.05;
@@ -102,10 +104,13 @@ function besideVias(board: BoardFile, ref: string, anchor: string, options: Slot
     const isClear = offCopper?.(...args);
     return (at, rotation) => isOffVias(at, rotation) && isClear?.(at, rotation) !== false;
   };
-  for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
-    const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: both }));
-    if (other && other.distance <= slot.distance + GIVES_WAY) return other;
-  }
+  const last = slot.distance + GIVES_WAY;
+  // The best one may lie farther off, and hide those that are near enough.
+  for (const most of [Number.POSITIVE_INFINITY, last])
+    for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
+      const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: both, most }));
+      if (other && other.distance <= last) return other;
+    }
   return slot;
 }
 
@@ -153,7 +158,7 @@ function found(search: () => PartSpot): PartSpot | null {
 
 function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
   const gap = gapOf(options);
-  const { side = "auto", within, ignore, offCopper } = options;
+  const { side = "auto", within, ignore, offCopper, most = Number.POSITIVE_INFINITY } = options;
   const parts = partsOf(board);
   const part = parts.footprints.find(({ reference }) => reference === ref);
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
@@ -190,7 +195,8 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     return {
       rotation,
       cost: costsAt(turned),
-      places: (reach) => placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach),
+      places: (reach) =>
+        placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, () => Math.min(reach(), most)),
       isFree: (at) => {
         const here = movedBox(ownBox, at);
         if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) return false;

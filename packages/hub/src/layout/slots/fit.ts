@@ -7,12 +7,14 @@ import {
   expandLayers,
   type FootprintInfo,
   padShape,
+  shapeDistance,
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf, type Forbidden, ruleAreas } from "@gavrovesk/kicad/geometry";
 import {
   boxOfShape,
   type ClearanceRules,
+  type CopperItem,
   edgeObstacles,
   needFrom,
   type Obstacle,
@@ -22,12 +24,15 @@ import {
   shapeGap,
 } from "@gavrovesk/kicad/route";
 import { type Drawing, drawingsOn } from "@gavrovesk/kicad/route/drawings";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { openVias } from "../drained.js";
 import { overlaps, rectGap } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
+import { rule } from "../rules.js";
 import { armFields, withArms } from "./antennas.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { TIE_PADS } from "./lines.js";
@@ -80,6 +85,8 @@ export interface FitSpot {
   covers?: boolean;
   /** Whether its pads stand where the board's drawing leaves the solder mask open. */
   bare?: boolean;
+  /** Whether a via's hole would drain one of its pads. */
+  drained?: boolean;
 }
 
 const FIT_GRID = 0.25;
@@ -89,6 +96,8 @@ const FIT_EDGE = 1;
 const TEXT_COST = 3;
 /** The same for one among bare copper, as along a card's guides. */
 const BARE_COST = 10;
+/** The same for one with a pad over a via's hole. */
+const HOLE_COST = 3;
 
 interface FitPad {
   net: string | null;
@@ -206,8 +215,23 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
         overlaps(movedBox(box, [x, y]), one.box) && shapeGap(movedShape(shape, [x, y]), one.shape) <= 0;
       return openings.some(isOver);
     });
+  const holes = new SpatialIndex<CopperItem>();
+  for (const via of openVias(board))
+    if (!skip.has(via.uuid)) holes.add(via, grow(boxOf(via.points), via.drill / 2), via.layers);
+  const isDrained = (i: number) =>
+    turns[turnOf[i]!]!.pads.some(({ shape, box, layers, drilled }) => {
+      if (drilled || Math.min(box.x2 - box.x1, box.y2 - box.y1) >= rule("LW-611").params.pad) return false;
+      const here = movedBox(box, [xs[i]!, ys[i]!]);
+      const moved = movedShape(shape, [xs[i]!, ys[i]!]);
+      const isIn = (via: CopperItem) =>
+        via.layers.some((layer) => layers.includes(layer)) && shapeDistance(moved, via.points[0]!) < via.drill / 2;
+      return holes.query(here, null).some(isIn);
+    });
   const lateBy = (i: number) =>
-    (isBarred(i) ? WAY_ROUND : 0) + (covers(i) ? TEXT_COST : 0) + (isBare(i) ? BARE_COST : 0);
+    (isBarred(i) ? WAY_ROUND : 0) +
+    (covers(i) ? TEXT_COST : 0) +
+    (isBare(i) ? BARE_COST : 0) +
+    (isDrained(i) ? HOLE_COST : 0);
 
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(board, part, standing, options.rules, others);
@@ -228,6 +252,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
       ...(isBarred(i) && { barred: true }),
       ...(covers(i) && { covers: true }),
       ...(isBare(i) && { bare: true }),
+      ...(isDrained(i) && { drained: true }),
     });
     if (offered.length >= max) break;
   }

@@ -286,13 +286,14 @@ async function fitsText({ chat, project, input, board, look }: Call): Promise<st
   const turned = side === look.side ? "" : `, side: "${side}"`;
   return [
     `Where ${ref} fits on the ${side}, nothing written, nearest ${near ?? "what it connects to"} first:`,
-    ...spots.map(({ at, rotation, netLines, fromPin, barred, covers, bare }, i) => {
+    ...spots.map(({ at, rotation, netLines, fromPin, barred, covers, bare, drained }, i) => {
       const distance =
         fromPin === undefined ? `${mm(netLines, 1)} mm of net lines` : `${mm(fromPin, 1)} mm from ${near}`;
       const across = barred ? ", but behind an antenna’s feed or a switch node, which no other line may cross" : "";
       const on = covers ? ", on a printed text or logo" : "";
       const open = bare ? ", among bare copper: the board leaves its solder mask open there" : "";
-      return `${i + 1}. at ${place(at, 2)}, turned ${rotation}: ${distance}${across}${on}${open}`;
+      const hole = drained ? ", with a pad over a via’s hole, into which the solder runs" : "";
+      return `${i + 1}. at ${place(at, 2)}, turned ${rotation}: ${distance}${across}${on}${open}${hole}`;
     }),
     `To put it there: pcb_edit place {ref: "${ref}", at, rotation${turned}, tracks: "remove"}, which clears the copper that serves it.`,
   ].join("\n");

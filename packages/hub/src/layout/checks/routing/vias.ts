@@ -1,15 +1,10 @@
 // How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
 
-import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
-import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boxOf, viaAsks } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type CopperItem, copperItems, isExposed, wholePad } from "@gavrovesk/kicad/route";
-import { SpatialIndex } from "@gavrovesk/kicad/spatial";
-import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../../classify/names.js";
+import { drainedPads, openVias } from "../../drained.js";
 import type { LayoutRecord, RoutingStep } from "../../model.js";
 import { rule } from "../../rules.js";
 import { judged, tellOnce, type Verdicts } from "../verdicts.js";
@@ -101,46 +96,11 @@ export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
 
 export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   const least = rule("LW-611").params.pad;
-  const vias = copperItems(board).filter(({ kind, net }) => kind === "via" && (!only || only.has(net ?? "")));
-  const found: { name: string; at: Point }[] = [];
-  const isFilled = viaAsks(board, "filling");
-  for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
-    if (isFilled(glance(via.node))) continue;
-    const isWide = ({ pad, part }: (typeof pads)[number]) =>
-      Math.min(...wholePad(pad, part).size) >= least || isExposed(pad, part);
-    const isThermal = pads.some((each) => isWide(each) && (each.pad.net ?? null) === via.net);
-    const small = pads.find((each) => each.pad.number !== "" && !isWide(each));
-    if (isThermal || !small) continue;
-    found.push({ name: `${small.part.reference}.${small.pad.number}`, at: via.points[0]! });
-  }
+  const vias = openVias(board).filter(({ net }) => !only || only.has(net ?? ""));
+  const found = drainedPads(board, vias).map(({ ref, pad, at }) => ({ name: `${ref}.${pad}`, at }));
   tellOnce(out, layout, ["LW-611", "vias in pads"], found, (left) => {
     const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
     const count = plural(left.length, "via is", "vias are");
     return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); solder runs into them unless they are ordered filled.`;
-  });
-}
-
-/** Each via with each surface-mount pad that its hole reaches: solder doesn't flow into a ring. */
-function viasOnPads(board: BoardFile, vias: readonly CopperItem[]) {
-  const index = new SpatialIndex<CopperItem>();
-  for (const via of vias) index.add(via, grow(boxOf(via.points), via.width / 2), via.layers);
-  return board.footprints().flatMap((part) => {
-    let nodes: ReturnType<typeof childrenOf> | undefined;
-    return part.pads.flatMap((pad, i) => {
-      // Most pads have no via near, and their shapes are never read; a custom one may reach far beyond its size.
-      if (
-        pad.type !== "smd" ||
-        (pad.shape !== "custom" && index.near(pad.at, Math.hypot(...pad.size), null).length === 0)
-      )
-        return [];
-      nodes ??= childrenOf(glance(part.node), "pad");
-      const shape = padShape(part, nodes[i]!);
-      const layers = expandLayers(pad.layers);
-      return index
-        .query(boxOfShape(shape), null)
-        .filter((via) => via.layers.some((layer) => layers.includes(layer)))
-        .filter((via) => shapeDistance(shape, via.points[0]!) < via.drill / 2 - 1e-6)
-        .map((via) => ({ via, pad, part }));
-    });
   });
 }
