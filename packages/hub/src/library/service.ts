@@ -13,6 +13,8 @@ import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
 import { relativeIn } from "../paths.js";
+import type { BoardPlace } from "../threads/boardthread.js";
+import { partsWithBody } from "./bodies.js";
 import { partsHealth } from "./health.js";
 import type { IsWanted } from "./index/search.js";
 import { LibraryIndex } from "./index.js";
@@ -125,11 +127,24 @@ export class LibraryService {
     });
   }
 
-  /** `folder` is that of the design's .kicad_pro. */
-  async health(netlist: Netlist, folder: string, isSourced: IsSourced = byMpn): Promise<PartHealth[]> {
+  /**
+   * `folder` is that of the design's .kicad_pro. A part whose footprint on `board` has its 3D model, in itself perhaps,
+   * lacks none, whatever its library names by now.
+   */
+  async health(
+    netlist: Netlist,
+    folder: string,
+    isSourced: IsSourced = byMpn,
+    board: BoardPlace | null = null,
+  ): Promise<PartHealth[]> {
     const kicad = await this.#options.kicad();
     const libraries = await designLibraries(folder, kicad, this.index);
-    return partsHealth(netlist, libraries, await kicadVariables(kicad, folder), isSourced);
+    const variables = await kicadVariables(kicad, folder);
+    const health = await partsHealth(netlist, libraries, variables, isSourced);
+    if (!board || health.every(({ model }) => model === "ok")) return health;
+    // A board that can't be read shows no models either.
+    const bodied = await partsWithBody(board, variables).catch(() => new Set<string>());
+    return health.map((part) => (bodied.has(part.ref) ? { ...part, model: "ok" } : part));
   }
 
   /** KiCad's drawing of an indexed symbol or footprint: the one that a project has, if that is given. */

@@ -38,6 +38,7 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
         netlist,
         dirname(join(root, design.pro)),
         await sourcing(hub, text(projectId)),
+        design.pcb === null ? null : { root, file: design.pcb },
       );
       return { parts, progress: library.index.progress };
     },

@@ -226,6 +226,13 @@ it("judges parts and libraries without an index", async () => {
     "U1 embedded none none false false",
   ]);
   expect((await made.health({ parts, nets: [] }, folder))[0]!.sourced).toBe(false);
+  // The board's own footprint may hold the model that its library lost.
+  const footprint = `(footprint "Own:none" (layer "F.Cu") (at 0 0) (property "Reference" "U1") (path "/u")`;
+  put(folder, { "a.kicad_pcb": `(kicad_pcb (version 20241229) ${footprint} (model "kicad-embed://own.step")))` });
+  const board = { root: folder, file: "a.kicad_pcb" };
+  expect(await made.health({ parts, nets: [] }, folder, () => null, board)).toMatchObject(
+    parts.map(() => ({ model: "ok" })),
+  );
   expect(await made.problems(folder, { parts, nets: [] })).toMatchObject([
     { nickname: "Gone", status: "missing", scope: "project", used: true },
     { nickname: "Idle", used: false },

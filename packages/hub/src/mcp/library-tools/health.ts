@@ -30,8 +30,13 @@ export const partsHealth = tool(
   async (chat, { all, limit = 80 }) => {
     const found = await designOf(chat);
     const netlist = await netlistOf(chat, found);
-    const folder = dirname(join(found.root, found.design.pro));
-    const health = await (await chat.hub.library()).health(netlist, folder, await sourcing(chat.hub, found.projectId));
+    const { root, design } = found;
+    const health = await (await chat.hub.library()).health(
+      netlist,
+      dirname(join(root, design.pro)),
+      await sourcing(chat.hub, found.projectId),
+      design.pcb === null ? null : { root, file: design.pcb },
+    );
     const parts = partsOf(netlist);
     const rows = health
       .filter((part) => all || gapsOf(part).length > 0)
