@@ -29,6 +29,8 @@ const VIA_CURRENT = [
   { drill: 0.4, amps: 1.1 },
 ];
 
+export const MOST_PER_VIA = VIA_CURRENT.at(-1)!;
+
 const TABLE_6_1 = [
   { upTo: 15, B1: 0.05, B2: 0.1, B4: 0.05 },
   { upTo: 30, B1: 0.05, B2: 0.1, B4: 0.05 },

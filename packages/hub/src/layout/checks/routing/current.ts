@@ -16,7 +16,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
-import { COOL, viaCurrent } from "../../ipc.js";
+import { COOL, MOST_PER_VIA, viaCurrent } from "../../ipc.js";
 import { isEnd, isOpenLink, padLimits, passedOnTo } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
@@ -401,8 +401,15 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
         const count = left.length > 1 ? `, ${left.length} of its ${groups.length} short` : "";
         const each = viaCurrent(group[0]!.drill);
         const advice =
+        const isEnough = group.length * MOST_PER_VIA.amps >= amps - 1e-9;
+        const isLargest = group[0]!.drill > MOST_PER_VIA.drill + 1e-9;
+        const larger = isLargest
+          ? `: a drill over ${mm(MOST_PER_VIA.drill)} (the table's largest) is credited no more`
+          : isEnough
+            ? ", or a larger drill"
+            : "";
           each > 0
-            ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it, or a larger drill.`
+            ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it${larger}.`
             : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
         return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${once}${count}. ${advice}`;
       },
