@@ -241,8 +241,9 @@ const VALUE_CODE: Readonly<Record<string, RegExp>> = {
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(firstValue(value.trim()) ?? "");
 
-/** A resistor's, in Ω, also where its value is its name in a library that tells all. */
-export const ohmsOf = (value: string): number | null => quantity(value) ?? amountAmong("R", value);
+/** A resistor's, in Ω, also where its value is its name in a library that tells all; each of a network's ("4x10k"). */
+export const ohmsOf = (value: string): number | null =>
+  quantity(value.replace(/^\s*\d+\s*[x×]\s*(?=\d)/i, "")) ?? amountAmong("R", value);
 
 /** Whether a maker's number holds the value, in one of the ways in which they write it. */
 export function namesValue(number: string, value: string): boolean {

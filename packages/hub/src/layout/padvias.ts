@@ -25,6 +25,7 @@ import {
   railVolts,
   takesSupply,
 } from "./classify/names.js";
+import { hasFingers } from "./edges.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -137,6 +138,9 @@ const readingPads = <Pad extends PadInfo>({ reference }: FootprintInfo, own: rea
 /** More than a logic chip's supply pin may carry at all, or a gas sensor takes while it heats. */
 const FRUGAL_AMPS = 0.2;
 
+/** The widest of them have 56 pins. An FPGA may be called 4003, too. */
+const LOGIC_PINS = 56;
+
 /**
  * Whether a resistor is not fitted, which opens a way. Other parts are often left out of the fab's assembly only, and
  * soldered by hand.
@@ -149,7 +153,7 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   const part = toldOf(info);
   if (passesLittle(info) || isDeadEnd(board, info, net, rowOf)) return 0;
   if (isOpenLink(info)) return 0;
-  if (isFrugal(part) || isCrystal(part)) return FRUGAL_AMPS;
+  if ((isFrugal(part) && pads.length <= LOGIC_PINS) || isCrystal(part)) return FRUGAL_AMPS;
   if (isLineClamp(board, info, net, rowOf) || isSupplyClamp(board, info, rowOf)) return 0;
   if (isTestPoint(part) && (isGround(net) || comesIn(board, net, rowOf))) return 0;
   if (isGround(net) && isLinear(info, rowOf)) return 0;
@@ -212,7 +216,8 @@ export function bringsIn(
 }
 
 /** By which a supply may come to the board, or leave it. */
-export const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
+export const isEnd = (part: FootprintInfo): boolean =>
+  isConnector(toldOf(part)) || isBattery(toldOf(part)) || hasFingers(part);
 
 /**
  * Whether a chip, a resistor or an LED leads from a net only to what large resistors and capacitors part from all else,

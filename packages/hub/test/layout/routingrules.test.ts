@@ -386,6 +386,19 @@ describe("The rules on routed copper", () => {
     part(ref, at, ["A", "0 0", 1, typed("power_in")]).replace(`"${ref}")`, `"${ref}") (property "Value" "74HC00")`),
     track("A", "0 0", at),
   ];
+  /** A card's gold fingers and a fuse, by which a supply comes to two chips. */
+  const CARD = [
+    part(
+      "BUS1",
+      "-20 0",
+      ...["IN", "GND", "D0", "D1"].map((net, i): [string, string, number, string] => {
+        return [net, `${i} 0`, 0.8, 'connect rect (layers "F.Cu")'];
+      }),
+    ),
+    part("F1", "0 0", ["A", "0 0"], ["IN", "-3 0"]),
+    ...["9 0", "9 9"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0", 1, typed("power_in")], ["GND", "0 3"])),
+    ...[track("A", "0 0", "5 0"), track("A", "5 0", "9 0", { width: 2 }), track("A", "5 0", "9 9", { width: 2 })],
+  ];
   const SWITCHED = [power(2), row("b", "power", ["B"], { current: 2 })];
   const SWITCH = (toSupply: number, toDrain: number) => [
     part("J1", "0 0", ["A", "0 0"]),
@@ -457,6 +470,7 @@ describe("The rules on routed copper", () => {
     [601, "a neck before the far end of a drawn pad", [power(2)], [drawn("0 -0.1", "4 0.1"), track("A", "4 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })]],
     [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "2 0", { width: 0.25 }), track("A", "2 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track to a pull-up", [power(2)], [...PULLED, track("A", "0 0", "5 0"), via("A", "5 0"), track("A", "5 0", "9 0", { layer: "B.Cu" })]],
+    [601, "the same to a network of them", [power(2)], [...PULLED.map((each) => each.replace("10k", "4x10k")), track("A", "0 0", "9 0")]],
     [601, "one to a test point on a supply that a converter makes behind a jumper", [power(2)], [...MADE, part("TP1", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")]],
     [601, "one to the test point by which a supply comes in", [power(2)], [...PULLED.slice(0, 1), part("TP1", "9 0", ["A", "0 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "a thin track past a pull-up", [power(2)], [...PULLED, part("U2", "15 0", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "9 0", "15 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
@@ -479,6 +493,9 @@ describe("The rules on routed copper", () => {
     [601, "thin tracks that part at the source for two chips, which take less than is recorded", [power(4)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9")], "warning A: A: through which of U1, U2 3.6 of its 4 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 1.15 mm for a rise of 20 °C. If the parts take less, correct the current."],
     [601, "the way from a socket to the one chip behind it, which passes on less, beside a test point", [power(2), row("b", "power", ["B"], { current: 0.5 })], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "3 0", 1, typed("power_out")]), part("TP1", "0 9", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "0 9", "0 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "the way from a socket to a relay's coil, whose other end is taken for a signal", [power(2), SIGNAL_IN], [part("J1", "0 0", ["A", "0 0"]), part("K1", "9 0", ["A", "0 0"], ["IN", "3 0"]), part("Q1", "15 0", ["IN", "0 0"], ["GND", "3 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
+    [601, "the same where one of them is wide", [power(2)], [part("J1", "0 0", ["A", "0 0"]), ...LOGIC("U1", "9 0"), ...LOGIC("U2", "0 9").slice(0, 1), track("A", "0 0", "0 9", { width: 2 })], "info A: A: through which of U1, U2 1.6 of its 2 A flow is not known; 0.2 mm on F.Cu at 0, 0 may carry them, and IPC-2221 needs 0.38 mm for a rise of 20 °C. If the parts take less, correct the current."],
+    [601, "a thin track to a large chip that is called as one of the logic families", [power(2)], BESIDE("4003APG120").map((each) => each.replace(/(?=\(pad "2")/, Array.from({ length: 60 }, (_, i) => `(pad "A${i}" smd rect (at 2 ${i}) (size 0.4 0.4) (layers "F.Cu"))`).join(" "))), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
+    [601, "one behind the fuse by which it comes from a card's gold fingers", [power(2)], CARD, "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to a level translator", [power(2)], BESIDE("SN74LXCH8T245PWR")],
     [601, "one to a pull-up that is named by all that it is", [power(2)], [...PULLED.slice(0, 1), PULLED.at(-1)!.replace("10k", "R0402_4K7_1%_0.0625W_100PPM"), track("A", "0 0", "9 0")]],
     [601, "one to a pin that measures, an output by its symbol", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "9 0", ["A", "0 0", 1, `${typed("output")} (pinfunction "ISEN_A-")`], ["VIN", "0 3", 1, typed("power_in")]), track("A", "0 0", "9 0")]],

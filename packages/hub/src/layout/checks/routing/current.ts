@@ -58,10 +58,11 @@ export function widths(out: Verdicts, routed: Routed) {
     // Where it comes in by several at once, one of them gives as large a share as any.
     const { sources } = terminalsOf(routed, name, all);
     const anyway = weakAnyway(sources, carrying, (seg, amps) => isBelow(seg, amps, deltaT));
-    // It may divide right at the part that it comes from.
-    const untold = sharedOn(routed, net).find(
-      ({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)) && carrying.every(({ most }) => most < amps),
-    );
+    // It may divide right at the part that it comes from: what flows in the wide tracks tells it, too.
+    const shared = sharedOn(routed, net).filter(({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)));
+    const widest = Math.max(...net.segs.map(({ width }) => width));
+    const anyFlow = shared.length > 0 ? flowsIn(routed, net, () => 2 * widest) : flowOf;
+    const untold = shared.find(({ amps }) => segs.every((seg) => anyFlow(seg).most < amps));
     const unsure = greatest(
       carrying.filter((seg) => isBelow(seg, seg.most, deltaT)),
       ({ width, layer, most }) => needed(layer, most, deltaT) / width,
@@ -400,7 +401,6 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
               : `the ${group.length} vias side by side at ${spot(at)} carry`;
         const count = left.length > 1 ? `, ${left.length} of its ${groups.length} short` : "";
         const each = viaCurrent(group[0]!.drill);
-        const advice =
         const isEnough = group.length * MOST_PER_VIA.amps >= amps - 1e-9;
         const isLargest = group[0]!.drill > MOST_PER_VIA.drill + 1e-9;
         const larger = isLargest
@@ -408,6 +408,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
           : isEnough
             ? ", or a larger drill"
             : "";
+        const advice =
           each > 0
             ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it${larger}.`
             : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
