@@ -75,12 +75,7 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
     const listed = { ...config, inputSchema: asListed(config.inputSchema), ...(meta && { _meta: meta }) };
     const answered = async (input: unknown, request: ServerContext): Promise<CallToolResult> => {
       try {
-        const answer = (await withPulse(request, () =>
-          hub.asChat(threadId, () => run(input, request)),
-        )) as CallToolResult;
-        const strange = strangeText(input);
-        if (strange) answer.content.push({ type: "text", text: strange });
-        return answer;
+        return (await withPulse(request, () => hub.asChat(threadId, () => run(input, request)))) as CallToolResult;
       } catch (error) {
         const code = failureCode(error);
         return fail(toAgent({ text: refusalOf(name, error), call: code && CALLS[code] }));
@@ -90,6 +85,8 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
       hub.usage().count(`tool.${name}`);
       const reads = { draft: false };
       const answer = await draftReads.run(reads, () => answered(input, request));
+      const strange = strangeText(input);
+      if (strange) answer.content.push({ type: "text", text: strange });
       const unseen = reads.draft ? await unseenText(hub, threadId) : "";
       if (unseen) answer.content.push({ type: "text", text: unseen });
       const kept = answer.content.some((part) => part.type === "text" && part.text.includes("{slash}"))

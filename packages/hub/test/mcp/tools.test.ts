@@ -140,6 +140,11 @@ test("each tool says what it can't do without a KiCad project", async () => {
     // A neighbour's name for the one field that a tool needs is taken, where its value fits.
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
     ["em_run", { setup: "RF-1" }, /em_run: sweep_mhz: missing; setup: not a field of this tool$/],
+    [
+      "em_run",
+      { antenna: "AE1", kind: "antenna", sweep_mhz: [2200, 2700], band_mhz: { start: 2400, stop: 2484 } },
+      /Name the antenna: .*\nIgnored: antenna\. This tool takes .*footprint/,
+    ],
     ["part_swap", { ref: "R1", apply: false }, none],
     ["show", { targets: ["R1"] }, none],
     ["comment_add", { on: "R1", text: "Why?" }, none],
