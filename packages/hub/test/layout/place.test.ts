@@ -2099,3 +2099,26 @@ it("tells of a header behind its chip, and of a clamp behind the regulator that 
   }, board);
   expect(toldOn(mended)).toEqual([]);
 });
+
+it.each(["waiting", "standing"])(
+  "keeps the %s parts of a connector at it that was moved away from their region",
+  (how) => {
+    const lines = { A: "J1.1 D1.1 R1.1 U1.1:A:bidirectional", B: "J1.2 D1.2 R1.2 U1.2:B:bidirectional" };
+    const netlist = netlistOf({ ...lines, GND: "J1.3 D1.3 U1.3:GND:power_in" }, { D1: { value: "SM712" } });
+    const [d1, r1] = how === "standing" ? ["9 15", "9 20"] : ["0 60", "10 60"];
+    const board = boardOf(
+      OUTLINE,
+      part("J1", "2 15", ["A", "0 0"], ["B", "0 3"], ["GND", "0 6"]),
+      part("U1", "25 20", ["A", "0 -1"], ["B", "0 0"], ["GND", "0 1"]),
+      part("D1", d1, ["A", "-1 -1"], ["B", "-1 1"], ["GND", "1 0"]),
+      part("R1", r1, ["A", "0 -1"], ["B", "0 1"]),
+    );
+    const regions = [item<LayoutRegion>({ id: "j1", name: "", box: [48, 10, 58, 30], blocks: ["j1"] })];
+    const plan = planOf({ regions, edges: [item<EdgeItem>({ id: "J1", edge: "left" })] });
+    const { rows } = modelsOf(netlist);
+    const { ops, notes } = madeBy(blockOps(factsOf({ netlist, board }), plan, rows, "j1"));
+    const after = tryOut(board, ops as unknown as SpotOp[], fromBox([0, 0, 60, 40]), { avoid: [] }).board;
+    for (const ref of ["D1", "R1"]) expect(after.footprint(ref)!.at[0], ref).toBeLessThan(15);
+    expect(notes[0]).toMatch(/^J1 stands 4\d mm from region J1, so its parts belong in .* by now: record that/);
+  },
+);

@@ -13,6 +13,7 @@ import { type PartAtPin, placedForReason } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { arranged } from "./arrange.js";
 import { type Expansion, needsDesign } from "./expansion.js";
+import { followed } from "./followed.js";
 import { lentNotes } from "./notes.js";
 import { isLent } from "./stays.js";
 
@@ -40,12 +41,16 @@ export function blockOps(
   const { board } = facts;
   const model = modelFrom(facts, recorded, proposal);
   if (!board || !model) return needsDesign("place_block");
-  const layout = withBlocksNow(recorded, model);
-  const region = layout.regions.find((each) => each.id === id);
-  if (!region)
+  const plan = withBlocksNow(recorded, model);
+  const planned = plan.regions.find((each) => each.id === id);
+  if (!planned)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
-  const known = placementFacts(facts, layout, proposal);
-  const pinned = pinnedParts(board, layout);
+  const known = placementFacts(facts, plan, proposal);
+  const pinned = pinnedParts(board, plan);
+  const moved = followed(board, model, plan, known, { region: planned, pinned });
+  if (typeof moved === "string") return moved;
+  const region = moved?.region ?? planned;
+  const layout = moved ? { ...plan, regions: plan.regions.map((each) => (each === planned ? region : each)) } : plan;
   const regionOf = regionsOfParts(layout, model.blocks, { board, t: known.t, pinned });
   const isOwn = (ref: string) => regionOf.get(ref) === id;
   const mayGo = (ref: string) => isOwn(ref) && !pinned.has(ref) && !also.includes(ref);
@@ -72,7 +77,7 @@ export function blockOps(
   );
   const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also, tracks };
   const { notes, ...rest } = arranged(site, members);
-  return { ...rest, notes: [...notes, ...lentNotes(lent)] };
+  return { ...rest, notes: [...(moved ? [moved.note] : []), ...notes, ...lentNotes(lent)] };
 }
 
 /** A block with some of its parts. */
