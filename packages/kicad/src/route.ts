@@ -85,6 +85,7 @@ export {
   type RipUpOptions,
   removalOf,
   ripUpSet,
+  servedNear,
   stretches,
   teardropsOn,
   touchesArea,

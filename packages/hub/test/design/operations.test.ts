@@ -124,6 +124,19 @@ it("tells of tracks that lead to a pad which the schematic has on another net no
   ]);
   const clearing = ["A", "D"].map((net) => ({ op: "remove_copper", net, near: "U1" }) as const);
   expect(await warned(...clearing)).toEqual([]);
+
+  // One removal takes off what leads to both.
+  netlist.nets = [
+    { name: "B", netClass: null, nodes: [node("U1"), node("C1")] },
+    { name: "A", netClass: null, nodes: [node("R1")] },
+    { name: "D", netClass: null, nodes: ["U1", "C1", "R1"].map((ref) => node(ref, "2")) },
+  ];
+  const [both] = await warned();
+  const calls = [...both!.matchAll(/remove_copper \{net: "(\w+)", near: "(\w+)"\}/g)];
+  expect(calls).toHaveLength(1);
+  expect(
+    await warned(...calls.map(([, net, near]) => ({ op: "remove_copper", net: net!, near: near! }) as const)),
+  ).toEqual([]);
 });
 
 it("takes tracks along to the net of the pads that they join, as KiCad does, where another pad keeps theirs", async () => {

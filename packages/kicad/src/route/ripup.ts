@@ -61,12 +61,17 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
     return items.filter(({ uuid }) => served.has(uuid));
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
+  const { pads, served } = servedNear(board, nets, near);
+  if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
+  return copperItems(board).filter(({ uuid }) => served.has(uuid));
+}
+
+/** A part's pads on some nets, and the uuids of the tracks and vias that go with `near`. */
+export function servedNear(board: BoardFile, nets: readonly string[] | null, near: string) {
   const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
   const refs = new Set([near]);
   const stranded = strandedAt(board, refs).flatMap(({ uuid, net }) => (!nets || nets.includes(net!) ? uuid : []));
-  const served = new Set([...servedBy(board, withoutShared(board, reached, refs), false), ...stranded]);
-  if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
-  return copperItems(board).filter(({ uuid }) => served.has(uuid));
+  return { pads, served: new Set([...servedBy(board, withoutShared(board, reached, refs), false), ...stranded]) };
 }
 
 /**

@@ -13,7 +13,15 @@ import {
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
 import { editBoard, followPads, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
-import { type ConnectResult, copperItems, copperServing, padsOf, stretches, withHanging } from "@gavrovesk/kicad/route";
+import {
+  type ConnectResult,
+  copperItems,
+  copperServing,
+  padsOf,
+  servedNear,
+  stretches,
+  withHanging,
+} from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -830,10 +838,23 @@ class Operations {
       const shorts = freshShorts(shortsAt, start!, board!, ref).filter(({ isCut }) => !isCut);
       const byNet = groupBy(shorts, ({ net }) => net);
       byNet.delete("");
-      return [...byNet].map(([net, [short]]) => `${short!.text}: remove_copper {net: "${net}", near: "${ref}"}`);
+      return [...byNet].map(([net, [short]]) => {
+        return { net, ref, text: short!.text, served: servedNear(board!, [net], ref).served };
+      });
     });
     if (left.length === 0) return [];
-    return [`Shorts, as tracks still lead to pads that are on other nets now: ${firstFew(left, 6, "; ")}.`];
+    // What one call takes off may serve several parts: one for each of the others would find nothing.
+    const calls: (typeof left)[] = [];
+    for (const short of left.sort((a, b) => b.served.size - a.served.size)) {
+      const call = calls.find(([first]) => [...short.served].every((uuid) => first!.served.has(uuid)));
+      if (call && short.served.size > 0) call.push(short);
+      else calls.push([short]);
+    }
+    const texts = calls.map((shorts) => {
+      const { net, ref } = shorts[0]!;
+      return `${shorts.map(({ text }) => text).join(" and ")}: remove_copper {net: "${net}", near: "${ref}"}`;
+    });
+    return [`Shorts, as tracks still lead to pads that are on other nets now: ${firstFew(texts, 6, "; ")}.`];
   }
 
   /** Asked at the end of a call, which may have written the class table, too. */
