@@ -5,6 +5,7 @@ import {
   type Change,
   foundNothing,
   type Held,
+  lackingIn,
   overKicad,
   restoresInEffect,
   SOME,
@@ -27,6 +28,7 @@ import {
   noBrief,
   noLayout,
   noSim,
+  type OverKicad,
   ownFiles,
   type PartApart,
   type ProjectApply,
@@ -38,6 +40,7 @@ import {
   type SimCard,
   type Step,
   type ThreadItem,
+  type ThreadItemOf,
   type ThreadState,
   type TurnChange,
   type TurnRecord,
@@ -45,7 +48,7 @@ import {
   updateThread,
 } from "./state.js";
 
-export { lackingFiles, lostFiles, overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
+export { overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
 
 /** Revisions that a card keeps, and changes that each of them tells. */
 const MAX_LOG = 100;
@@ -390,6 +393,34 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   const change = changeFrom(project, before, after, at);
   const { held, out } = standing(project, change);
   return out.length > 0 ? { redo: redoOf(project, out, change), ...(held !== 0n && { part: true }) } : null;
+}
+
+/** Staged changes that were approved. */
+export type Approval = Pick<ThreadItemOf<"draft">, "before" | "step" | "files" | "at">;
+
+/** The files in which KiCad's save took back an approval that is in the design, or what had brought it back there. */
+export const lostFiles = (project: ProjectState, approval: Approval): string[] =>
+  lossesOf(project, approval, ({ lost }) => lost);
+
+/** Those of them in which nobody has made it anew. */
+export const lackingFiles = (project: ProjectState, approval: Approval): string[] =>
+  lossesOf(project, approval, lackingIn);
+
+function lossesOf(
+  project: ProjectState,
+  { before, step, files, at }: Approval,
+  pathsIn: (over: OverKicad) => readonly string[],
+): string[] {
+  if (!before || !step || !project.overKicad?.length) return [];
+  const { after } = taleOf(project, changeFrom(project, before, step, at));
+  const back = restoresInEffect(project).filter((_, place) => (after(place + 1) & ~after(place)) !== 0n);
+  const lost = new Set(
+    [step, ...back.map((restore) => restore.after)].flatMap((version) => {
+      const over = overKicad(project, version);
+      return over ? pathsIn(over) : [];
+    }),
+  );
+  return files.map(({ path }) => path).filter((path) => lost.has(path));
 }
 
 function changeFrom({ outside = [] }: ProjectState, before: string, after: string, at: number): Change {

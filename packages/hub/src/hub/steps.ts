@@ -349,7 +349,8 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
   const since = items.slice(items.findLastIndex((item) => item.kind === "turn-end") + 1);
   return since
     .filter((item) => item.kind === "draft")
-    .map(({ outcome, files, beside = [], before, step, at, left = [], already, fullLists }) => {
+    .map((closed) => {
+      const { outcome, files, beside = [], before, step, at, left = [], already, fullLists } = closed;
       if (already !== undefined)
         return "Nothing of your staged changes was left to apply: the design is already as they would make it.";
       const paths = someFiles([...files.map(({ path }) => path), ...beside]);
@@ -361,7 +362,7 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
         return undone.part
           ? `${told}, then undone in part: some of them are still in the design.`
           : `${told}, then undone: they are not in the design.`;
-      const lacking = project ? lackingFiles(project, step) : [];
+      const lacking = project ? lackingFiles(project, closed) : [];
       if (lacking.length === 0)
         return joined([`${told}: they are in the design.`, fullLists && fullListsText(fullLists)], " ");
       const where = lacking.length < files.length ? ` in ${someFiles(lacking)}` : ": they are not in the design";

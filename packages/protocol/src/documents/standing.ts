@@ -2,7 +2,6 @@
 // whatever order. What one Undo does may depend on what else is undone by then: that has to be told here as the hub's
 // `reordered` does it in the files.
 
-import { unique } from "../lists.js";
 import type { OverKicad, ProjectState, RestoreRecord } from "../state.js";
 
 /** A change of the design, from one version to another. */
@@ -294,27 +293,9 @@ export function overKicad(
   return { ...rest, lost: lost.filter(isStill), anew: anew.filter(isStill) };
 }
 
-/** The files in which KiCad's save took back a change that is in the design, or a Redo that had brought it back. */
-export const lostFiles = (project: ProjectState, after: string | null | undefined): string[] =>
-  unique(lossesOf(project, after).flatMap(({ lost }) => lost));
-
-/** Those of them in which nobody has made it anew. */
-export const lackingFiles = (project: ProjectState, after: string | null | undefined): string[] =>
-  unique(lossesOf(project, after).flatMap(lackingIn));
-
-const lackingIn = ({ lost, anew = [] }: Pick<OverKicad, "lost" | "anew"> = { lost: [] }): string[] =>
+/** Those in which KiCad's save took a change back, and nobody has made it anew. */
+export const lackingIn = ({ lost, anew = [] }: Pick<OverKicad, "lost" | "anew"> = { lost: [] }): string[] =>
   lost.filter((path) => !anew.includes(path));
-
-function lossesOf(project: ProjectState, after: string | null | undefined): OverKicad[] {
-  if (!after || !project.overKicad?.length) return [];
-  /** By version, whether the change was in the design again: after each Redo, but not after an Undo. */
-  const made = new Map([[after, true]]);
-  for (const { undid, after: version } of restoresInEffect(project)) {
-    const wasIn = made.get(undid ?? "");
-    if (wasIn !== undefined && version && !made.has(version)) made.set(version, !wasIn);
-  }
-  return [...made].flatMap(([version, isIn]) => (isIn && overKicad(project, version)) || []);
-}
 
 /**
  * Without those that KiCad's save took back, as what they took out is there again, and without each Redo that had

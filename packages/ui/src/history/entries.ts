@@ -404,7 +404,7 @@ function approvalEntry(
   if (outcome !== "approved" || !before) return null;
   const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
-  const lost = lostNow(project, step, undone);
+  const lost = lostNow(project, closed, undone);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(stagedFiles(closed), lost)}`;
   // A chat may have many of these, and is called by its first request.
   const answered = requestsFor(chat, closed, requests);

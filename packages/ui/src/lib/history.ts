@@ -1,6 +1,14 @@
 // The words of the design's history and its versions.
 
-import { leftApart, lostFiles, type Moved, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import {
+  type Approval,
+  leftApart,
+  lostFiles,
+  type Moved,
+  overKicad,
+  type Redo,
+  type Undone,
+} from "@gavrovesk/protocol/documents";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import {
   type Author,
@@ -132,12 +140,9 @@ export const documentAsks = (on: "brief" | "layout"): string =>
   `The whole ${on === "brief" ? "Brief" : "layout plan"} goes back to how it was after this change, without all that ` +
   "changed in it since. The KiCad files stay as they are.";
 
-/** The files of a change that KiCad's save took it back in; after an Undo nobody asks. */
-export const lostNow = (
-  project: ProjectState,
-  after: string | null | undefined,
-  undone: Undone | null,
-): readonly string[] => (undone && !undone.gone ? [] : lostFiles(project, after));
+/** The files of an approval that KiCad's save took it back in; after an Undo nobody asks. */
+export const lostNow = (project: ProjectState, approval: Approval, undone: Undone | null): readonly string[] =>
+  undone && !undone.gone ? [] : lostFiles(project, approval);
 
 export const UNDO_REST = { label: "Undo the rest", title: "Revert what the design still has of this change" };
 

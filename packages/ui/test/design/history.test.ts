@@ -662,17 +662,21 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   // Somebody may have taken the rest out by hand.
   expect(way({ ...over, anew: paths }, half)).toBe("Redo b6");
 
-  // Or a Redo of it, which a later Undo and Redo leave so.
-  const items = CHAT.items.map((item) => (item.kind === "draft" ? { ...item, files: both } : item));
+  // Or a Redo of it, which a later Undo and Redo leave so; or what brought it back with an older version.
+  const approval = { ...(CHAT.items.at(-1) as ThreadItemOf<"draft">), files: both };
+  const items = [...CHAT.items.slice(0, -1), approval];
   const redo = restore(7, { to: "b6", undid: "a6", files: both });
   const later = [restore(8, { to: "c2", undid: "c3", undo: true }), restore(9, { to: "b8", undid: "a8" })];
+  const older = restore(6, { toAt: -1000 });
   for (const restores of [
     [undo, redo],
     [undo, redo, ...later],
+    [older, redo],
+    [undo, restore(7, { to: "c3", toAt: 5, files: both })],
   ]) {
     const state = project({ restores, overKicad: [{ ...over, after: "a7" }] });
     const told = rows(state, { ...CHAT, items }).find((row) => row.startsWith("Applied"));
-    expect([told, lackingFiles(state, "c3")]).toEqual([
+    expect([told, lackingFiles(state, approval)]).toEqual([
       "Applied · 1 of 2 files | Move R1 · Chat “Route” | Undo c2",
       paths,
     ]);

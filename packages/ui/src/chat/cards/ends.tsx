@@ -51,8 +51,8 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
       </div>
     );
   const undone = before && step ? undoneBy(project, before, step, at) : null;
-  const lost = lostNow(project, step, undone);
-  const lacking = lost.length > 0 ? lackingFiles(project, step) : [];
+  const lost = lostNow(project, item, undone);
+  const lacking = lost.length > 0 ? lackingFiles(project, item) : [];
   const replies = approvedTurns(thread, item).length;
   return (
     <div className="turn-end">
