@@ -23,6 +23,7 @@ import { home, isLink, NAME, ownCommand, ownFile, snapshot, state, userFile } fr
 import { startBackground } from "./main/watch.js";
 import { followHub, openLink, openWindow, showWindow } from "./main/window.js";
 import { childEnv, userPath } from "./platform.js";
+import { keepFirstPort } from "./port.js";
 
 /** None in another computer's client, and where a hub was running already: that one lives on. */
 let hub: HubProcess | null = null;
@@ -73,7 +74,9 @@ async function ownStart(): Promise<void> {
   process.env.PATH = env.PATH ?? "";
   const auth = new Auth(await loadSecret(home));
   state.token = auth.uiToken();
-  state.hubUrl = (await runningHub(home, auth)) ?? (await startHub(env));
+  const found = await runningHub(home, auth);
+  if (found) keepFirstPort(portFile(), found);
+  state.hubUrl = found ?? (await startHub(env));
 }
 
 function startHub(env: Env): Promise<string> {
@@ -89,11 +92,13 @@ function startHub(env: Env): Promise<string> {
     state.tasks = [];
     dialog.showErrorBox(title, message);
   };
-  const launch = { node: nodeFor(env), program, home, ui, env, portFile: userFile("hub.json") };
+  const launch = { node: nodeFor(env), program, home, ui, env, portFile: portFile() };
   state.endsHub = true;
   hub = new HubProcess(launch, { restarted, gaveUp }, () => state.quitting);
   return hub.start();
 }
+
+const portFile = () => userFile("hub.json");
 
 /** The Node that the hub's SQLite was built for. */
 function nodeFor(env: Env): string {

@@ -1,7 +1,7 @@
 // The port of the application's own hub. A page's storage belongs to its origin: on another port, the panes' widths,
 // the chosen agent and what was typed into the Brief would be gone. So the last port is taken again while it is free.
 
-import { writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { readObject } from "@gavrovesk/hub/files";
 
@@ -13,6 +13,11 @@ export async function lastPort(file: string): Promise<number> {
   return new Promise((resolve) =>
     probe.on("error", () => resolve(0)).listen(port, "127.0.0.1", () => probe.close(() => resolve(port))),
   );
+}
+
+/** The first hub of the application's own then has what the page kept with the one that ran before. */
+export function keepFirstPort(file: string, url: string): void {
+  if (!existsSync(file)) keepPort(file, url);
 }
 
 export function keepPort(file: string, url: string): void {

@@ -178,7 +178,7 @@ test("watches the agents, asks before it stops one, and leaves no process", asyn
   await expect.poll(() => [pid, ...agents].filter(alive)).toEqual([]);
 });
 
-test("uses a hub that runs already, without a window at login, and leaves it running", async () => {
+test("uses a hub that runs already, without a window at login, leaves it running, and its own takes that address", async () => {
   const app = new Application();
   const hub = start(["--port", "0"], { HOME: app.home, PATH: process.env.PATH ?? "" });
   const port = await hub.line(READY);
@@ -202,6 +202,12 @@ test("uses a hub that runs already, without a window at login, and leaves it run
   expect(app.boxes()).toEqual([]);
   expect(await app.ask("devices.status", {})).toMatchObject({ enabled: false });
   expect(readdirSync(app.home).filter((name) => name.startsWith("open-vesk"))).toEqual([]);
+
+  // What the page kept at that address is there for the first hub of the application's own, too.
+  process.kill(app.hub()!.pid);
+  await expect.poll(() => app.hub()).toBeUndefined();
+  await app.start();
+  expect(await app.connected()).toBe(`http://127.0.0.1:${port}`);
 });
 
 test("says why it can't start", async () => {

@@ -4,7 +4,7 @@ import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { READY, start } from "../../../packages/hub/test/server/program.js";
-import { askOnce, type Workbench } from "../../../testing/browser.js";
+import { addStandIn, askOnce, type Workbench } from "../../../testing/browser.js";
 import { scratch } from "../../../testing/kicad.js";
 import { eventually } from "../../../testing/wait.js";
 import { Application } from "./application.js";
@@ -32,7 +32,8 @@ async function otherComputer() {
 
 test("pairs by a link, trusts only its pin, and is the other computer's client until that revokes it", async () => {
   const app = new Application();
-  const [other] = await Promise.all([otherComputer(), app.start([], { TEST_PRESS: "Use this computer" })]);
+  const press = { TEST_PRESS: "Use this computer" };
+  const [other, { ended }] = await Promise.all([otherComputer(), app.start([], press)]);
   await app.connected();
   const connect = (link: URL | string) => app.page(`gavroveskDesktop.connectComputer(${JSON.stringify(link)})`);
   const withField = (name: string, value: string) => {
@@ -49,8 +50,22 @@ test("pairs by a link, trusts only its pin, and is the other computer's client u
   expect(await connect(wrongPin)).toEqual(notSent);
   expect(await other.ask("devices.status", {})).toMatchObject({ pending: [], devices: [] });
 
-  const [paired] = await Promise.all([connect(other.link), other.decide(true)]);
-  expect(paired).toMatchObject({ ok: true });
+  // While the other computer's person makes up their mind, an agent begins to work here.
+  const { projectId } = await app.ask("project.add", { root: scratch("project") });
+  const harness = await addStandIn(app.ask, { turns: [[{ hang: "polite" }]] });
+  const { threadId } = await app.ask("thread.create", { projectId, harness, title: "Supply" });
+  const pairing = connect(other.link);
+  await expect.poll(() => other.ask("devices.status", {})).toMatchObject({ pending: [{}] });
+  await app.ask("turn.send", { threadId, text: "Go" });
+  await other.decide(true);
+  expect(await pairing).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^Paired with .+, but not connected yet\. An agent is running on this computer\./),
+  });
+  await app.main(({ seen }) => Object.assign(seen, { press: "Quit" }).press);
+  await app.click("Quit Gavro Vesk");
+  await ended;
+  await app.start([], press);
   await app.connected((origin) => origin === `https://127.0.0.1:${other.port}`);
   const record = join(app.userData, "remote.json");
   expect(statSync(record).mode & 0o777).toBe(0o600);
@@ -68,7 +83,10 @@ test("pairs by a link, trusts only its pin, and is the other computer's client u
     setImmediate(() => electron.app.quit());
   });
   await app.connected((origin) => origin.startsWith("http:"));
-  expect(app.boxes()).toEqual([expect.stringMatching(/ no longer allows this computer \| Pair again/)]);
+  expect(app.boxes()).toEqual([
+    expect.stringMatching(/^An agent is running \| Quitting stops/),
+    expect.stringMatching(/ no longer allows this computer \| Pair again/),
+  ]);
   expect(existsSync(record)).toBe(false);
 });
 

@@ -64,9 +64,8 @@ async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
 /** Pairs with a computer; the application then starts again as its client. */
 export async function pair(link: PairingLink, found: boolean): Promise<PairResult> {
   await lookOnceMore();
-  if (state.running.length > 0) return refusal("An agent is running on this computer. Stop it first.");
-  if (state.tasks.length > 0)
-    return refusal(`Vesk is at work on this computer: ${state.tasks.join(", ")}. Wait for it first.`);
+  const before = atWork();
+  if (before) return refusal(before);
   if (!safeStorage.isEncryptionAvailable()) return refusal("This computer has no key store to keep the sign-in in.");
   if (!(await mayLeavePage())) return refusal("Send what you typed first, or give it up.");
   // A session of its own, in memory: an earlier one remembers what it thought of this certificate under another pin.
@@ -79,9 +78,21 @@ export async function pair(link: PairingLink, found: boolean): Promise<PairResul
     (token) => safeStorage.encryptString(token).toString("base64"),
   );
   if (!paired.ok) return paired;
+  const { hub } = paired.record;
   replacePrivate(file(), JSON.stringify(paired.record, null, 2));
+  // The person there may have taken two minutes to allow it.
+  await lookOnceMore();
+  const since = state.endsHub && atWork();
+  if (since) return refusal(`Paired with ${hub}, but not connected yet. ${since} Then start Gavro Vesk anew.`);
   setTimeout(relaunch, RELAUNCH_MS);
-  return { ok: true, hub: paired.record.hub };
+  return { ok: true, hub };
+}
+
+/** What keeps the application from leaving this computer's hub, and what to do. */
+function atWork(): string | null {
+  const { running, tasks } = state;
+  if (running.length > 0) return "An agent is running on this computer. Stop it first.";
+  return tasks.length > 0 ? `Vesk is at work on this computer: ${tasks.join(", ")}. Wait for it first.` : null;
 }
 
 export async function disconnect(): Promise<void> {
