@@ -568,7 +568,7 @@ describe("Placement", () => {
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
       "warning Y1: C6 is 10.0 mm from Y1 (6 mm at most).",
-      "info far ESD parts: D2 is 11.0 mm from J2 (10 mm at most).",
+      "warning far ESD parts: D2 is 11.0 mm from J2 (10 mm at most).",
       expect.stringMatching(/^info R3: R3 \(pull\) is 14.2 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);

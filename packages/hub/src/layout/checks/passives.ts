@@ -446,7 +446,7 @@ function esd(out: Verdicts, scene: Scene) {
         const list = left.map(({ name, connector, d }) => `${name} is ${tenths(d, warn)} from ${connector}`);
         return `${firstFew(list, 6, ", ")}${isFar ? ` (${warn} mm at most)` : ""}.`;
       },
-      ([farthest]) => (isFar ? { missed: [farthest!.d, warn] } : { severity: "info" }),
+      () => (isFar ? {} : { severity: "info" }),
     );
 }
 
