@@ -416,7 +416,9 @@ test("no pin is found by a name that the symbol's own drawing denies", () => {
     const ops: SheetOp[] = [place, { op: "connect", net: "GND", pins: [`d.${pin}`] }];
     return editSheet(design.project, design.root, ops, { library: LIBRARY, pinNets: netlistOf(design).pins });
   };
-  expect(connect("A")).toThrow("“d.A” may be another pin than its name says; give its number.");
+  expect(connect("A")).toThrow(
+    "“d.A” may be another pin than its name says. Write its number: d.1 (K), d.2 (A), d.3 (K).",
+  );
   expect(connect("2")).not.toThrow();
 });
 

@@ -239,12 +239,13 @@ export function findPin(call: Call, text: string): FoundPin {
   if (units.length === 0) throw new EditError(noPart(call, target));
   const found = pinOf(call, units, target, wanted);
   if (!found) throw new EditError(`${target} has no pin “${wanted}”. It has ${pinsOf(call, units)}.`);
-  if (
-    !hasNumber(found.pin, wanted) &&
-    isUnsurePair(symbolPins(found.sym, call.sheet.placedLib(found.sym)!).map(({ name }) => name))
-  )
-    throw new EditError(`“${text}” may be another pin than its name says; give its number. ${UNSURE_PAIR}`);
-  return found;
+  if (hasNumber(found.pin, wanted)) return found;
+  const pins = symbolPins(found.sym, call.sheet.placedLib(found.sym)!);
+  if (!isUnsurePair(pins.map(({ name }) => name))) return found;
+  const told = pins.map(({ number, name }) => `${target}.${number} (${name})`);
+  throw new EditError(
+    `“${text}” may be another pin than its name says. Write its number: ${sortedNames(told).join(", ")}. ${UNSURE_PAIR}`,
+  );
 }
 
 /** So many pins of a part are named. */
