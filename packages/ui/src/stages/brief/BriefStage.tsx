@@ -126,7 +126,7 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
       </ErrorNotice>
       <BriefBanners read={read} card={project.brief} onRestore={revisions.restore} onImport={revisions.importEdited} />
       {held && <BriefConflict held={held} api={api} threads={threads} />}
-      <div className="stage-body wordy brief-stage">
+      <div className={classes("stage-body brief-stage", viewing && history ? "split" : "wordy")}>
         {empty ? (
           <EmptyState c="brief" text="Empty Brief" action={{ label: "Add requirement", run: () => setAdding(true) }}>
             <AgentButton label="Plan chat" title="New Plan chat" onClick={onNewPlanChat} />
