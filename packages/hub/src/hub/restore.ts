@@ -673,7 +673,12 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const before = await knownCounts(hub, projectId);
   const last = later.at(-1);
   if (last === undefined)
-    return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...countsNow(before)] };
+    return {
+      ok: true,
+      saved: target.slice(0, 7),
+      isSame: true,
+      facts: ["Already at that version.", ...countsNow(before)],
+    };
 
   let outcome: KicadOutcome<RestoreResult>;
   try {

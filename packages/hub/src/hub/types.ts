@@ -260,8 +260,9 @@ export interface RestoreRequest {
   known?: number | undefined;
 }
 
+/** `isSame`: the design was at that version, so nothing was restored. */
 export type OwnRestoreResult =
-  { ok: true; saved: string | undefined; facts: readonly string[] } | { ok: false; error: string };
+  { ok: true; saved: string | undefined; isSame?: true; facts: readonly string[] } | { ok: false; error: string };
 
 // Drafts
 

@@ -96,8 +96,9 @@ const tools: readonly Registration[] = [
     async ({ hub, threadId }, { to }) => {
       const done = await hub.restoreOwn(threadId, to);
       if (!done.ok) return fail(done.error);
-      const { saved, facts } = done;
-      return text(lines([saved === undefined ? "Restored." : `Restored. Saved v${saved}.`, ...facts]));
+      const { saved, isSame, facts } = done;
+      const restored = saved === undefined ? "Restored." : `Restored. Saved v${saved}.`;
+      return text(lines([...(isSame ? [] : [restored]), ...facts]));
     },
   ),
 ];

@@ -931,6 +931,7 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(await hub.restoreOwn(threadId, `v${three}`)).toEqual({
     ok: true,
     saved: three,
+    isSame: true,
     facts: ["Already at that version."],
   });
   const back = await hub.restoreOwn(threadId, `v${one}`);

@@ -168,6 +168,8 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
   expect(await ask("routable")).toMatch(/it can draw/);
   expect(hub.routableChecks.get(projectId)).not.toBe(run);
 
+  const [, latest] = /^Saved (v\w{7})/.exec(placed)!;
+  expect(await call("design_restore", { to: latest })).toMatch(/^Already at that version\.\nDRC errors \d+, opens/);
   expect(await call("design_restore", { to: "v0000000" })).toMatch(/^✗ Not done: v0000000 is not a version/);
   expect(await call("design_restore", { to: "start" })).toMatch(
     /^Restored\. Saved v[0-9a-f]{7}\.\nBack at the start of this turn\.\nDRC errors \d+, opens 0$/,
