@@ -35,6 +35,7 @@ import {
   oldPart,
   otherFields,
   othersAlike,
+  ownPick,
   type SwapChanges,
   type SwapPick,
   shownFields,
@@ -87,9 +88,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
       <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
       <ErrorNotice error={error} />
       <HitList title="Same symbol">
-        {info.libId === null
-          ? []
-          : [row("own", { label: info.libId, symbol: info.libId }, "Another value or part number")]}
+        {info.libId === null ? [] : [row("own", ownPick(info, info.libId, text), "Another value or part number")]}
       </HitList>
       <HitList title="On earlier boards" earlier>
         {used.map((hit) => {
@@ -238,7 +237,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <FieldRow
           name="Value"
           field={takeFocus}
-          value={changes.value ?? planned("Value", info.value)}
+          value={changes.value ?? planned("Value", pick.value || info.value)}
           onChange={(value) => setChanges({ ...typed.value, value })}
         />
         {sourcingFields(info).map(({ name, value }) =>

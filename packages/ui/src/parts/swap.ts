@@ -4,6 +4,7 @@ import type { SwapView } from "@gavrovesk/protocol/events";
 import { distributorOf, isMpnField, isSourcingField } from "@gavrovesk/protocol/fabs";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
+import { isAmountFor } from "./hits.js";
 
 /** The new part. One from an earlier board brings more than its symbol. */
 export interface SwapPick {
@@ -15,6 +16,17 @@ export interface SwapPick {
   lcsc?: string;
   datasheet?: string;
 }
+
+/** The part's own symbol with another value, if one was typed to find the new part: "680R". */
+export const ownPick = (
+  { ref, value }: Pick<PartInspection, "ref" | "value">,
+  symbol: string,
+  text: string,
+): SwapPick => ({
+  label: symbol,
+  symbol,
+  ...(text !== value && isAmountFor(ref, text) && { value: text.trim() }),
+});
 
 /** What the person changed of the hub's plan. */
 export interface SwapChanges {

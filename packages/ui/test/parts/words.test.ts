@@ -6,7 +6,7 @@ import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { changesFor, oldPart, replacedPart, swapRequest } from "../../src/parts/swap.js";
+import { changesFor, oldPart, ownPick, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import {
@@ -106,6 +106,16 @@ test("a replacement takes the new part's numbers, then what the person typed", (
     pins: { 1: null, 2: ["3"] },
     fields: { lcsc: "C5", MPN: "NEW", Mouser: null, Val: "22k" },
   });
+});
+
+test("a value that was typed to find the new part is that part's, but no other search is", () => {
+  const found = (ref: string, text: string) => ownPick({ ref, value: "470R" }, "Device:R", text).value;
+  expect([found("R6", "680R"), found("R6", "470R"), found("R6", "Device"), found("U6", "4017")]).toEqual([
+    "680R",
+    undefined,
+    undefined,
+    undefined,
+  ]);
 });
 
 test("a replaced part has its new fields at once, and none of the old one that it lost", () => {
