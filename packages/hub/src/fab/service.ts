@@ -278,9 +278,9 @@ export class FabOutputs {
   }
 
   /**
-   * The part numbers that an order would have for other values than their parts', those that only the board has, and,
-   * once anything of the order was chosen or written, those that it would lack. Null for bare boards, which are ordered
-   * without any, and where the design can't be read.
+   * The part numbers that an order would have for other values than their parts', those that only the board has, and
+   * those that it would lack: no fault before anything of the order was chosen or written, but told. Null for bare
+   * boards, which are ordered without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
@@ -291,9 +291,12 @@ export class FabOutputs {
     const { netlist, placed, given, fab } = ordered;
     const written = (target: OrderTarget) => lastWritten(this.#host.dataDir, projectId, target, root, fab);
     const isOrdered = !seeded || (await Promise.all(ORDER_TARGETS.map(written))).some((last) => last !== null);
-    const bought = placed.filter(({ out }) => !out);
+    const lacking = withoutNumber(
+      placed.filter(({ out }) => !out),
+      fab,
+    );
     return [
-      ...numberFindings(fab, isOrdered ? withoutNumber(bought, fab) : []),
+      ...numberFindings(fab, lacking).map((found) => (isOrdered ? found : { ...found, severity: "info" as const })),
       ...onlyOnBoard(netlist.parts, placed, fab),
       ...valueFindings(netlist.parts, placed, given, fab),
     ];

@@ -216,7 +216,7 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
 test("parts without a number are an error of the design once a fab is chosen, but not of bare boards", async () => {
   const made = await stage(demo("ecc83"));
   const listed = async () => (await made.hub.fab()).wrongNumbers(made.projectId);
-  expect(await listed()).toEqual([]);
+  expect(await listed()).toMatchObject([{ severity: "info", short: "No MPN: C1, C2, P1 +8" }]);
   await ask(made, "fab.setProfile", { patch: { fab: "jlcpcb" } });
   const refs = expect.arrayContaining(["C1", "U1"]);
   expect(await listed()).toMatchObject([{ severity: "error", short: "No LCSC: C1, C2, P1 +8", refs }]);

@@ -280,6 +280,13 @@ test("a part number of another value counts, and leads to its parts", () => {
   const [text, short] = ["Ordered as X1, but drawn as 47K: R3.", "MPN of another value: R3"];
   const { rows, errors } = group("bom", { wrongNumbers: [{ severity: "error", text, short, refs: ["R3"] }] });
   expect([errors, rows]).toMatchObject([1, [{ text: short, title: text, open: { kind: "items", refs: ["R3"] } }]]);
+  // Before an order a missing one is no problem yet, but shown.
+  const lacking = { severity: "info", text, short: "No MPN: R3" };
+  expect(group("bom", { wrongNumbers: [lacking] })).toMatchObject({
+    errors: 0,
+    warnings: 0,
+    rows: [{ severity: "info" }],
+  });
 });
 
 test("what the hub knows of the design as it is now replaces older results, but not a newer run", () => {

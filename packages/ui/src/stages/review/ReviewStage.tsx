@@ -23,7 +23,7 @@ import { onClock } from "../../lib/time.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { checkFailText, outdatedText, underWay } from "./groups.js";
+import { checkFailText, isBlank, outdatedText, underWay } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -55,13 +55,15 @@ export function ReviewStage(inputs: ReviewStageProps) {
 
   const runs = CHECKS.flatMap((id) => checks[id] ?? []);
   const lastRun = runs.length > 0 && dateTimeText(Math.max(...runs.map(({ ranAt }) => ranAt)));
-  const notRun = runs.length === 0 && groups.every(({ rows }) => rows.length === 0);
+  const notRun = runs.length === 0 && isBlank(groups);
 
   const body = () => {
     if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
     if (section === "bom") {
-      const wrong = wrongNumbers === "loading" ? null : wrongNumbers;
-      if (bom) return <BomView {...bom} wrong={wrong ?? []} base={baseBom} />;
+      const known = wrongNumbers === "loading" ? null : wrongNumbers;
+      // What isn't sourced is counted there.
+      const wrong = known?.filter(({ severity }) => severity !== "info") ?? [];
+      if (bom) return <BomView {...bom} wrong={wrong} base={baseBom} />;
       const action = {
         label: "Generate",
         c: "refresh",

@@ -173,6 +173,10 @@ export const isUnchecked = ({ id, state }: CheckGroup): boolean =>
 export const lacksRun = (group: CheckGroup): boolean =>
   isUnchecked(group) || ((group.id === "erc" || group.id === "drc") && group.state === "Failed");
 
+/** Nothing was checked and nothing is known, but perhaps numbers that an order, of which nothing is chosen, would lack. */
+export const isBlank = (groups: readonly CheckGroup[]): boolean =>
+  groups.every(({ id, rows }) => rows.every(({ severity }) => id === "bom" && severity === "info"));
+
 /** While the checks run: of ERC and DRC, the quicker one is there first. */
 export const underWay = (group: CheckGroup): CheckGroup =>
   lacksRun(group) ? { ...group, state: null, loading: true } : group;
@@ -444,10 +448,16 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
 function bomGroup(wrong: ReviewSources["wrongNumbers"]): CheckGroup {
   if (wrong === "loading") return { ...checkGroup("bom", []), loading: true };
   if (!wrong) return checkGroup("bom", [], "—");
-  const rows = problemRows(wrong, ({ text, short, refs = [] }) => ({
-    ...(short && { text: short, title: text }),
-    open: refs.length > 0 ? { kind: "items", refs: refs.slice(0, MOST_ITEMS), nets: [] } : null,
-  }));
+  const rows = wrong.map(
+    ({ severity, text, short, refs = [] }): ReviewRow => ({
+      severity: isProblem(severity) ? severity : "info",
+      text: short ?? text,
+      meta: "",
+      title: short ? text : null,
+      excluded: false,
+      open: refs.length > 0 ? { kind: "items", refs: refs.slice(0, MOST_ITEMS), nets: [] } : null,
+    }),
+  );
   return checkGroup("bom", rows);
 }
 
