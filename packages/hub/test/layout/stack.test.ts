@@ -1,5 +1,6 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { outlineLoops } from "@gavrovesk/hub/layout/edges";
+import type { LayerPlan } from "@gavrovesk/hub/layout/model";
 import { allRules, rule } from "@gavrovesk/hub/layout/rules";
 import {
   defaultRoles,
@@ -9,11 +10,12 @@ import {
   type PadDensity,
   recommendLayers,
 } from "@gavrovesk/hub/layout/stack";
-import { geometryStackup } from "@gavrovesk/hub/mcp/layout-tools/stackup";
+import { geometryStackup, layers } from "@gavrovesk/hub/mcp/layout-tools/stackup";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
 import { boardOf } from "../../../kicad/test/copper.js";
+import { factsOf, item, OUTLINE, ohms, planOf, row } from "./checked.js";
 
 const line = (start: string, end: string) => `(gr_line (start ${start}) (end ${end}) (layer "Edge.Cuts"))`;
 
@@ -96,6 +98,24 @@ it("says for how many layers a line's width is worked out, where the board has a
   expect(labels).toEqual([
     expect.stringMatching(/ \(for 2 layers, where the board has 4\)$/),
     expect.not.stringMatching(/where/),
+  ]);
+});
+
+it("gives a line's width with and without ground beside it until the plan or a pour settles that", () => {
+  const fill =
+    '(zone (net_name "GND") (layer "F.Cu") (filled_polygon (layer "F.Cu") (pts (xy 0 0) (xy 50 0) (xy 50 40))))';
+  const structures = (front: Partial<LayerPlan["roles"][number]>, ...poured: string[]) => {
+    const roles = [{ layer: "F.Cu", role: "signal" as const, net: null, direction: null, ...front }];
+    const plan = planOf({ classes: [row("rf", "rf", [], ohms(50))], layers: item<LayerPlan>({ count: 2, roles }) });
+    return layers(factsOf({ board: boardOf(OUTLINE, ...poured), fab: fabOf() }), plan, [])?.geometry?.lines.map(
+      ({ input }) => input.structure,
+    );
+  };
+  expect([structures({}), structures({ net: "GND" }), structures({ net: "+5V" }), structures({}, fill)]).toEqual([
+    ["microstrip", "cpwg"],
+    ["cpwg"],
+    ["microstrip"],
+    ["cpwg"],
   ]);
 });
 

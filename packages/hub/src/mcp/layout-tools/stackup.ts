@@ -30,7 +30,9 @@ import { table } from "../design.js";
 export interface ControlledGeometry {
   /** Of the stackup that they are solved on. */
   label: string;
+  /** Each twice, without ground beside it and with, while nothing tells which it will be. */
   lines: { id: string; ohms: number; pair: boolean; input: ImpedanceInput }[];
+  isOpen: boolean;
 }
 
 type Row = ProposedClass | ClassRow;
@@ -78,8 +80,12 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, count);
   if (!choice) return { lines, geometry: null };
   const coplanar = isCoplanar("F.Cu", use, area, isGround, layout.layers);
-  const solves = controlled.map((row) => lineOf(row, facts, layout, choice, coplanar));
-  return { lines, geometry: { label: choice.label, lines: solves } };
+  const isPlanned = layout.layers?.roles.some(({ layer, net }) => layer === "F.Cu" && net);
+  const isOpen = !coplanar && !isPlanned && !use.some(({ layer, fills }) => layer === "F.Cu" && fills.size > 0);
+  const solves = controlled.flatMap((row) =>
+    (isOpen ? [false, true] : [coplanar]).map((beside) => lineOf(row, facts, layout, choice, beside)),
+  );
+  return { lines, geometry: { label: choice.label, lines: solves, isOpen } };
 };
 
 const boardPreset = (stackup: BoardStackup, fab: Fab) => presetOf(stackup, templatesOf(fab));

@@ -61,7 +61,7 @@ export async function layersView(layout: LayoutRecord, viewing: Viewing): Promis
 }
 
 /** Has the calculator find each controlled class's width. */
-async function geometryLines({ label, lines }: ControlledGeometry, hub: Hub): Promise<string[]> {
+async function geometryLines({ label, lines, isOpen }: ControlledGeometry, hub: Hub): Promise<string[]> {
   const rows: string[][] = [];
   const notes = new Set<string>();
   for (const { id, ohms, pair, input } of lines) {
@@ -80,6 +80,11 @@ async function geometryLines({ label, lines }: ControlledGeometry, hub: Hub): Pr
     "",
     `## Controlled geometry on ${label} (F.Cu, the fab’s mask; record it on the class row with layout_edit class {width, clearance, pair})`,
     table(["Class", "Target", "Structure", "Geometry", "Solved"], rows),
+    ...(isOpen
+      ? [
+          "Ground beside a line makes it narrower: take the cpwg rows where ground will be poured on F.Cu, the others where it won’t.",
+        ]
+      : []),
     ...notes,
   ];
 }
