@@ -82,7 +82,8 @@ describe("Anchors", () => {
 
   it("tell of a radio that stands aside of its antenna with others between, and what makes room before that", () => {
     const nets = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", LED: "U1.2 R1.1", GND: "U1.3:GND:power_in AE1.2 R1.2" };
-    const netlist = netlistOf(nets, { AE1: { footprint: "RF_Antenna:A" } });
+    const elsewhere = { LED2: "U2.1 R9.1", GND: `${nets.GND} U2.2:GND:power_in R9.2` };
+    const netlist = netlistOf({ ...nets, ...elsewhere }, { AE1: { footprint: "RF_Antenna:A" } });
     const said = (antenna: string, between: string, box: LayoutRegion["box"], ...more: string[]) => {
       const board = boardOf(
         OUTLINE,
@@ -103,6 +104,13 @@ describe("Anchors", () => {
     );
     expect(said("22 4", "25 10", wide)).toEqual([
       expect.stringMatching(/Place U1 with that pin in front of it\. Call pcb_edit/),
+    ]);
+    // Parts of another block stay where they are when the radio's is placed anew.
+    const other = part("R9", "21 12", ["LED2", "0 0"], ["GND", "1 0"]);
+    expect(said("22 4", "25 10", wide, other)).toEqual([
+      expect.stringMatching(
+        /Place U1 with that pin in front of it, for which R9 must make room, or move AE1 along its edge\.$/,
+      ),
     ]);
     expect(said("1.5 1.5", "25 10", wide)).toEqual([
       expect.stringContaining("no room for U1 in front of it: move AE1 along its edge"),

@@ -10,7 +10,7 @@ import { dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { isRfPart, isRfPin } from "../classify/names.js";
 import { lacksFor } from "../floorplan/arrange.js";
-import { type EdgeSide, FLANKS, fromBox, insetsOf, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
+import { type EdgeSide, FLANKS, fromBox, insetsOf, nearestSide, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
 import type { ChipLines, Feed } from "../floorplan/sections.js";
 import { type LayoutRegion, regionName } from "../model.js";
 import { BEHIND, BESIDE } from "../place/laying.js";
@@ -26,6 +26,8 @@ import { tenths } from "./words.js";
 
 /** How far aside of its antenna's feed a line may end, in mm, before what stands there is in its way. */
 const ASIDE = 2;
+/** How much farther back a chip may come to stand, in mm: parts of its match that lead to ground stand in its line, too. */
+const FARTHER = 4;
 /** A region that lacks no more, in mm, is wide enough. */
 const ROUNDING = 0.05;
 
@@ -116,18 +118,42 @@ export function radiosAside(
     const between = aside > ASIDE ? partsIn(board, t, boxOf([end, at]), [chip, to]) : [];
     if (between.length === 0) continue;
     const text = `${chip}’s radio pin ${pin} is ${tenths(aside)} aside of ${to}’s feed, with ${firstFew(between, 4, ", ")} between, so that its line can’t run straight.`;
-    const advice = toStandBefore(feed, grow(outline!, -rule("LW-502").params.min), regionOf(chip));
+    const usable = grow(outline!, -rule("LW-502").params.min);
+    const region = regionOf(chip);
+    // The region's own parts are placed anew together with the chip.
+    const othersIn = (room: Box) => partsIn(board, t, room, [chip, to]).filter((ref) => regionOf(ref) !== region);
+    const isTaken = othersIn(roomBefore(feed, usable)).length > 0;
+    const others = isTaken ? othersIn(roomBefore({ ...feed, length: feed.length + FARTHER }, usable)) : [];
+    const advice = toStandBefore(feed, usable, region, others);
     out.hit("LW-401", chip, `${text} ${advice.text}`, { about: "aside", at: end, call: advice.call });
   }
 }
 
-/** What has a chip stand in front of its antenna's feed. */
-function toStandBefore(feed: RadioFeed, usable: Box, region: LayoutRegion | undefined): Advice {
+/** What a chip takes up with its match, but for its small parts, in front of its antenna's feed. */
+function roomBefore({ at, length, reach }: RadioFeed, usable: Box): Box {
+  const side = nearestSide(boxOf([at]), usable);
+  const [x, y] = OUTWARDS[side];
+  const [left, right] = FLANKS[side].map((flank, i): Point => {
+    const aside = reach[i]! - BESIDE - BEHIND;
+    return [at[0] + aside * OUTWARDS[flank][0], at[1] + aside * OUTWARDS[flank][1]];
+  }) as [Point, Point];
+  return boxOf([left, [right[0] - x * length, right[1] - y * length]]);
+}
+
+/** What has a chip stand in front of its antenna's feed; `others` stand there. */
+function toStandBefore(
+  feed: RadioFeed,
+  usable: Box,
+  region: LayoutRegion | undefined,
+  others: readonly string[],
+): Advice {
   const { chip, to, reach } = feed;
   const [left, right] = reach.map((mm) => mm - BESIDE - BEHIND) as [number, number];
   if (lacksFor(usable, { ...feed, length: 0, reach: [left, right] }).length > 0)
     return { text: `The board has no room for ${chip} in front of it: move ${to} along its edge.` };
   const place = `Place ${chip} with that pin in front of it`;
+  if (others.length > 0)
+    return { text: `${place}, for which ${firstFew(others, 4, ", ")} must make room, or move ${to} along its edge.` };
   if (!region) return { text: `${place}.` };
   const box = fromBox(region.box);
   const spare = insetsOf(box, usable);
