@@ -272,6 +272,23 @@ describe("Places for one part", () => {
     expect(other.distance).toBeLessThan(first.distance + 1.5);
   });
 
+  it("beside what is printed there, where that is as good", () => {
+    const near = (...print: string[]) =>
+      placeNear(
+        boardOf(edge, part("U1", "20 20", ["SIG", "2 0"]), chip("R1", "50 10", "SIG", "OUT"), ...print),
+        "R1",
+        "U1.1",
+      );
+    const [x, y] = near().at;
+    const logo = (half: number) =>
+      `(footprint "L:Logo" (layer "F.Cu") (uuid "logo") (at ${x} ${y}) (property "Reference" "G1" (at 0 0) (layer "F.Fab"))
+        (fp_rect (start -0.5 -${half}) (end 0.5 ${half}) (stroke (width 0) (type solid)) (fill yes) (layer "F.SilkS")))`;
+    expect(near(logo(0.2))).not.toEqual(near());
+    expect(near(logo(0.2)).distance).toBeLessThan(near().distance + 1.5);
+    // Far from its pin it would serve worse.
+    expect(near(logo(15).replaceAll("0.5 ", "15 "))).toEqual(near());
+  });
+
   it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {
     const rail = [0, 1, 2, 3].map((i): [string, string] => ["VCC", `${i} 0`]);
     const pins = part("U1", "20 20", ["VCC", "-2 -2", 0.4], ["EN", "-2 0", 0.4], ["", "2 2", 0.4]);

@@ -12,6 +12,7 @@ import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { acrossFeeds, besideFeed, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { lineCosts, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
+import { offPrint } from "./print.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -64,6 +65,8 @@ const FAR = 5;
 const FOR_ROOM = 2;
 /** How much farther from its pin a part of a block goes to fit in better, or one alone to stand off vias, in mm. */
 const GIVES_WAY = 1.5;
+/** The same of one alone, so as not to cover what is printed: that matters less than its way. */
+const FOR_PRINT = 0.5;
 /** The same at a pin beside a feed, where its neighbours on the other side need what room there is. */
 const GIVES_WAY_TO_FEED = 2.5;
 /** The same for a crystal, of whose two pads either may be the one that is farther from the chip. */
@@ -94,23 +97,36 @@ function besideOthers(board: BoardFile, ref: string, anchor: string, options: Sl
   return roomy ?? search();
 }
 
-/** The nearest slot; where that has a pad on a via, one hardly farther off, close to other parts if need be. */
+/**
+ * The nearest slot; where that has a pad on a via, or covers what is printed, one hardly farther off, close to other
+ * parts if need be.
+ */
 function besideVias(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
-  const { offCopper, gap, tight = false } = options;
+  const { offCopper, gap, tight = false, ignore } = options;
   const slot = slotNear(board, ref, anchor, options);
-  const isOffVias = offVias(board, partsOf(board).footprints.find(({ reference }) => reference === ref)!);
-  if (isOffVias(slot.at, slot.rotation)) return slot;
-  const both: OffCopper = (...args) => {
-    const isClear = offCopper?.(...args);
-    return (at, rotation) => isOffVias(at, rotation) && isClear?.(at, rotation) !== false;
-  };
-  const last = slot.distance + GIVES_WAY;
-  // The best one may lie farther off, and hide those that are near enough.
-  for (const most of [Number.POSITIVE_INFINITY, last])
-    for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
-      const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: both, most }));
-      if (other && other.distance <= last) return other;
-    }
+  const part = partsOf(board).footprints.find(({ reference }) => reference === ref)!;
+  const isOffVias = offVias(board, part);
+  const isOffPrint = offPrint(board, part, roomFor(board, ref, PLACE_ANYWAY, ignore).box);
+  const isOff = { vias: isOffVias(slot.at, slot.rotation), print: isOffPrint(slot.at, slot.rotation) };
+  const last = slot.distance + (isOff.vias ? FOR_PRINT : GIVES_WAY);
+  const wishes = [
+    [isOffVias, isOffPrint],
+    ...(isOff.print ? [] : [[isOffVias]]),
+    ...(isOff.vias ? [] : [[isOffPrint]]),
+  ];
+  for (const wished of wishes) {
+    if (wished.every((isClear) => isClear(slot.at, slot.rotation))) return slot;
+    const all: OffCopper = (...args) => {
+      const isClear = offCopper?.(...args);
+      return (at, rotation) => wished.every((each) => each(at, rotation)) && isClear?.(at, rotation) !== false;
+    };
+    // The best one may lie farther off, and hide those that are near enough.
+    for (const most of [Number.POSITIVE_INFINITY, last])
+      for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
+        const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: all, most }));
+        if (other && other.distance <= last) return other;
+      }
+  }
   return slot;
 }
 

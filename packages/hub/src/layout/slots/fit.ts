@@ -36,6 +36,7 @@ import { rule } from "../rules.js";
 import { armFields, withArms } from "./antennas.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { TIE_PADS } from "./lines.js";
+import { printOn } from "./print.js";
 import { roomFor } from "./room.js";
 import {
   type Blocker,
@@ -257,17 +258,6 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     if (offered.length >= max) break;
   }
   return offered;
-}
-
-/** The texts and logos that are printed on a side of the board. */
-function printOn(board: BoardFile, side: BoardSide): Box[] {
-  const layers = [side === "front" ? "F.SilkS" : "B.SilkS"];
-  // KiCad's image converter makes a footprint of a logo.
-  const logos = board.footprints().filter(({ pads }) => pads.length === 0);
-  const drawn = [null, ...logos].flatMap((holder) => drawingsOn(board, holder, layers));
-  return drawn.flatMap(({ kind, shape: { parts } }) =>
-    parts.flatMap((part) => (kind === "text" || part.pts.length > 2 ? boxOfShape({ parts: [part] }) : [])),
-  );
 }
 
 /** Where the board's own drawing leaves a side's solder mask open. */

@@ -1,0 +1,38 @@
+// What people have printed on the board, which a part covers only where there is no room beside it.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOfShape } from "@gavrovesk/kicad/route";
+import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
+import { once } from "@gavrovesk/kicad/util";
+import type { Box } from "@gavrovesk/protocol/box";
+import { offset, type Point } from "@gavrovesk/protocol/point";
+import { overlaps } from "../floorplan/boxes.js";
+import type { BoardSide } from "../model.js";
+import { movedBox, turn, turnedBox } from "./taken.js";
+
+/** The texts and logos that are printed on a side of the board. */
+export const printOn = (board: BoardFile, side: BoardSide): readonly Box[] => prints(board)[side];
+
+const prints = once((board: BoardFile): Record<BoardSide, Box[]> => {
+  // KiCad's image converter makes a footprint of a logo.
+  const logos = board.footprints().filter(({ pads }) => pads.length === 0);
+  const onLayer = (layer: string) =>
+    [null, ...logos]
+      .flatMap((holder) => drawingsOn(board, holder, [layer]))
+      .flatMap(({ kind, shape: { parts } }) =>
+        parts.flatMap((part) => (kind === "text" || part.pts.length > 2 ? boxOfShape({ parts: [part] }) : [])),
+      );
+  return { front: onLayer("F.SilkS"), back: onLayer("B.SilkS") };
+});
+
+/** Tells whether a part, whose box is where it stands now, covers none of that at a place and a final angle. */
+export function offPrint(board: BoardFile, part: FootprintInfo, box: Box): (at: Point, rotation: number) => boolean {
+  const print = printOn(board, part.side);
+  return (at, rotation) => {
+    const own = movedBox(
+      turnedBox(box, (point) => turn(offset(part.at, point), rotation - part.angle)),
+      at,
+    );
+    return !print.some((each) => overlaps(own, each));
+  };
+}
