@@ -2,6 +2,7 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
+import { refLike } from "@gavrovesk/kicad/ops/numbering";
 import { fieldName, ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { shownFields } from "@gavrovesk/kicad/sheettexts";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
@@ -86,6 +87,19 @@ function run(file: string, calls: SheetOp[][], pinNets?: Record<string, string>,
 
 const place = (more: Partial<SheetOp> = {}): SheetOp =>
   ({ op: "place", lib: "T:R", at: [100, 50], ...more }) as SheetOp;
+
+test.each([
+  { name: "as those of most parts", there: ["R201 R301", "J1 J2", "C204 C304"], got: "C305" },
+  { name: "on, where the design is numbered throughout", there: ["R1 R12", "R2 R13", "C1 C10"], got: "C1" },
+])("numbers a part's other copy $name", ({ there, got }) => {
+  const paths = ["/a", "/b"];
+  const symbols = there.map((refs) => {
+    const uses = refs.split(" ").map((ref, i) => `(path "${paths[i]}" (reference "${ref}") (unit 1))`);
+    return `(symbol (lib_id "T:R") (instances (project "amp" ${uses.join(" ")})))`;
+  });
+  const sheet = new SheetFile("child.kicad_sch", `(kicad_sch (version 20250114) ${symbols.join(" ")})`);
+  expect(refLike(sheet, "C205", "/a", "/b", new Set(["C205"]))).toBe(got);
+});
 
 describe("place", () => {
   test("gives one reference per use of the sheet", () => {

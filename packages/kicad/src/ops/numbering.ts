@@ -1,6 +1,6 @@
 // Closes every sheet edit: references still written with "?" get their numbers, and the sheet must be consistent.
 
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -155,19 +155,25 @@ export function firstNumber(sheet: SheetFile, path: string): number {
   return hundred * 100 + 1;
 }
 
-/** A free reference, which differs from that in another use as those of the sheet's first numbered part do. */
+/** A free reference, which differs from that in another use as those of most of the sheet's parts do. */
 export function refLike(sheet: SheetFile, reference: string, from: string, to: string, used: Set<string>): string {
   const [, prefix, digits] = NUMBERED.exec(reference) ?? [];
   if (prefix === undefined || digits === undefined) return reference;
-  for (const symbol of sheet.symbols()) {
+  const pairs = sheet.symbols().flatMap((symbol) => {
     const uses = instanceRefs(symbol);
     const [one, other] = [from, to].map((at) => NUMBERED.exec(uses.find(({ path }) => path === at)?.reference ?? ""));
-    if (!one || !other || one[1] !== other[1] || one[1]!.startsWith("#")) continue;
-    const number = Number(digits) + Number(other[2]) - Number(one[2]);
-    const like = `${prefix}${String(number).padStart(other[2]!.length, "0")}`;
-    if (number < 1 || used.has(like)) break;
-    used.add(like);
-    return like;
+    if (!one || !other || one[1] !== other[1] || one[1]!.startsWith("#")) return [];
+    return { by: Number(other[2]) - Number(one[2]), width: other[2]!.length };
+  });
+  const usual = greatest([...groupBy(pairs, ({ by }) => by).values()], (alike) => alike.length)?.[0];
+  // Any but a round figure comes from parts that are numbered throughout the design, and means nothing for others.
+  if (usual && usual.by % 10 === 0) {
+    const number = Number(digits) + usual.by;
+    const like = `${prefix}${String(number).padStart(usual.width, "0")}`;
+    if (number >= 1 && !used.has(like)) {
+      used.add(like);
+      return like;
+    }
   }
   return nextRef(prefix, used, firstNumber(sheet, to));
 }
