@@ -3,8 +3,11 @@
 
 import { writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { unique } from "@gavrovesk/protocol/lists";
 import { readFile } from "../files.js";
+import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
+import { designLibraries } from "../library/tables.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { addFiles } from "./further.js";
 import { keptNetlist } from "./netlists.js";
@@ -59,16 +62,24 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const { root, design, kicad, ops, taken = [] } = input;
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
-  const placing = ops.flatMap((op) => (op.op === "place" ? op.lib : []));
-  const [before, offers] = await Promise.all([
+  const placing = ops.flatMap((op) => (op.op === "place" ? op : []));
+  const libraries = dirname(join(root, design.pro));
+  const [before, offers, unfound] = await Promise.all([
     keptNetlist(kicad, copy, "vesk-before.net"),
-    symbolOffers(placing, input.index, dirname(join(root, design.pro)), kicad),
+    symbolOffers(
+      placing.map(({ lib }) => lib),
+      input.index,
+      libraries,
+      kicad,
+    ),
+    unfoundFootprints(unique(placing.flatMap(({ footprint }) => footprint || [])), libraries, kicad),
   ]);
   const board: BoardPlaces = {
     pcb: design.pcb,
     from: join(root, design.pcb ?? ""),
     to: join(folder, "vesk-board.kicad_pcb"),
     project: join(folder, design.pro),
+    unfound,
   };
   const job: SheetJob = { copy, sheet, ops, taken, offers, before, board, openInKicad: input.openInKicad };
   const hub = askHub({ exportNetlist: () => keptNetlist(kicad, copy, "vesk-check.net") });
@@ -87,6 +98,13 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const late = await writeChecked(root, writes, input.heldNow, "the edit check");
   if (late !== null) return refused(late);
   return { ok: true, files: writes.map(({ path }) => path), summary, placed, changes, pins };
+}
+
+async function unfoundFootprints(ids: readonly string[], folder: string, kicad: Kicad): Promise<string[]> {
+  if (ids.length === 0) return [];
+  const libraries = await designLibraries(folder, kicad, null);
+  const texts = await Promise.all(ids.map((id) => libraries.footprint(id)));
+  return ids.filter((_, i) => texts[i] === null);
 }
 
 /** Adds the write of the board that follows the edit, or answers the sentence that refuses the edit. */

@@ -41,6 +41,16 @@ const done = (result: SchEditDone | Refused): SchEditDone => {
 const told = (result: SchEditDone | Refused) => (result.ok ? result : result.error);
 
 describe.concurrent("one edit", () => {
+  it("says of a new part whose footprint no library has that it can't come to the board", async () => {
+    const { edit } = await open("pic_programmer");
+    const place = (ref: string, y: number, footprint: string) =>
+      ({ op: "place", lib: "Device:R", at: [25.4, y], ref, footprint }) as const;
+    const ops = [place("R98", 25.4, "Resistor_SMD:R_0603_1608Metric"), place("R99", 50.8, "Resistor_SMD:R_0000")];
+    expect(done(await edit(null, ops)).summary.filter((line) => line.includes("to the board"))).toEqual([
+      "R99 can’t come to the board: its footprint Resistor_SMD:R_0000 is in no library Vesk can read",
+    ]);
+  });
+
   it("is written with the board that follows it", async () => {
     const { root, design, edit, read } = await open("pic_programmer");
     const { sch, pcb } = design;

@@ -5,6 +5,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { keptOnBoard } from "./changes.js";
 
@@ -17,7 +18,12 @@ export interface BoardFollows {
 
 const IN_KICAD = "update the PCB from the schematic in KiCad";
 
-export function boardFollows(before: Netlist, after: Netlist, board: BoardFile): BoardFollows {
+export function boardFollows(
+  before: Netlist,
+  after: Netlist,
+  board: BoardFile,
+  unfound: readonly string[] = [],
+): BoardFollows {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   const gone = new Set(was.keys());
   const onBoard = new Map(board.footprints().map(({ reference, value }) => [reference, value]));
@@ -26,11 +32,18 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
   const footprints: string[] = [];
   const outdated: string[] = [];
   const notes: string[] = [];
+  // As sync does, which copies a footprint from another part on the board where its library is gone.
+  const names = new Set(board.footprints().map(({ libId }) => itemName(libId)));
+  const isLacking = ({ footprint }: NetlistPart) => unfound.includes(footprint) && !names.has(itemName(footprint));
   for (const part of after.parts) {
     const { ref } = part;
     gone.delete(ref);
     const old = was.get(ref);
-    if (!old && !onBoard.has(ref)) added.push(ref);
+    if (!old && !onBoard.has(ref)) {
+      if (isLacking(part))
+        notes.push(`${ref} can’t come to the board: its footprint ${part.footprint} is in no library Vesk can read`);
+      else added.push(ref);
+    }
     if (!old || !onBoard.has(ref)) continue;
     if (old.footprint !== part.footprint) footprints.push(ref);
     const fields = changedFields(old, part);
@@ -87,6 +100,7 @@ export function followOn(
   before: Netlist,
   after: Netlist,
   project: string | undefined,
+  unfound: readonly string[],
 ): Followed {
   let board: BoardFile;
   try {
@@ -94,7 +108,7 @@ export function followOn(
   } catch (error) {
     return { unreadable: (error as Error).message };
   }
-  const { ops, footprints, notes } = boardFollows(before, after, board);
+  const { ops, footprints, notes } = boardFollows(before, after, board, unfound);
   if (ops.length === 0) return { footprints, notes, edit: null };
   try {
     const { text: edited, summary } = editBoard(board, ops, project === undefined ? {} : { project });

@@ -257,6 +257,8 @@ export interface BoardPlaces {
   to: string;
   /** The project file. */
   project: string;
+  /** Those of the new parts' footprints that are in no library. */
+  unfound: readonly string[];
 }
 
 /** As `Followed`, with the new text in a file; `hash` is that of the text that was read. */
@@ -275,7 +277,7 @@ async function follow(job: BoardPlaces, before: Netlist, after: Netlist): Promis
   if (typeof found === "string") return { hash: "", unreadable: found };
   const { hash, text } = found;
   const project = (await readTextOrNull(job.project)) ?? undefined;
-  const followed = followOn(job.pcb!, text, before, after, project);
+  const followed = followOn(job.pcb!, text, before, after, project, job.unfound);
   if ("unreadable" in followed) return { hash, ...followed };
   const { edit, ...rest } = followed;
   if (edit === null || "refused" in edit) return { hash, ...rest, edit };
