@@ -431,7 +431,15 @@ function changeFrom({ outside = [] }: ProjectState, before: string, after: strin
   // A chat's versions may have a save, too, from before it was told.
   const saved = outside.find((save) => save.after === after)?.tree;
   if (saved) versions.set(saved, 3n);
-  return { before, after, at, versions, since: sinceSecond(at, 3n), inFiles: SOME, inStep: () => 3n };
+  return {
+    before,
+    after,
+    at,
+    versions,
+    since: sinceSecond(at, 3n),
+    inFiles: SOME,
+    inStep: (version) => (version === after ? 3n : 0n),
+  };
 }
 
 /** What an Undo or a Redo is about. */
@@ -549,10 +557,13 @@ function courseOf(project: ProjectState, change: Change): Course {
     after: change.after,
     at: change.at,
     held(count, version, isIt) {
-      const [all, parts] = [after(count), change.inStep(version, isIt)];
-      const isIn = (all & parts) !== 0n;
-      if (isIn && (all & parts) !== parts) return null;
-      return { isIn, but: names.filter((name) => ((all & itemsOf([name], parts)) !== 0n) !== isIn) };
+      const [all, whole, parts] = [after(count), after(0), change.inStep(version, isIt)];
+      const own = names.filter((name) => (whole & itemsOf([name], parts)) !== 0n);
+      const there = own.filter((name) => (all & itemsOf([name], parts)) !== 0n);
+      const rest = whole & parts;
+      const isIn = rest === 0n ? own.length > 0 && there.length === own.length : (all & rest) !== 0n;
+      if (isIn && (all & rest) !== rest) return null;
+      return { isIn, but: own.filter((name) => there.includes(name) !== isIn) };
     },
     isIn: (count) => after(count) !== 0n,
     hasMoved: (one, other) => after(one) !== after(other),
@@ -610,7 +621,7 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
   const since = sinceSecond(at, 1n);
   return (
-    standing(project, { before: to, after: before!, at, versions, since, inFiles: SOME, inStep: () => 1n }).out
+    standing(project, { before: to, after: before!, at, versions, since, inFiles: SOME, inStep: () => 0n }).out
       .length === 0
   );
 }

@@ -205,6 +205,8 @@ export interface EventFields {
     leftOf?: readonly string[];
     /** Those of them of which it moved nothing at all. */
     unmoved?: readonly string[];
+    /** Steps of changes that were about nothing but parts which such restores have left, and all of these parts. */
+    about?: readonly StepItems[];
     /**
      * The parts that it left with fields, flags or nets on the board which a sync had carried there, as others drew
      * them.
@@ -551,6 +553,14 @@ export interface OverKicad {
   back?: readonly string[];
   /** KiCad's saves left no file of the change. */
   gone?: true;
+}
+
+/** All that one step of a change was about. */
+export interface StepItems {
+  /** The version that it led to. */
+  version: string;
+  /** Its parts, by their references. */
+  items: readonly string[];
 }
 
 /** The same Undo or Redo, cut off before: what it had done in some files is there since, and in no later record. */

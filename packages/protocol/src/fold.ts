@@ -288,7 +288,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { undidAt, uuids, leftOf, unmoved, followed, covered, tried } = event;
+        const { undidAt, uuids, leftOf, unmoved, about, followed, covered, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -307,6 +307,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(uuids && { uuids }),
           ...(leftOf && { leftOf }),
           ...(unmoved && { unmoved }),
+          ...(about && { about }),
           ...(followed && { followed }),
           ...(covered && { covered }),
           ...(tried && { tried }),

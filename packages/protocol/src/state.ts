@@ -25,6 +25,7 @@ import type {
   PointTarget,
   RfCard,
   Step,
+  StepItems,
   SwapView,
   ThermalRun,
   ThreadAnchor,
@@ -165,6 +166,8 @@ export interface RestoreRecord {
   leftOf?: readonly string[];
   /** Those of them that were left as they were. */
   unmoved?: readonly string[];
+  /** Steps of changes that were about nothing but what such restores have left. */
+  about?: readonly StepItems[];
   /** The parts whose fields, flags or nets it left on the board as others had drawn them. */
   followed?: readonly string[];
   /** What it brought back is in the design again, but under newer changes: no file was changed. */

@@ -58,7 +58,7 @@ import { Blocking, changeOnly, type Leaving, NOTHING, refusalOf, type TakenOut }
 import { asRedone } from "./restore/order.js";
 import { strandedParts } from "./restore/stranded.js";
 import { numberReturned } from "./restore/uses.js";
-import { changesLeft } from "./restore/without.js";
+import { changesLeft, stepsOfParts } from "./restore/without.js";
 import { followModels } from "./spicemodels.js";
 import {
   changeThroughKicad,
@@ -468,6 +468,13 @@ async function restoringOf(
         return undefined; // all of them may be
       })
     : undefined;
+  const about =
+    isInPart && change.items.length > 0
+      ? await stepsOfParts(hub, projectId, { to, after: undid! }, change).catch((error) => {
+          logFailure("Finding what the changes that an Undo leaves in part are about")(error);
+          return [];
+        })
+      : [];
   return {
     type: "DesignRestored",
     projectId,
@@ -482,6 +489,7 @@ async function restoringOf(
     ...(kept.length > 0 && { kept: await Promise.all(kept) }),
     ...(change && change.items.length > 0 && { items: change.items, uuids: change.keys }),
     ...leftOf,
+    ...(about.length > 0 && { about }),
     ...(followed.length > 0 && { followed }),
     ...(tried && { tried }),
   };

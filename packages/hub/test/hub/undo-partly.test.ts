@@ -286,6 +286,20 @@ it("does a change again that lies under a newer one, though no file changes, and
   expect([sheet.values, sheet.placeOf(first)]).toEqual(["00c", "out"]);
 });
 
+it("tells a change to be out once each of its parts has been left out by one restore or another", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const change = await sheet.apply("0ab");
+  const undo = await sheet.takeBack(change);
+  await sheet.apply("0c0");
+  await sheet.takeBack(undo, true);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["0cb", "partly"]);
+  const whole = await sheet.restore(start.after!);
+  await sheet.apply("00d");
+  await sheet.takeBack(whole, true);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["0cd", "out"]);
+});
+
 it("takes out what an older version has brought back of a reply, though others went on while that ended", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");

@@ -70,7 +70,16 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     names.reduce((all, name) => all | (parts << BigInt(size * (1 + left.indexOf(name)))), 0n);
   /** Has a one where each repetition of the parts begins. */
   const repeated = ((1n << BigInt(size * (1 + left.length))) - 1n) / ((1n << BigInt(size)) - 1n);
-  const withItems = (parts: Held): Held => parts * repeated;
+  const withItems = (parts: Held): Held => (parts * repeated) & ~absent;
+  // Where it is known what a step was about, there is no more to go or to come back.
+  const absent = restores
+    .flatMap(({ about = [] }) => about)
+    .filter(({ items }) => items.every((name) => left.includes(name)))
+    .reduce((all, { version, items }) => {
+      const step = change.inStep(version, () => true);
+      const others = left.filter((name) => !items.includes(name));
+      return all | step | itemsOf(others, step);
+    }, 0n);
   const start = withItems(files);
   /** Before the first restore, and after each of them. */
   const answers: Answer[] = [{ lots: [{ parts: start, moves: [] }], held: start }];

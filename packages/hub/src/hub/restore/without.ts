@@ -5,7 +5,8 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectionsOf, leadingOn, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
 import { isNumbered } from "@gavrovesk/kicad/util";
-import { changesMovedBy } from "@gavrovesk/protocol/documents";
+import { changesMovedBy, coursesOf, restoresInEffect } from "@gavrovesk/protocol/documents";
+import type { StepItems } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
@@ -13,7 +14,7 @@ import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
-import { nameNow, renameAsNow } from "../namethen.js";
+import { diffNow, nameNow, renameAsNow } from "../namethen.js";
 import { beforeAllBut, type Clash, differingIn, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import { inThread } from "../thread.js";
 import type { ChangedItem, DesignChange } from "../types.js";
@@ -320,6 +321,38 @@ export async function changesLeft(
   }
   if (leftOf.length === 0) return undefined;
   return { leftOf, ...(unmoved.length > 0 && { unmoved }) };
+}
+
+/**
+ * Of the changes that an Undo or Redo moves, the steps that were about nothing but parts which it, or another before it,
+ * has left as they were.
+ */
+export async function stepsOfParts(
+  hub: Hub,
+  projectId: string,
+  { to, after }: { to: string; after: string },
+  { items, keys }: { items: readonly string[]; keys: readonly string[] },
+): Promise<StepItems[]> {
+  const project = requireProject(hub, projectId);
+  const restores = restoresInEffect(project);
+  const names = new Set([...items, ...restores.flatMap(({ items = [] }) => items)]);
+  const left = new Set([...keys, ...restores.flatMap(({ uuids = [] }) => uuids)]);
+  const moved = coursesOf(project, hub.state.threads, { to, undid: after }).filter(({ hasMoved }) =>
+    hasMoved(restores.length, restores.length + 1),
+  );
+  const told: StepItems[] = [];
+  for (const step of moved.flatMap(({ before, after }) => changeBetween(hub, projectId, before, after)?.steps ?? [])) {
+    if (step.from === null || !step.files.every((path) => /\.kicad_(?:pcb|sch)$/.test(path))) continue;
+    // To compare all of a large board takes long.
+    if ((await itemsChanged(hub, projectId, [step], [...left])).ids.size === 0) continue;
+    const { ids, refs } = await itemsChanged(hub, projectId, [step]);
+    // A part may have another reference now.
+    if (![...ids].every((id) => left.has(id)) || ![...refs].every((ref) => isNumbered(ref) && names.has(ref))) continue;
+    // A file that it added or took away holds more than is compared.
+    const whole = (await diffNow(hub, projectId, step.from, step.to)).filter(({ status }) => status !== "M");
+    if (!whole.some(({ path }) => step.files.includes(path))) told.push({ version: step.to, items: [...refs] });
+  }
+  return told;
 }
 
 interface Touched {
