@@ -435,7 +435,10 @@ function fieldChanges(
   };
   for (const name of ["Value", "Datasheet", "Description"]) {
     const offer = offered.get(name);
-    if (offer !== undefined && followsLibrary(name)) wanted.set(name, offer);
+    if (offer === undefined || !followsLibrary(name)) continue;
+    // KiCad's libraries have "~" for none, which its netlist tells as "".
+    if (!isBlank(offer)) wanted.set(name, offer);
+    else if (!isBlank(own.get(name))) wanted.set(name, "");
   }
   const footprint = own.get("Footprint") ?? "";
   const offer = offered.get("Footprint");

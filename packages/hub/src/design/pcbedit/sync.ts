@@ -82,7 +82,7 @@ export async function syncOps(
   for (const { reference, path } of orphans)
     if (path)
       notes.push(
-        `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic), or keep it and waive LW-003 for it.`,
+        `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
       );
   const moved = [...matched].flatMap(([{ ref, footprint: id }, { libId }]) =>
     libId !== id && itemName(libId) === itemName(id) ? ref : [],

@@ -67,7 +67,11 @@ export function boardFollows(
   tell(added, "not on the board yet", (them) => `sync the board to bring ${them} there, or ${IN_KICAD}`);
   tell(outdated, "still of the old value on the board", () => `sync the board, or ${IN_KICAD}`);
   const left = [...gone].filter((ref) => onBoard.has(ref));
-  tell(left, "still on the board", (them) => `${IN_KICAD} to remove ${them}`);
+  tell(
+    left,
+    "still on the board",
+    (them) => `to remove ${them}, ${IN_KICAD} with “Delete footprints with no symbols” ticked`,
+  );
   return { ops, footprints, notes };
 }
 
