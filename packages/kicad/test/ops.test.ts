@@ -131,6 +131,17 @@ describe("place", () => {
     expect(sheet.text).toMatch(/"Reference" "R1"\s+\(at 100 47.968 90\)/);
   });
 
+  test("sets large texts of a part so far apart that they don't touch", () => {
+    const large = R.replaceAll("1.27 1.27", "2.5 2.5").replaceAll('"R"', '"BIG"').replace("R_1", "BIG_1");
+    const body = '(symbol "BIG_0_1" (rectangle (start -5 5) (end 5 -5) (stroke (width 0)) (fill (type none))))';
+    const text = large.replace('(symbol "BIG_1_1"', `${body} (symbol "BIG_1_1"`);
+    const context = { library: new Map([["T:BIG", { libId: "T:BIG", text }]]), uuid: counter() };
+    const { files } = editSheet(project(), "root.kicad_sch", [place({ lib: "T:BIG", rotation: 90 })], context);
+    const [part] = new SheetFile("root.kicad_sch", files.get("root.kicad_sch")!).symbols();
+    const [one, other] = shownFields(part!).map(({ box }) => box);
+    expect(Math.max(one!.y1, other!.y1)).toBeGreaterThan(Math.min(one!.y2, other!.y2) + 0.5);
+  });
+
   test("lets a further unit join its part, with the part's references and fields", () => {
     const first = place({ lib: "T:DUAL", ref: "U7", value: "X1", fields: { MPN: "M" } });
     const second = place({ lib: "T:DUAL", ref: "U7", unit: 2, fields: { MPN: "N" } });

@@ -32,9 +32,10 @@ interface Spot {
   side: "left" | "right" | undefined;
 }
 
-/** From a body to the middle of a text above or below it, and from one line to the next, in mm. */
+/** From a body to the middle of a text above or below it, and from one line of the usual size to the next, in mm. */
 const ABOVE = 1.27;
 const LINE = 2.032;
+const USUAL = 1.27;
 /** From a body to a text beside it. */
 const BESIDE = 0.635;
 /** Between two parts' texts that stand above each other. */
@@ -95,9 +96,11 @@ function waysFor(call: Call, sym: CstList, body: Box | undefined): Way[] {
   return (fixed.length < usual.length ? [usual, fixed] : [usual]).flatMap((fields): Way[] => {
     const stay = { fields, boxes: fields.map(({ box }) => box) };
     if (!body || fields.length === 0) return [stay];
-    const moved = spotsAround(body, fields.length).map((spots) => {
+    const tallest = Math.max(...fields.map(({ box: { x1, y1, x2, y2 } }) => Math.min(x2 - x1, y2 - y1)));
+    const line = LINE * Math.max(1, round4(tallest / USUAL));
+    const moved = spotsAround(body, fields.length, line).map((spots) => {
       const boxes = spots.map((spot, i) => boxAt(spot, fields[i]!.box));
-      return { fields, spots, boxes, between: spots.flatMap((spot, i) => gapTo(spot, spots[i + 1])) };
+      return { fields, spots, boxes, between: spots.flatMap((spot, i) => gapTo(spot, spots[i + 1], line)) };
     });
     const stands = angleAt(sym) % 180 !== 0 && fields.some(({ field }) => angleAt(field) % 180 === 0);
     return stands || call.context.covered?.includes(uuidOf(sym)) ? moved : [stay, ...moved];
@@ -155,17 +158,17 @@ const textsOn = once((sheet: SheetFile) => {
 });
 
 /** The ways to arrange some lines of text around a body, the usual ones first. */
-function spotsAround(body: Box, count: number): Spot[][] {
+function spotsAround(body: Box, count: number, line: number): Spot[][] {
   const [x, y] = centreOf(body);
-  const lines = (at: number, top: number, side?: Spot["side"], some = count, pitch = LINE): Spot[] =>
+  const lines = (at: number, top: number, side?: Spot["side"], some = count, pitch = line): Spot[] =>
     Array.from({ length: some }, (_, i) => ({ x: at, y: top + i * pitch, side }));
-  const onBothSides = (top: number, pitch = LINE) => [
+  const onBothSides = (top: number, pitch = line) => [
     lines(body.x2 + BESIDE, top, "left", count, pitch),
     lines(body.x1 - BESIDE, top, "right", count, pitch),
   ];
-  const above = body.y1 - ABOVE - (count - 1) * LINE;
+  const above = body.y1 - ABOVE - (count - 1) * line;
   const below = body.y2 + ABOVE;
-  const beside = onBothSides(y - ((count - 1) / 2) * LINE);
+  const beside = onBothSides(y - ((count - 1) / 2) * line);
   const apart = [...lines(x, body.y1 - ABOVE, undefined, 1), ...lines(x, below, undefined, count - 1)];
   const atCorners = [
     lines(body.x1, above, "left"),
@@ -196,8 +199,8 @@ const withGap = ({ x1, y1, x2, y2 }: Box): Box =>
   x2 - x1 < y2 - y1 ? { x1: x1 - GAP, y1, x2: x2 + GAP, y2 } : { x1, y1: y1 - GAP, x2, y2: y2 + GAP };
 
 /** Between a line of text and the next, where a wire would part the two. */
-const gapTo = (line: Spot, next: Spot | undefined): Box[] =>
-  next && next.x === line.x && next.y - line.y <= LINE ? [boxAround([line, next])] : [];
+const gapTo = (from: Spot, next: Spot | undefined, line: number): Box[] =>
+  next && next.x === from.x && next.y - from.y <= line ? [boxAround([from, next])] : [];
 
 function boxAt({ x, y, side }: Spot, { x1, y1, x2, y2 }: Box): Box {
   const long = Math.max(x2 - x1, y2 - y1);
