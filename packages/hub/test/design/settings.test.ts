@@ -1,6 +1,9 @@
+import { widthFor } from "@gavrovesk/hub/design/copper/width";
 import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { expect, test } from "vitest";
+import { boardOf, part } from "../../../kicad/test/copper.js";
+import { row } from "../layout/checked.js";
 
 test("the board's minimums hold where a net's class asks for less, and Default's values where it asks for none", () => {
   const rules = {
@@ -18,4 +21,30 @@ test("the board's minimums hold where a net's class asks for less, and Default's
   expect(geometry("CLK").pair).toEqual({ width: 0.3, gap: 0.25 });
   expect(geometry("LED")).toMatchObject({ clearance: 0.25, width: 0.4, via: { size: 0.9, drill: 0.6 } });
   expect(holeToHole).toBe(0.5);
+});
+
+test("a supply that no row lists is as wide as what is behind its fuse, whatever class its name falls into", () => {
+  const settings = {
+    classes: [
+      { name: "Default", track_width: 0.2 },
+      { name: "90ohm", track_width: 0.15 },
+    ],
+  };
+  const classes = new Map(["USB_VBUS", "USB_D", "USB_VDDA"].map((net) => [net, ["90ohm"]]));
+  const layout = { ...emptyLayout(), classes: [row("pwr", "power", ["+5V"], { current: 2, width: 1.5 })] };
+  const board = boardOf(
+    part("J1", "0 0", ["USB_VBUS", "0 0"], ["USB_D", "0 1"], ["GND", "0 2"]),
+    part("F1", "5 0", ["USB_VBUS", "0 0"], ["+5V", "2 0"]),
+    part("FB1", "9 0", ["+5V", "0 0"], ["USB_VDDA", "2 0"]),
+    part("U1", "15 0", ["USB_VDDA", "0 0"], ["USB_D", "0 1"], ["GND", "0 2"]),
+    // An antenna that gets its supply by its line, and a load's with its diode.
+    ...[part("J2", "0 9", ["ANT", "0 0"], ["GND", "0 2"]), part("L1", "5 9", ["ANT", "0 0"], ["+5V", "2 0"])],
+    ...[part("J3", "0 19", ["LOAD", "0 0"], ["+5V", "0 2"]), part("D1", "5 19", ["+5V", "0 0"], ["LOAD", "2 0"])],
+    part("Q1", "9 19", ["LOAD", "0 0"], ["GND", "2 0"]),
+  );
+  const { geometry } = copperSettings(layout, JSON.stringify({ net_settings: settings }), classes, board);
+  expect(geometry("USB_VBUS")).toMatchObject({ width: 1.5, like: "+5V", row: { current: 2 } });
+  expect(widthFor("USB_VBUS", 0.5, geometry("USB_VBUS"), { minWidth: 0.1 })).toBe(0.5);
+  for (const [net, width] of Object.entries({ USB_D: 0.15, USB_VDDA: 0.15, ANT: 0.2, LOAD: 0.2 }))
+    expect(geometry(net), net).toMatchObject({ width, row: null });
 });

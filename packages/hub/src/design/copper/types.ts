@@ -19,6 +19,8 @@ export interface NetGeometry {
   coupled?: Coupled;
   /** Whether the row has an impedance target, so that nobody may draw the net wider or narrower. */
   controlled: boolean;
+  /** The supply behind a fuse or the like by which a net is drawn that no row lists. */
+  like?: string;
 }
 
 export interface CopperSettings {

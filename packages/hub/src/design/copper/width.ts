@@ -60,7 +60,7 @@ export function widthFor(
   neck: Neck | null = null,
   which = "",
 ): number {
-  const { width, kind, controlled, row } = geometry;
+  const { width, kind, controlled, row, like } = geometry;
   if (asked === undefined) return width;
   if (asked < settings.minWidth - EPS)
     throw new EditError(`${net}: ${asked} mm is under the board's narrowest track (${settings.minWidth} mm).`);
@@ -69,7 +69,8 @@ export function widthFor(
       `${net} is controlled (${row?.target?.ohms ?? ""} Ω): its width is its class's, ${width} mm; change the class (layers phase) to change it. Without a width it necks by itself where a narrower pad's neighbours leave no room.`,
     );
   }
-  if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.least - 1e-6)) return asked;
+  if (!WIDE.has(kind) || like !== undefined || asked >= width - EPS || (neck && asked >= neck.least - 1e-6))
+    return asked;
   const why = neck
     ? neck.least < neck.narrow
       ? `from ${neck.pad} to its capacitor ${neck.least} mm will do`

@@ -71,7 +71,7 @@ import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
 import { syncOps } from "./sync.js";
-import { stoodBetween } from "./widths.js";
+import { likeNotes, stoodBetween } from "./widths.js";
 
 /** The sentence that refuses a call. */
 export class Refusal extends Error {
@@ -201,7 +201,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     classes: null,
   };
 
-  const settings = copperSettings(layout, edited.project, job.kicadClasses);
+  const settings = copperSettings(layout, edited.project, job.kicadClasses, read);
   const run = new Operations(job, edited, hub, settings, signal);
   // What else can't be drawn is told in the same answer.
   const refused = new Map<string, Reason>();
@@ -579,7 +579,12 @@ class Operations {
     const { edited, settings } = this;
     if (op.op !== "connect" && op.op !== "track") return this.#copper(board, op);
     const width = stoodFor(edited, board, settings, op);
-    if (width === undefined) return this.#copper(board, op);
+    if (width === undefined) {
+      // The router tells it itself.
+      if (op.width === undefined && !(op.op === "track" && op.routed))
+        for (const note of likeNotes([op.net], settings)) if (!edited.summary.includes(note)) edited.summary.push(note);
+      return this.#copper(board, op);
+    }
     try {
       const done = await this.#copper(board, { ...op, width });
       const usual = settings.geometry(op.net).width;
@@ -803,6 +808,8 @@ class Operations {
       ...done.warnings,
       ...ops.flatMap((op) => (op.op === "rename_nets" ? this.#classless(op) : [])),
     );
+    // Supplies may have come to the board, or lead on by other parts.
+    this.settings = copperSettings(job.layout, edited.project, job.kicadClasses, edited.board);
   }
 
   /**
@@ -820,7 +827,7 @@ class Operations {
         this.#unclassed.set(to, is.row);
         return [];
       }
-      if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
+      if (was.like !== undefined || is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
       if (!isUsual) return [];
       if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
@@ -888,7 +895,7 @@ class Operations {
       );
     edited.summary.push(...summary.map((line) => `netclasses: ${line}`));
     edited.project = kept;
-    this.settings = copperSettings(layout, kept, job.kicadClasses);
+    this.settings = copperSettings(layout, kept, job.kicadClasses, edited.board);
     if (impedance !== null) edited.targets = { before, after: impedance };
     const all = !ids || (edited.classes && !edited.classes.ids);
     edited.classes = all ? {} : { ids: [...(edited.classes?.ids ?? []), ...ids] };

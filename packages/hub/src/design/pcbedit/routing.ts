@@ -151,7 +151,7 @@ async function draw(
     return nothing(
       `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
     );
-  const settings = copperSettings(layout, project, kicadClasses);
+  const settings = copperSettings(layout, project, kicadClasses, start);
   const made = stepSpec(step, layout, settings, start, antennas);
   const { rules } = made;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.

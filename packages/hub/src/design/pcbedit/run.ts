@@ -60,7 +60,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   if (job.memory)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };
   if (edited.start && edited.board && edited.vacated) {
-    const settings = copperSettings(job.layout, edited.project, job.kicadClasses);
+    const settings = copperSettings(job.layout, edited.project, job.kicadClasses, edited.board);
     // The router tells itself what it drew narrower.
     const routed = edited.ops.flatMap((op) => (op.op === "track" && op.routed ? op.net : []));
     warnings.push(...lostWidthNotes(edited.start, edited.board, settings, new Set(routed)));
@@ -95,7 +95,7 @@ function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<P
     ...(arranged.length > 0
       ? walledNotes(board, arranged, {
           layout: job.layout,
-          settings: copperSettings(job.layout, project, job.kicadClasses),
+          settings: copperSettings(job.layout, project, job.kicadClasses, board),
         })
       : []),
   ];

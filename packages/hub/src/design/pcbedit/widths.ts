@@ -64,6 +64,7 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
     ...sizeless(routed, { geometry }),
+    ...likeNotes(unique(routed.map(({ net }) => net)), { geometry }),
     ...(thin.length > 0
       ? [
           `As narrow as a signal’s, since they lead to mere inputs, pull-ups, dividers or the like: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
@@ -85,6 +86,19 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
         `${net} drawn ${width} mm wide where ${stood} mm stood (${ends}): no wider way was found.`,
     ),
   ];
+}
+
+/** Which supplies have their width from others, as the plan has none for them. */
+export function likeNotes(nets: readonly string[], { geometry }: Geometry): string[] {
+  const told = nets.flatMap((net) => {
+    const { like, width } = geometry(net);
+    return like === undefined ? [] : `${net} as ${like}, ${width} mm`;
+  });
+  return told.length > 0
+    ? [
+        `In no row of the layout’s classes, so as wide as the supply that their current comes from or goes on to: ${firstFew(told, SHOWN, "; ")}. A row with their own current gives them another width.`,
+      ]
+    : [];
 }
 
 /** Rows that name an impedance, but no width to hold it: their lines come out as wide as any signal. */

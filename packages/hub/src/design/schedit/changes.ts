@@ -93,7 +93,7 @@ export function supplyClasses(before: Netlist, after: Netlist): string[] {
     const isUsual = !netClass || netClass.startsWith(DEFAULT) || POWER_CLASS.test(netClass);
     return known.has(name) || isUsual || isGround(name) || netKind(net) !== "power"
       ? []
-      : `${name} is a supply, and KiCad has it in the net class ${netClass}: its tracks are as wide as that class’s until the layout’s classes have a row for it`;
+      : `${name} is a supply, and KiCad has it in the net class ${netClass}: give it a row in the layout’s classes with its current, or its tracks may be as narrow as that class’s`;
   });
 }
 

@@ -49,7 +49,7 @@ function trial(board: BoardFile, { layout, project, classes, antennas }: CopperR
   const layers = signalLayers(board, layout);
   const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
   const nets = [...new Set([...unrouted, ...floating].map((link) => link.net))];
-  const settings = copperSettings(layout, project, classes);
+  const settings = copperSettings(layout, project, classes, board);
   const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board, antennas);
   const clearances = [null, ...board.netNames()].map((name) => [
     rules.clearance(name),
