@@ -771,6 +771,14 @@ test("a pad that a track cuts off is led to one beside it where its own via has 
     drawn(board(EDGE, TWO[0]!, ...beside, plane, ...items), step(["A"], { cutOff: ["U1.1"] }), rules).routed;
   const scrap = filled("A", "F.Cu", "scrap", -0.5, -0.5, 0.5, 0.5);
   expect([led(), led(...below), led(...below, scrap)]).toEqual([["U1.1  1"], ["U1.1 U2.1 0"], ["U1.1 U2.1 0"]]);
+  // In the pour that had joined them, a converter's current may have flown.
+  const widthBeside = (...walls: string[]) =>
+    routeStep(
+      board(EDGE, TWO[0]!, ...beside, plane, ...below, ...walls),
+      step(["A"], { cutOff: ["U1.1"] }),
+      rules,
+    ).routed.map(({ width }) => width);
+  expect([widthBeside(), widthBeside(wall(1, -9, -0.45), wall(1, 0.45, 9))]).toEqual([[0.4], [undefined]]);
 });
 
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {

@@ -4,6 +4,7 @@
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem, type PadItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
@@ -480,10 +481,15 @@ const land = (work: Work, i: number): boolean =>
 /** Draws a connection to another end than its own, if a short track on one layer does. */
 function drawTo(work: Work, i: number, b: ConnectionEnd): boolean {
   const { net, a } = work.connections[i]!;
-  const connection = { net, a, b, length: distance(a.at, b.at) };
-  const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
-  if (found.ok) place(work, i, connection, found);
-  return found.ok;
+  const usual: StepConnection = { net, a, b, length: distance(a.at, b.at) };
+  // In place of a pour that had joined two pads, it is as wide as they are: a converter's current may flow there.
+  const most = work.spec.cutOff ? Math.min(a.narrow ?? 0, b.narrow ?? 0) : 0;
+  const widths = [most, most / 2].filter((width) => width > sizeOf(work.spec, net).width);
+  return [...widths.map((width) => ({ ...usual, width: round3(width) })), usual].some((connection) => {
+    const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+    if (found.ok) place(work, i, connection, found);
+    return found.ok;
+  });
 }
 
 /**
