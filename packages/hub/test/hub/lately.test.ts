@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { lately } from "@gavrovesk/hub/hub/lately";
 import { expect, it, vi } from "vitest";
 
@@ -22,8 +23,23 @@ it("answers a question that was asked lately as it did then, unless that failed 
 
   await lengthOf(one!);
   expect(count).toHaveBeenCalledTimes(2);
-  for (let i = 0; i < 70; i++) await lately(["copy", i], () => `${i}${one}`);
+  for (let i = 0; i < 50; i++) await lately(["copy", i], () => randomBytes(3 << 20).toString("base64"));
   count.mockClear();
-  await lengthOf(one!);
-  expect(count).toHaveBeenCalledOnce();
+  // They are still being packed.
+  await expect.poll(() => lengthOf(one!).then(() => count.mock.calls.length)).toBe(1);
+});
+
+it("keeps what a long Undo finds in the versions of a board", async () => {
+  // as compressible as a board
+  const part = randomBytes(1 << 19).toString("hex");
+  const find = vi.fn((version: number) => ({ text: `${version}${part.repeat(4)}`, isNew: true }));
+  const ask = async () => {
+    for (let version = 0; version < 30; version++) {
+      const { text, isNew } = await lately(["taken out", version], () => find(version));
+      expect(isNew && text.startsWith(`${version}`) && text.endsWith(part)).toBe(true);
+    }
+  };
+  await ask();
+  await ask();
+  expect(find).toHaveBeenCalledTimes(30);
 });
