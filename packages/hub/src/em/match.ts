@@ -6,6 +6,7 @@ import { BOARD_SPREAD } from "@gavrovesk/protocol/sim";
 import { joined, percent, plural } from "@gavrovesk/protocol/text";
 import type {
   AntennaRequest,
+  AntennaResult,
   EmResponse,
   FarField,
   MatchRequest,
@@ -17,7 +18,7 @@ import { linspace, smithTraces } from "@gavrovesk/tline/matching";
 import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { detailNote } from "./antenna/fit.js";
-import { impedanceAt, strangeness } from "./antenna/read.js";
+import { apartText, impedanceAt, strangeness } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
 import { MatchError, solveRequest } from "./match/network.js";
 import { heldParts, kindNow, type PartSource, replacedIn, type Shelf, settle } from "./match/parts.js";
@@ -50,6 +51,7 @@ interface SolvedAntenna {
   of: OfBoard;
   /** How far round the antenna the board was drawn in detail, where that was less than asked for. */
   margin?: number | undefined;
+  convergence: AntennaResult["convergence"];
 }
 
 export interface MatchServices {
@@ -77,7 +79,7 @@ export async function matchAnalysis(
   const { shelf, drawnAs } = await shelfOf(services);
   const known = { lines: services.lines, replaced: replacedIn(drawnAs) };
   const { label, network: placed } = await board.ask("networkOf", request, known);
-  const { s11, ohms, id, farfield, of, margin } = await services.solve(solveRequest(request, placed));
+  const { s11, ohms, id, farfield, of, margin, convergence } = await services.solve(solveRequest(request, placed));
   const network = { ...placed, slots: placed.slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) })) };
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };
@@ -127,6 +129,11 @@ export async function matchAnalysis(
   });
 
   const notes: string[] = [];
+  if (!convergence)
+    notes.push(
+      "The antenna was solved on one mesh only: nothing tells how far its impedance, and so the values, are off.",
+    );
+  else if (!convergence.converged) notes.push(`${apartText(convergence)} The values are no better than that.`);
   const networks = kept.filter(({ elements }) => elements.length > 0);
   if (before.worst <= -10)
     notes.push(`The antenna alone is at ${dB(before.worst)} at worst in the band: it needs no matching network.`);

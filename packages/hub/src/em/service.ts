@@ -228,9 +228,10 @@ export class EmService implements KeptResults {
     const solve = async (antenna: AntennaRequest) => {
       const solving = this.runAntenna(projectId, antenna, { setupId, claims, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
-      const { curve, points, ohms, id, farfield, solved, boardSha, drawnSha } = await solving.finally(unfollow);
+      const { curve, points, ohms, id, farfield, solved, boardSha, drawnSha, convergence } =
+        await solving.finally(unfollow);
       const { margin } = solved?.request ?? {};
-      return { s11: curve ?? points, ohms, id, farfield, of: { boardSha, drawnSha }, margin };
+      return { s11: curve ?? points, ohms, id, farfield, of: { boardSha, drawnSha }, margin, convergence };
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);

@@ -30,7 +30,14 @@ import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { AntennaRequest, EmResponse, FarField, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaRequest,
+  AntennaResult,
+  EmResponse,
+  FarField,
+  MatchRequest,
+  MatchSlot,
+} from "@gavrovesk/protocol/wire/em";
 import { complex, linspace, zToGamma } from "@gavrovesk/tline/matching";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
@@ -299,7 +306,7 @@ test("a solve that can't be an antenna's proposes no parts", async () => {
   const board = { ask: async () => found } as unknown as SavedBoard;
   const farfield = { efficiency: { radiation: 0.002, total: 0 } } as FarField;
   const s11: EmResponse = { f: [2e9], s11: [[0.97, -0.18]] };
-  const solve = async () => ({ s11, ohms: 50, id: "", farfield, of: { boardSha: "" } });
+  const solve = async () => ({ s11, ohms: 50, id: "", farfield, of: { boardSha: "" }, convergence: null });
   const request = { kind: "match", net: "ANT", sweep, band: sweep } as unknown as MatchRequest;
   await expect(matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] })).rejects.toThrow(
     /^No antenna radiates only 0% of the power that it takes, as the solve of ANT at L1\.1 has it, so no parts/,
@@ -316,13 +323,20 @@ const resonator = (at: number, ohms: number, slope: number): EmResponse => {
 const ISM = { name: "ISM", start: 2.4e9, stop: 2.4835e9 };
 const WIDE = { start: 2e9, stop: 2.9e9 };
 
+const CONVERGED = { shift: 2e6, s11: 0.1, converged: true, tolerance: 12e6 };
+
 /** What is proposed for the places of a board whose antenna is known. */
-function matchOn(parts: readonly string[], s11: EmResponse, span = WIDE) {
+function matchOn(
+  parts: readonly string[],
+  s11: EmResponse,
+  span = WIDE,
+  convergence: AntennaResult["convergence"] = CONVERGED,
+) {
   const found = networkOf(boardOf(...parts), { net: "ANT" }, { lines: [] });
   const ask = async (question: string) => (question === "networkOf" ? found : null);
   const board = { ask, stamp: async () => ({ boardSha: "" }) } as unknown as SavedBoard;
   const request = { kind: "match", net: "ANT", sweep: span, band: ISM } as unknown as MatchRequest;
-  const solve = async () => ({ s11, ohms: 50, id: "", farfield: null, of: { boardSha: "" } });
+  const solve = async () => ({ s11, ohms: 50, id: "", farfield: null, of: { boardSha: "" }, convergence });
   return matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
 }
 
@@ -343,6 +357,17 @@ test.each<[string, string, string, EmResponse]>([
     expect(answer).toContain(`\n${advice}: S11`);
     expect(answer.includes("The parts already hold these values: nothing to change.")).toBe(isBest);
   }
+});
+
+test("a match says when its antenna was solved on one mesh only, or on two that don't agree", async () => {
+  const noted = async (convergence: AntennaResult["convergence"]) =>
+    (await matchOn(PI, resonator(2.44e9, 12, 60), WIDE, convergence)).notes.filter((note) => note.includes("mesh"));
+  expect(await noted(CONVERGED)).toEqual([]);
+  expect(await noted(null)).toEqual([expect.stringContaining("solved on one mesh only")]);
+  const apart = { ...CONVERGED, shift: 40e6, converged: false };
+  expect(await noted(apart)).toEqual([
+    expect.stringMatching(/^The resonance moves 40 MHz between the meshes .* The values/),
+  ]);
 });
 
 test("a match says what it brings where the board's resonance lies off the solved one", async () => {

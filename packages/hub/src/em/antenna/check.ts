@@ -30,9 +30,9 @@ import { withDetailThatFits } from "./fit.js";
 import { solveMeshes } from "./meshes.js";
 import {
   antennaConvergence,
+  apartText,
   bandOf,
   bandwidthOf,
-  CONVERGED,
   impedanceAt,
   resonanceOf,
   s11Of,
@@ -383,12 +383,6 @@ function findings(
       resonance.reactive || resonance.edge ? "" : `; ${dB(resonance.s11)} at the resonance, which has ${r} Ω`;
     add("warning", `S11 does not reach −10 dB anywhere in the sweep (${best}${there}).`, unmatched);
   } else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
-  if (convergence && !convergence.converged) {
-    const shift = convergence.shift === null ? null : mhz(convergence.shift);
-    const how = shift
-      ? `The resonance moves ${shift} between the meshes (over ${CONVERGED * 100}%, ${mhz(convergence.tolerance)}): not converged; read it to about ±${shift}.`
-      : `S11 differs by up to ${convergence.s11} dB in the band between the meshes: not converged.`;
-    add("warning", how);
-  }
+  if (convergence && !convergence.converged) add("warning", apartText(convergence));
   return found;
 }

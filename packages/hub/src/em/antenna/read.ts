@@ -14,7 +14,7 @@ import type {
   Resonance,
 } from "@gavrovesk/protocol/wire/em";
 import type { SweepResult } from "../job.js";
-import { bandName, level } from "../numbers.js";
+import { bandName, level, mhz } from "../numbers.js";
 import { antennaAnswer, around, inBand, meshPair, mismatchOf } from "../response.js";
 
 /** Two meshes agree when their resonances lie within this share of each other. */
@@ -169,4 +169,11 @@ export function antennaConvergence(
   });
   const converged = Math.max(...moved) <= SAME_CURVE || (shift !== null && shift <= tolerance);
   return { shift, s11: rounded(Math.max(...apart), 2), converged, tolerance };
+}
+
+/** How far two meshes that don't agree are apart. */
+export function apartText({ shift, s11, tolerance }: NonNullable<AntennaResult["convergence"]>): string {
+  return shift === null
+    ? `S11 differs by up to ${s11} dB in the band between the meshes: not converged.`
+    : `The resonance moves ${mhz(shift)} between the meshes (over ${CONVERGED * 100}%, ${mhz(tolerance)}): not converged; read it to about ±${mhz(shift)}.`;
 }
