@@ -306,8 +306,8 @@ test("a match whose board has changed since its solve began says so, and gives n
   const solved = (await status()).matches;
   writeFileSync(board, readFileSync(board, "utf8").replace("(start 118 113.515)", "(start 118 112.4)"));
   const open = "✗ /ANT is open: no track joins L1.2, the feed, to the copper at C2.1. Draw that first";
-  for (const name of ["em_match", "em_run"]) {
-    const answer = await call(name, { kind: "antenna", ...ANTENNA });
+  for (const [name, kind] of [["em_match"], ["em_run", "antenna"]] as const) {
+    const answer = await call(name, { ...(kind && { kind }), ...ANTENNA });
     expect([answer.slice(0, open.length), answer.slice(-26)]).toEqual([open, " Call pcb_edit route_step."]);
   }
   expect((await status()).matches.map(({ at }) => at)).toEqual(solved.map(({ at }) => at));
