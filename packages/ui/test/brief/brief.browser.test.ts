@@ -214,8 +214,10 @@ test("a past revision and a broken file are read-only, and both can be restored"
   expect(await first.boundingBox()).toEqual(place);
   expect(await editable()).toBe(false);
   await look(page, "brief-revision");
-  await page.setViewportSize({ width: 600, height: 900 });
+  // Lower than the Brief is long.
+  await page.setViewportSize({ width: 600, height: 600 });
   await look(page, "brief-revision-narrow");
+  expect((await page.getByRole("complementary", { name: "History" }).boundingBox())!.y).toBeLessThan(600);
   await button(revision, "Restore").click();
   await page.setViewportSize({ width: 1440, height: 900 });
   await expect.poll(editable).toBe(true);

@@ -48,7 +48,6 @@ export function blockOps(
   const known = placementFacts(facts, plan, proposal);
   const pinned = pinnedParts(board, plan);
   const moved = followed(board, model, plan, known, { region: planned, pinned });
-  if (typeof moved === "string") return moved;
   const region = moved?.region ?? planned;
   const layout = moved ? { ...plan, regions: plan.regions.map((each) => (each === planned ? region : each)) } : plan;
   const regionOf = regionsOfParts(layout, model.blocks, { board, t: known.t, pinned });

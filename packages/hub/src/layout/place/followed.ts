@@ -2,6 +2,7 @@
 // belong beside that, and not where the plan has had them since.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { Box } from "@gavrovesk/protocol/box";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { BoardModel } from "../blocks.js";
 import { floorInputFrom } from "../checks/floor.js";
@@ -18,38 +19,37 @@ interface Followed {
   note: string;
 }
 
-/** Null where the region lies near one of them, a sentence where there is no room beside them. */
+/** Null where the region lies near one of them, or where there is no room for another nearer by. */
 export function followed(
   board: BoardFile,
   model: BoardModel,
   layout: LayoutRecord,
   known: PlacementFacts,
   { region, pinned }: { region: LayoutRegion; pinned: ReadonlySet<string> },
-): Followed | string | null {
+): Followed | null {
   const members = model.blocks.filter(({ id }) => region.blocks.includes(id));
   const keys = members.flatMap(({ anchor }) => (anchor !== null && pinned.has(anchor) ? anchor : []));
   if (members.length === 0 || keys.length < members.length || !hasPlaces(board, keys)) return null;
-  const away = Math.min(
-    ...keys.map((ref) =>
-      rectGap(boxTaken(board, partsOf(board).get(ref)!) ?? fromBox(region.box), fromBox(region.box)),
-    ),
-  );
-  if (away <= rule("LW-510").params.warn) return null;
+  const parts = partsOf(board);
+  const awayFrom = (box: Box) => Math.min(...keys.map((ref) => rectGap(boxTaken(board, parts.get(ref)!) ?? box, box)));
+  const away = awayFrom(fromBox(region.box));
+  const { warn } = rule("LW-510").params;
+  if (away <= warn) return null;
 
   const regions = layout.regions.filter((each) => each !== region);
   const input = floorInputFrom(board, model, { ...layout, regions }, known);
   const own = new Set(members.flatMap(({ refs }) => refs.filter((ref) => !pinned.has(ref))));
-  const parts = new Map(
+  const waiting = new Map(
     [...input.parts].map(([ref, part]) => [ref, own.has(ref) ? { ...part, onBoard: false } : part]),
   );
-  const anew = proposeFloorplan({ ...input, parts }).regions.find(({ blocks }) => blocks.includes(members[0]!.id));
+  const anew = proposeFloorplan({ ...input, parts: waiting }).regions.find(({ blocks }) =>
+    blocks.includes(members[0]!.id),
+  );
+  if (!anew || awayFrom(fromBox(anew.box)) > warn) return null;
   const far = `${firstFew(keys, 4, ", ")} ${keys.length === 1 ? "stands" : "stand"} ${Math.round(away)} mm from region ${regionName(region)}`;
-  const record = (box: string) => `layout_edit region {id: "${region.id}", box${box}, reason}`;
-  if (!anew)
-    return `Not done: ${far}, and there is no room for its parts nearer by; give it another box (${record("")}).`;
   const box = toBox(fromBox(anew.box));
   return {
     region: { ...region, box },
-    note: `${far}, so its parts belong in ${box.join(", ")} by now: record that with ${record(`: [${box.join(", ")}]`)}.`,
+    note: `${far}, so its parts belong in ${box.join(", ")} by now: record that with layout_edit region {id: "${region.id}", box: [${box.join(", ")}], reason}.`,
   };
 }
