@@ -287,6 +287,13 @@ describe("Places for one part", () => {
     expect(near(logo(0.2)).distance).toBeLessThan(near().distance + 1.5);
     // Far from its pin it would serve worse.
     expect(near(logo(15).replaceAll("0.5 ", "15 "))).toEqual(near());
+    // But a via would drain its solder.
+    const around = [-8.05, 8.05].flatMap((by) => [`${x + by} ${y}`, `${x} ${y + by}`]);
+    const texts = around.map((at) => logo(7).replaceAll("0.5 ", "7 ").replace(`${x} ${y}`, at));
+    const { at, rotation } = near(...texts);
+    expect(at).toEqual([x, y]);
+    const pad = padAfter(boardOf(chip("R1", "50 10", "SIG", "OUT")).footprint("R1")!, at, rotation, "1")!;
+    expect(near(...texts, via("SIG", pad.join(" "))).at).not.toEqual(at);
   });
 
   it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {

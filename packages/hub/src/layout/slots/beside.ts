@@ -107,25 +107,21 @@ function besideVias(board: BoardFile, ref: string, anchor: string, options: Slot
   const part = partsOf(board).footprints.find(({ reference }) => reference === ref)!;
   const isOffVias = offVias(board, part);
   const isOffPrint = offPrint(board, part, roomFor(board, ref, PLACE_ANYWAY, ignore).box);
-  const isOff = { vias: isOffVias(slot.at, slot.rotation), print: isOffPrint(slot.at, slot.rotation) };
-  const last = slot.distance + (isOff.vias ? FOR_PRINT : GIVES_WAY);
-  const wishes = [
-    [isOffVias, isOffPrint],
-    ...(isOff.print ? [] : [[isOffVias]]),
-    ...(isOff.vias ? [] : [[isOffPrint]]),
-  ];
+  const last = slot.distance + (isOffVias(slot.at, slot.rotation) ? FOR_PRINT : GIVES_WAY);
+  // A via drains the solder: rather a covered text than that.
+  const wishes = [[isOffVias, isOffPrint], [isOffVias], [isOffPrint]];
   for (const wished of wishes) {
     if (wished.every((isClear) => isClear(slot.at, slot.rotation))) return slot;
     const all: OffCopper = (...args) => {
       const isClear = offCopper?.(...args);
       return (at, rotation) => wished.every((each) => each(at, rotation)) && isClear?.(at, rotation) !== false;
     };
-    // The best one may lie farther off, and hide those that are near enough.
-    for (const most of [Number.POSITIVE_INFINITY, last])
-      for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
-        const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: all, most }));
-        if (other && other.distance <= last) return other;
-      }
+    // No farther: the best one there may hide those that are near enough, and over a large logo it takes seconds.
+    for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
+      const near = { ...options, tight: isTight, offCopper: all, most: last };
+      const other = found(() => slotNear(board, ref, anchor, near));
+      if (other && other.distance <= last) return other;
+    }
   }
   return slot;
 }
