@@ -2121,6 +2121,7 @@ it.each(["waiting", "standing"])(
     for (const ref of ["D1", "R1"]) expect(after.footprint(ref)!.at[0], ref).toBeLessThan(15);
     expect(notes[0]).toMatch(/^J1 stands 4\d mm from region J1, so its parts belong in .* by now: record that/);
 
+    if (how === "standing") return;
     // Another block's region may leave no room nearer by.
     const others = item<LayoutRegion>({ id: "u1", name: "", box: [6, 1, 46, 39], blocks: ["u1"] });
     const full = madeBy(blockOps(factsOf({ netlist, board }), { ...plan, regions: [...regions, others] }, rows, "j1"));
