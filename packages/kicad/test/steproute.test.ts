@@ -1000,11 +1000,20 @@ test("a supply's parts that only a tap's thin tracks join are joined by a wide o
   const wide = [track(0, 0, 0, 4, 0.8), track(16, 0, 16, 4, 0.8)];
   const thin = [track(0, 0, 8, 2, 0.2), track(8, 2, 16, 0, 0.2)];
   const parts = pads.map(([ref, [x, y]]) => part(ref, x!, y!, ["A", 0, 0]));
-  const links = (...items: string[]) => {
+  const linksIn = (spec: RouteStepSpec, ...items: string[]) => {
     const { routed, failed } = routeStep(board(EDGE, ...parts, ...wide, ...thin, ...items), spec, rules);
     return [routed.map(({ from, to, width = 0.8 }) => [from, to, width].join(" ")), failed.map(({ why }) => why)];
   };
+  const links = (...items: string[]) => linksIn(spec, ...items);
   expect(links()).toEqual([["C3.1 C2.1 0.8", "U1.1 L1.1 0.8"], []]);
+  const box = { x1: 6, y1: -50, x2: 10, y2: 50 };
+  const below = { net: "RF", layer: "F.Cu", polygon: boxCorners(box), box, cost: 50, isClosed: true };
+  expect(linksIn({ ...spec, returns: [below] })).toEqual([
+    ["C3.1 C2.1 0.8"],
+    [
+      "its way would cut the ground below a line with an impedance target; only a track as narrow as a signal’s joins them",
+    ],
+  ]);
   expect(links(wall(4, 0.6, 10), wall(4, -10, 0.4))[1]).toEqual([
     "no path in a 16 mm corridor; only a track as narrow as a signal’s joins them",
   ]);

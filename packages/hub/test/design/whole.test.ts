@@ -207,7 +207,9 @@ it.each([
 
 it("tells of no connection as failed that a later one has made", async () => {
   const pads = ["0 0", "4 0", "4 8"].map((at, i) => part(`R${i}`, at, ["A", "0 0"]));
-  const failed = [{ net: "A", from: "R0.1", to: "R1.1", why: "no path", obstacles: [] }];
+  const failed = ["R0.1", "the track at 4, 2"].map((from) => ({
+    ...{ net: "A", from, to: "R1.1", why: "no path", obstacles: [] },
+  }));
   const later = { ...line("A", [0, 0], [4, 4]), from: "R0.1", to: "R2.1" };
   const open = ground(...pads, all);
   const failedOf = async (routed: RoutedConnection[]) => {

@@ -551,7 +551,7 @@ function nearerWay(
 }
 
 const withNearer = (way: StepConnection, nearer: StepConnection | undefined): StepConnection =>
-  nearer ? { ...way, nearer, length: nearer.length } : way;
+  nearer ? { ...way, nearer: { ...nearer, ...(way.isThin && { isThin: true }) }, length: nearer.length } : way;
 
 /** Joined pads without a way to their plane. */
 interface Bare {

@@ -166,6 +166,10 @@ export function route(
     }
     const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
     const harm = harmOf(connection.net, result.path, spec.returns, isNear);
+    if (connection.isThin && harm?.kind === CLOSED) {
+      result = { ok: false, why: CUTS_GROUND, obstacles: [], states };
+      continue;
+    }
     const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
     if (!harm) {
       if (isFar && across!.harm.kind < CLOSED) break;
@@ -178,6 +182,9 @@ export function route(
   const { harm: _, ...found } = across;
   return { ...found, states };
 }
+
+/** Why what thin tracks join already gets no wider way: a line's return current needs its ground more than that. */
+const CUTS_GROUND = "its way would cut the ground below a line with an impedance target";
 
 /** Whether an area belongs to none of these nets. */
 export const isForeign = ({ net, also = [] }: FilledArea, ...nets: string[]): boolean =>

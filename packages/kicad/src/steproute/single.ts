@@ -107,8 +107,10 @@ export const isOver = ({ until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec,
   Date.now() > until;
 
 /** Whether a step can't come out better than another try of it, by what has no way. */
-export const isLost = ({ lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec, failed: readonly unknown[]): boolean =>
-  failed.length >= lostAt;
+export const isLost = (
+  { lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec,
+  failed: readonly FailedConnection[],
+): boolean => failed.filter(({ isThin }) => !isThin).length >= lostAt;
 
 /** Whether a step takes up nothing more: it has looked at enough, or its time is over. */
 export const isSpent = ({ states, spec }: Work): boolean => states >= ENOUGH || isOver(spec);
@@ -135,7 +137,7 @@ export function otherLinks(
   { links: most, fromPad } = { links: MOST_LINKS, fromPad: MOST_FROM_PAD },
 ): StepConnection[] {
   const { board, spec, planes } = work;
-  const { net, a, b, width } = connection;
+  const { net, a, b, width, isThin } = connection;
   if (!b || planes.has(net) || sizeOf(spec, net).padsOnly) return [];
   const pads = piecesWith(work, connection, copperOn(work, net, width), [a, b]).map((items) =>
     items.flatMap((item) => (item.kind === "pad" && !spec.taps?.has(item.id) ? item : [])),
@@ -156,7 +158,7 @@ export function otherLinks(
   }
   return links.map(({ from, to, length }) => {
     const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
-    return { net, ...ends, length, ...(width !== undefined && { width }) };
+    return { net, ...ends, length, ...(width !== undefined && { width }), ...(isThin && { isThin }) };
   });
 }
 
@@ -196,6 +198,7 @@ export function drawMissing(
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
+  if (connection.isThin) return { ...ends, why: `${found.why}; ${THIN}`, obstacles: [], isThin: true };
   const avoid = endsToAvoid(work.spec, connection);
   // Others would only have given way to it as long as there was time. What can't be searched
   // for at all has its own reason.
@@ -207,7 +210,7 @@ export function drawMissing(
   const barring = mayLook ? barredBy(work, connection, across.size > 0) : null;
   const barred = !barring && across.size > 0 ? barredInTurn(work, i, first) : barring;
   return {
-    ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
+    ...{ ...ends, why: found.why, obstacles: near },
     ...barred,
     ...(nets.length > 0 && { closedBy: nets }),
     ...(copper.length > 0 && { inWay: copper }),
@@ -394,8 +397,9 @@ export function fromFinest(connection: StepConnection): StepConnection {
 }
 
 /** What is left of a connection that leads to a capacitor, or else to the plane. */
-const dropOf = ({ net, a, width, vias = 1 }: StepConnection): StepConnection => ({
+const dropOf = ({ net, a, width, vias = 1, isThin }: StepConnection): StepConnection => ({
   ...{ net, a, length: 0, vias },
+  ...(isThin && { isThin }),
   ...(width !== undefined && { width }),
 });
 
@@ -480,8 +484,8 @@ const land = (work: Work, i: number): boolean =>
 
 /** Draws a connection to another end than its own, if a short track on one layer does. */
 function drawTo(work: Work, i: number, b: ConnectionEnd): boolean {
-  const { net, a } = work.connections[i]!;
-  const usual: StepConnection = { net, a, b, length: distance(a.at, b.at) };
+  const { net, a, isThin } = work.connections[i]!;
+  const usual: StepConnection = { net, a, b, length: distance(a.at, b.at), ...(isThin && { isThin }) };
   // In place of a pour that had joined two pads, it is as wide as they are: a converter's current may flow there.
   const most = work.spec.cutOff ? Math.min(a.narrow ?? 0, b.narrow ?? 0) : 0;
   const widths = [most, most / 2].filter((width) => width > sizeOf(work.spec, net).width);

@@ -282,6 +282,8 @@ export interface FailedConnection {
   obstacles: string[];
   /** The step's time was over before all its ways were tried: why it is open is not known. */
   late?: true;
+  /** Thin tracks join its ends: it is no open connection, and nothing makes room for it. */
+  isThin?: true;
   /** The nets whose tracks close its way: with them elsewhere there is one past all pads. */
   closedBy?: string[];
   /** The tracks and vias on the board that its way would run across, by their uuids. */

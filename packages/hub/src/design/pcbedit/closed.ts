@@ -55,7 +55,8 @@ export async function roomFor(
   const lostAt = closedIn(result).filter(({ net }) => nets.includes(net)).length;
   const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Math.min(until, Date.now() + FREED_MS) };
   try {
-    const { failed } = await route(takers, spec);
+    const made = await route(takers, spec);
+    const failed = made.failed.filter(({ isThin }) => !isThin);
     return { freed, left: failed.length < lostAt ? unique(failed.map(({ net }) => net)) : null };
   } catch (error) {
     // What was drawn stands without the advice.

@@ -4,7 +4,7 @@
 // first, and the route is looked for again round it; else it is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { islandsByNet, isStray, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { hasPad, islandsByNet, isStray, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import {
   type Cut,
@@ -185,15 +185,19 @@ export async function routeAgain(
   };
 }
 
-/** Whether two pads lie apart: a way that failed may have been made by another connection's, drawn later. */
+/** Whether two ends lie apart: a way that failed may have been made by another connection's, drawn later. */
 function apartOn(board: BoardFile, nets: readonly string[]): (link: Named) => boolean {
+  const islands = islandsByNet(board, nets);
   /** Several pads of a part can have one number. */
   const places = new Map<string, Set<NetItem[]>>();
-  for (const items of [...islandsByNet(board, nets).values()].flat())
+  for (const items of [...islands.values()].flat())
     for (const { kind, id } of items) if (kind === "pad") places.set(id, (places.get(id) ?? new Set()).add(items));
-  return ({ from, to }) => {
+  return ({ net, from, to }) => {
     const [a, b] = [places.get(from), places.get(to)];
-    return !a || !b || new Set([...a, ...b]).size > 1;
+    if (a && b) return new Set([...a, ...b]).size > 1;
+    // The other end may lie on a track or a via, which has no name of its own.
+    const isOnCopper = (a ?? b) !== undefined && to !== planeOf(net);
+    return !isOnCopper || islands.get(net)!.filter(hasPad).length > 1;
   };
 }
 
@@ -277,6 +281,8 @@ function earlierOn(
 
 type Named = Pick<FailedConnection, "net" | "from" | "to">;
 
+const planeOf = (net: string) => `the ${net} plane`;
+
 const countOn = (all: readonly Named[], net: string) => all.filter((each) => each.net === net).length;
 const isSame = (one: Named) => (other: Named) => linkName(one) === linkName(other);
 
@@ -292,7 +298,7 @@ const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>
 const failedOf = ({ net, from, to }: Named, why: string): FailedConnection => ({
   net,
   from,
-  to: to || `the ${net} plane`,
+  to: to || planeOf(net),
   why,
   obstacles: [],
 });
