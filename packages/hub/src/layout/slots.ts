@@ -14,7 +14,7 @@ export {
   type SlotOptions,
 } from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
-export { acrossFeeds, feedLines, feedsBeside } from "./slots/feeds.js";
+export { acrossFeeds, feedLines, feedsBeside, WAY_ROUND } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
 export { drawnKeepout, keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";

@@ -1875,6 +1875,24 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   expect(openingOps(board, ["D1"], drawn, 0)).toEqual({ ops: [], notes: [late] });
 });
 
+it("turns no part's rail to an antenna's feed, from across which it can't come", () => {
+  const pins = ["A", "B", "OUT", "D"].map((net, i): [string, string, number] => [net, `0 ${1.27 * i}`, 0.6]);
+  const board = boardOf(
+    OUTLINE,
+    part("U1", "20 20", ...pins, ...column("GND", 1.2, -0.6, 5, 1.3)),
+    part("L1", "18.05 21.9", ["VDD", "0 -2", 2], ["X", "0 0", 2], ["+3V3", "0 2", 2]),
+    part("C1", "26 28", ["OUT", "0 0"]),
+    ...[part("C2", "18 14", ["+3V3", "0 0"]), part("C3", "18 34", ["+3V3", "0 0"])],
+    ...[part("C4", "12 17", ["RF", "0 0"]), part("C5", "24 17", ["RF", "0 0"])],
+  );
+  const angleWith = (kind: "rf" | "signal") => {
+    const layout = planOf({ classes: [row("out", "signal", ["OUT"], { width: 0.9 }), row("feed", kind, ["RF"])] });
+    const [moved] = openingOps(board, ["L1"], { layout, settings: copperSettings(layout, null) }).ops;
+    return moved?.rotation;
+  };
+  expect([angleWith("signal"), angleWith("rf")]).toEqual([180, 0]);
+});
+
 it("moves a part a little that leaves room for the track of only one of two pins", () => {
   const closed: [string, string, number][] = [
     ["GND", "0 1.6", 0.3],

@@ -1,22 +1,38 @@
 // The pins that parts which were placed together leave no way out: else only the router would
 // tell, when these have tracks.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { Obstacles, type Placed, spiral } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type WalledPin, walledPins } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
-import { distance, offset } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../../design/copper/types.js";
 import { rulesOf } from "../../design/copper.js";
 import { copperOn } from "../../design/pcbops/items.js";
 import type { PlaceOp } from "../../design/pcbops/types.js";
+import { netsOfKind } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import { overlaps } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { namedStep, stepSpec } from "../routestep.js";
-import { boardTest, boxTaken, inTheWay, keptOff, movedBox, TIGHT_GAP, tracksOn, turn } from "../slots.js";
+import {
+  acrossFeeds,
+  boardTest,
+  boxTaken,
+  feedsBeside,
+  inTheWay,
+  keptOff,
+  movedBox,
+  standingParts,
+  TIGHT_GAP,
+  tracksOn,
+  turn,
+  WAY_ROUND,
+} from "../slots.js";
 import { placeOp, type Spot, withPart } from "./trial.js";
 
 /** How the board's tracks are drawn. */
@@ -103,7 +119,7 @@ function openSpot(
   const standing = tracksOn(board);
   const wanted = new Obstacles(standing);
   for (const { obstacle, layers } of ways) wanted.add(obstacle, layers);
-  const most = linesOf(board, ref) + LONGER;
+  const most = linesOf(board, ref, drawn.layout) + LONGER;
   const placesOff = placesNear(board, ref, drawn.settings, MOVES);
   const tried = new Set<string>();
   for (const tracks of [wanted, standing])
@@ -112,7 +128,7 @@ function openSpot(
         const fresh = spots.flatMap((spot) => {
           if (tried.has(JSON.stringify(spot))) return [];
           const moved = withPart(board, ref, spot);
-          return { spot, moved, lines: linesOf(moved, ref) };
+          return { spot, moved, lines: linesOf(moved, ref, drawn.layout) };
         });
         for (const { spot, moved, lines } of fresh.sort((one, other) => one.lines - other.lines)) {
           if (Date.now() > until) return "late";
@@ -150,13 +166,19 @@ export function placesNear(
   };
 }
 
-/** From a part's pads to the nearest others of their nets, in mm. */
-const linesOf = (board: BoardFile, ref: string): number =>
-  sum(
-    partsOf(board)
-      .get(ref)!
-      .pads.map(({ net, at }) => {
-        const others = (padsByNet(board).get(net ?? "") ?? []).filter(({ part }) => part.reference !== ref);
-        return others.length > 0 ? Math.min(...others.map((other) => distance(other.at, at))) : 0;
-      }),
+/** From a part's pads to the nearest others of their nets, in mm: to those across an antenna's feed round its chip. */
+function linesOf(board: BoardFile, ref: string, { classes }: LayoutRecord): number {
+  const part = partsOf(board).get(ref)!;
+  const outline = boardOutline(board).box;
+  const isOnBoard = (other: FootprintInfo) => outline !== null && boxHolds(outline, other.at);
+  const feeds = feedsBeside(standingParts(board), part, netsOfKind(classes, "rf"), isOnBoard);
+  const isAcross = (a: Point, b: Point, net: string) =>
+    feeds !== null && !isGround(net) && acrossFeeds(feeds, [{ a, b }], []) > 0;
+  return sum(
+    part.pads.map(({ net = "", at }) => {
+      const others = (padsByNet(board).get(net) ?? []).filter((other) => other.part.reference !== ref);
+      const lengths = others.map((other) => distance(other.at, at) + (isAcross(other.at, at, net) ? WAY_ROUND : 0));
+      return lengths.length > 0 ? Math.min(...lengths) : 0;
+    }),
   );
+}
