@@ -6,6 +6,7 @@ import { takingRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { dropsOn, freedBy, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
@@ -165,6 +166,26 @@ test.each<[string, ClassKind | null, string[], number?]>([
   };
   await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
   expect(gone).toEqual(expected);
+});
+
+test("a supply that alone makes room has all the step's time for it", async () => {
+  const settings = drawnAt(0.2, "power");
+  const board = withA(settings);
+  const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const inWay = copperItems(board).map(({ uuid }) => uuid);
+  const open = failed.map((each) => ({ ...each, inWay }));
+  const until = Date.now() + 60_000;
+  const tries: unknown[] = [];
+  const tools: RoomTools = {
+    async route(_, { moved, until: end }) {
+      tries.push([moved, until - end!]);
+      return { failed: open, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+    },
+    ...{ freed: freedUnder(rules), redraw, drops: [], without: async () => pads, specOf: () => spec },
+  };
+  await routeWithRoom(board, { ...spec, until }, settings, emptyLayout(), tools, new AbortController().signal);
+  // The rest is for what the answer advises.
+  expect(tries).toEqual([[undefined, 0], [["A"], 15_000]]); // biome-ignore format: a line for each
 });
 
 test("the ways that were short before their net made room are told", () => {

@@ -208,6 +208,8 @@ class RoomSearch {
     if (before === this.first && (this.#hasOuterPlane || yielding.length > 0)) return firstNew([[]]);
     const nets = makingRoom(board, closing, settings, this.#inWay);
     const inWay = stretches(board, [...this.#inWay]).filter(({ net }) => nets.includes(net!));
+    // Supplies give up no more than that as whole nets either: one try of it then has all the time.
+    if (price === "parts" && nets.every((net) => givesParts(net, settings))) return null;
     if (price === "parts") {
       const count = unique(inWay.map(({ net }) => net)).length;
       return count > 0 && count <= MOST_SPARED ? firstNew([inWay]) : null;
@@ -265,6 +267,10 @@ class RoomSearch {
 
 const keyOf = ({ gone, yielding }: Offer): string => [...gone.map(({ uuid }) => uuid), ...yielding].join();
 
+/** Whether a net first gives up no more than lies in the way, also where whole nets make room. */
+const givesParts = (net: string, settings: Settings): boolean =>
+  settings.geometry(net).kind === "power" || givesBranches(net, settings);
+
 /**
  * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may
  * make some. A rail is worth more than a signal's way, so supplies first give up no more than lies in the way.
@@ -278,7 +284,7 @@ function wholeInTurn(
 ): CopperItem[][] {
   const partOf = (net: string) => inWay.filter((item) => item.net === net);
   const wholeOf = (net: string) => (givesBranches(net, settings) ? partOf(net) : copperByNet(board).get(net)!);
-  const sparing = (net: string) => (settings.geometry(net).kind === "power" ? partOf(net) : wholeOf(net));
+  const sparing = (net: string) => (givesParts(net, settings) ? partOf(net) : wholeOf(net));
   const first = takers.length > 0 ? [takers.flatMap(wholeOf)] : [];
   return [...first, all.flatMap(sparing), all.flatMap(wholeOf)];
 }
