@@ -209,6 +209,15 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await drawer(page).getByText("javascript:alert(1)").waitFor();
   expect(await drawer(page).getByRole("link").count()).toBe(0);
 
+  // The row has no room for seven chips, of which the keyboard reaches each.
+  await button(page, "R1").focus();
+  for (let n = 1; n < 7; n++) await page.keyboard.press("Tab");
+  const isInSight = (chip: Element) => {
+    const { x, y, width, height } = chip.getBoundingClientRect();
+    return chip === document.activeElement && chip === document.elementFromPoint(x + width / 2, y + height / 2);
+  };
+  expect(await button(page, "R7").evaluate(isInSight)).toBe(true);
+
   await agentTurn(bench, "direct");
   await row(page, "470nF").getByText("C6").waitFor();
   await drawer(page).getByRole("definition").getByText("470nF").waitFor();
