@@ -166,6 +166,7 @@ test("an agent's benches of every kind are saved untouched without a request, an
   await open.click();
   await page.getByRole("cell", { name: "5 V" }).first().waitFor();
   await page.getByText("The supply is ideal.").waitFor();
+  await page.getByText("Only:").getByRole("button", { name: "C1" }).waitFor();
   await look(page, "bench-operating-point");
   const sheet = join(root, "mainsheet.kicad_sch");
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100"', '"Value" "200"'));

@@ -129,5 +129,5 @@ function passedOver(refs: string[]): FabFinding[] {
   const advice = "To have them mounted, rename them in the schematic and update the board from it";
   const why = "Fabs may read others wrongly, such as a hyphen as a range";
   const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;
-  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off for a reference unlike R1: ${all}`)];
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off, as fabs may misread the reference: ${all}`)];
 }

@@ -1,6 +1,7 @@
 // What a bench puts on the circuit, and what its last run found.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
@@ -15,10 +16,12 @@ import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
 import { NameChip, ProbeLabel } from "./pickers.js";
 
-export function BenchParts({ bench: { elements, overrides, exclude, probes, notes } }: { bench: Bench }) {
-  if (!notes && [elements, overrides, exclude, probes].every((list) => list.length === 0)) return null;
+export function BenchParts({ bench: { scope, elements, overrides, exclude, probes, notes } }: { bench: Bench }) {
+  const lists = [scope.sheets, scope.parts, elements, overrides, exclude, probes];
+  if (!notes && lists.every((list) => list.length === 0)) return null;
   return (
     <div className="bench-parts">
+      <Parts label="Only:" sheets={scope.sheets} refs={scope.parts} />
       {elements.map(({ id, pos, neg, value }) => (
         <p key={id}>
           <span className="mono">{id}</span> <NameChip name={pos} /> → <NameChip name={neg} />{" "}
@@ -37,11 +40,13 @@ export function BenchParts({ bench: { elements, overrides, exclude, probes, note
   );
 }
 
-function Parts({ label, refs }: { label: string; refs: readonly string[] }) {
-  if (refs.length === 0) return null;
+function Parts(props: { label: string; sheets?: readonly string[]; refs: readonly string[] }) {
+  const { label, sheets = [], refs } = props;
+  if (sheets.length + refs.length === 0) return null;
   return (
     <p className="wrap small muted">
       {label}
+      {sheets.length > 0 && <span>{sheets.map(sheetLabel).join(", ")}</span>}
       {refs.toSorted(naturalOrder).map((ref) => (
         <RefChip key={ref} part={ref} />
       ))}
