@@ -1,5 +1,5 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { lostWidthNotes, stoodWider, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import { lostWidthNotes, stoodNarrower, stoodWider, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type RoutedConnection, type StepConnection, widthsBetween } from "@gavrovesk/kicad/steproute";
@@ -25,6 +25,22 @@ test.each([
   const notes = lostWidthNotes(before, pads, drawnAt(0.2));
   if (told === null) expect(notes).toEqual([]);
   else expect(notes).toEqual([expect.stringContaining(told)]);
+});
+
+test.each([
+  ["a signal that somebody drew narrower", "A", { width: 0.12 }, 0.2, 0.12],
+  ["one that the router drew again so", "A", { width: 0.12, routed: true }, 0.2, 0.12],
+  ["one below the board's least width", "A", { width: 0.08 }, 0.2, 0.1],
+  ["one that the router drew as a former class asked", "A", { routed: true }, 0.12, undefined],
+  ["a supply", "VCC", { width: 0.12 }, 0.2, undefined],
+])("knows how narrow it may draw again %s", (_, net, how, width, narrow) => {
+  const parts = boardOf(part("U1", "0 0", [net, "0 0"]), part("U2", "20 0", [net, "0 0"]));
+  // Only KiCad draws what is below the least width.
+  const free = { ...drawnAt(width), minWidth: 0 };
+  const before = copperOps(parts, [{ op: "track", net, path, ...how }], free).board;
+  expect(stoodNarrower(before, parts, drawnAt(0.2)).get(net)?.width).toBe(narrow);
+  const told = lostWidthNotes(before, parts, drawnAt(0.2));
+  expect(told).toEqual(narrow ? [expect.stringContaining(`A U1.1 → U2.1, ${narrow} mm (its class: 0.2 mm)`)] : []);
 });
 
 test("tells of narrower tracks than stood there", () => {
@@ -66,6 +82,10 @@ test("tells which tracks are as wide as what stood there, and which are thinner"
   expect(widthNotes([route(), route(0.4)], drawnAt(0.2))).toEqual([
     "A drawn 0.2 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
     "A drawn 0.4 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
+  ]);
+  const plain = { ...route(), connection: { net: "A" } as StepConnection };
+  expect(widthNotes([plain], drawnAt(0.2), new Map([["A", { width: 0.15 }]]))).toEqual([
+    expect.stringMatching(/^Drawn as narrow as what stood there: A 0.15 mm \(its class: 0.2 mm\)/),
   ]);
   const toTap = { ...route(0.2), connection: { net: "A", width: 0.2 } as unknown as StepConnection };
   const direct = { net: "A", direct: [{ width: 0.2 }] } as unknown as StepConnection;

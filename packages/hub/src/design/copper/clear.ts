@@ -28,6 +28,7 @@ import { shortNet } from "./names.js";
 import { isRouted } from "./routed.js";
 import { apply, type CopperRun, freshUuids, promise, remove, uuidsOn } from "./run.js";
 import type { CopperSettings } from "./types.js";
+import { SIGNALS } from "./width.js";
 
 /** The nets that an operation clears; null when it names none. */
 const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
@@ -141,16 +142,16 @@ function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveC
 /** Less of it lies in the tracks and pads that it joins, in mm. */
 const DOUBLED = 1;
 
-/** On such nets one way does. Elsewhere a second one may be there for the current, or for the impedance. */
-const ONE_WAY: ReadonlySet<string | null> = new Set(["signal", "analog", "clock"]);
-
-/** Tells whether copper may go where another way joins the same. */
+/**
+ * Tells whether copper may go where another way joins the same. Only a signal's may: elsewhere a second way may be there
+ * for the current, or for the impedance.
+ */
 const spareIn =
   ({ geometry }: Pick<CopperSettings, "geometry">) =>
   (item: CopperItem): boolean => {
     const { kind, row, width, controlled } = geometry(item.net);
     const isThin = item.kind === "via" || item.width <= width + 1e-6;
-    return ONE_WAY.has(kind) && !controlled && !row?.current && isThin && isRouted(item);
+    return SIGNALS.has(kind) && !controlled && !row?.current && isThin && isRouted(item);
   };
 
 /**

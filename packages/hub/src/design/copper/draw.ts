@@ -35,7 +35,18 @@ import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../p
 import { connectJob, connectLayer, connectWidth, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
-import { CONTROLLED, isThinTap, necked, neckNote, neckOf, pinWidth, singly, whichTrack, widthFor } from "./width.js";
+import {
+  CONTROLLED,
+  isThinTap,
+  mayBeNarrow,
+  necked,
+  neckNote,
+  neckOf,
+  pinWidth,
+  singly,
+  whichTrack,
+  widthFor,
+} from "./width.js";
 
 export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
@@ -46,8 +57,10 @@ export function track(run: CopperRun, op: TrackOp): void {
   const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, whichTrack(op));
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
-  // What is wider than its class asks for is somebody's choice, also where the router draws it again.
-  const isRouters = op.routed && width <= singly(usual).width;
+  // What is wider than its class asks for is somebody's choice, or a signal's narrower track, also where the router
+  // draws it again.
+  const isAsked = width > singly(usual).width || (width < usual.width && mayBeNarrow(run.board, net, usual));
+  const isRouters = op.routed && !isAsked;
   const necks = (on: CopperRun) => necked(on, net, built, width, [from, to], op.routed);
   const drawn = op.routed ? bare(run, net, necks) : necks(run);
   if (!drawn) return;

@@ -5,10 +5,12 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { PIN_NECK, padByName, withNecks } from "@gavrovesk/kicad/route";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isSupply } from "../../layout/acrossparts.js";
 import { CARRYING, COOL, classWidth } from "../../layout/ipc.js";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, TrackOp } from "../pcbops/types.js";
@@ -34,6 +36,14 @@ export const CONTROLLED = 0.0005;
 
 /** Classes whose tracks carry current, so that they keep their width. */
 const WIDE: ReadonlySet<string | null> = new Set([...CARRYING, "ground"]);
+/** Those whose tracks only have to lead somewhere. */
+export const SIGNALS: ReadonlySet<string | null> = new Set(["signal", "analog", "clock"]);
+
+/** Whether somebody may have had a reason to draw a net narrower than its class: it carries no current to speak of. */
+export function mayBeNarrow(board: BoardFile, net: string, { kind, controlled, row, like }: NetGeometry): boolean {
+  if (controlled || row?.current || like !== undefined) return false;
+  return kind === null ? !isGround(net) && !isSupply(board, net) : SIGNALS.has(kind);
+}
 
 /** How a net's single track is drawn by hand: one of a pair with an impedance is as wide as beside its partner. */
 export const singly = (geometry: NetGeometry): NetGeometry =>

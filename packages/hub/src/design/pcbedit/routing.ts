@@ -74,7 +74,7 @@ import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets, lacksVia } from "./steps.js";
 import { looseOn, rejoinedNote, routeAgain, routeWhole, spokesNote, type Tools, type WholeStep } from "./whole.js";
-import { stoodWider, widthNotes } from "./widths.js";
+import { stoodNarrower, stoodWider, widthNotes } from "./widths.js";
 
 export interface RouteJob extends EditJob {
   /** The `route_step`; the job's operations are those before it. */
@@ -158,13 +158,26 @@ async function draw(
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
   const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
   const stood = stoodWider(before, start, settings);
+  const narrow = stoodNarrower(before, start, settings);
   const spec: RouteStepSpec = {
     ...made.spec,
+    geometry: new Map(
+      [...made.spec.geometry].map(([net, size]) => [net, { ...size, width: narrow.get(net)?.width ?? size.width }]),
+    ),
     ...(call.first && { first: padsFirst(call.first, start, step.nets) }),
     ...(stood.size > 0 && { stood }),
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
     ...(drops.length > 0 && { drops: drops.map((drop) => drop.map(({ uuid }) => uuid)) }),
+  };
+  /** The edit draws a net as wide as its class, unless it is told another width. */
+  const opsOf = (routes: readonly RoutedConnection[], { geometry } = spec) => {
+    const routed = routes.map((route) => {
+      const width = narrow.get(route.net)?.width;
+      const isNarrow = width !== undefined && geometry.get(route.net)?.width === width;
+      return isNarrow && !route.pair ? { width, ...route } : route;
+    });
+    return routedOps({ routed }, step.id);
   };
   const giving = (routes: readonly RoutedConnection[]) => {
     const sizes = { geometry: geometryOf(unique(routes.map(({ net }) => net))) };
@@ -195,16 +208,17 @@ async function draw(
   const leadingOff = removing(endsLeadingOff(start, spec, isLeft));
   const heated = heat.length + leadingOff.length > 0 ? draws(start, [...leadingOff, ...heatOps]) : start;
   const stray = toStray(heated, spec, rules, isRouted);
-  const strayOps = routedOps({ routed: stray }, step.id);
+  const strayOps = opsOf(stray);
   const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : heated;
-  const toolsOn = (start: BoardFile): Tools => ({
+  const toolsOn = (start: BoardFile, by: RouteStepSpec): Tools => ({
     route: (board, spec) => routeOffLoop(board, spec, rules, signal, (made, of) => tellMade(madeWords(spec, made, of))),
-    draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
+    draw: (routed) => fill(draws(start, [...giving(routed), ...opsOf(routed, by)])),
     specOf,
   });
-  const route = (start: BoardFile, spec: RouteStepSpec) => routeWhole(start, spec, toolsOn(start)).catch(refuseFor);
+  const route = (start: BoardFile, spec: RouteStepSpec) =>
+    routeWhole(start, spec, toolsOn(start, spec)).catch(refuseFor);
   const redraw = (made: WholeStep, nets: readonly string[], spec: RouteStepSpec) =>
-    routeAgain(made, nets, spec, toolsOn(board)).catch(refuseFor);
+    routeAgain(made, nets, spec, toolsOn(board, spec)).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (copper: readonly CopperItem[]) => fill(draws(board, removing(copper)));
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
@@ -244,11 +258,11 @@ async function draw(
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, routed, served, draws);
   const vias = [...feet.ops, ...back.ops, ...bypass];
-  const more = [...routedOps({ routed: added }, step.id), ...vias];
+  const more = [...opsOf(added), ...vias];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, signal),
-      draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
+      draw: (routed) => fill(draws(start, opsOf(routed))),
       specOf,
     }).catch(refuseFor);
   // Where a call is known that draws a pair side by side, its tracks need no ways one by one.
@@ -277,7 +291,7 @@ async function draw(
     bypass.length > 0 && bypassNote(bypass),
   ];
   const told = [
-    ...widthNotes(routed, settings),
+    ...widthNotes(routed, settings, narrow),
     ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
@@ -324,7 +338,7 @@ async function draw(
     untidyOn(tidied, nets, routed, isLeft).map((net): PcbOp => ({ op: "cleanup", net, routed }));
   const ops = [
     ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
-    ...routedOps({ routed: [...drawn, ...added] }, step.id),
+    ...opsOf([...drawn, ...added]),
     ...vias,
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
     ...tidying("overlaid", others),

@@ -1,5 +1,5 @@
 // Sees to it that copper which is drawn again is as wide as what stood there: a class doesn't hold why somebody drew a
-// track wider than it asks for.
+// track wider than it asks for, or a signal's narrower.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
@@ -19,7 +19,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { isFree } from "../../layout/classify.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
-import { isThinTap } from "../copper/width.js";
+import { isThinTap, mayBeNarrow } from "../copper/width.js";
 
 type Geometry = Pick<CopperSettings, "geometry">;
 
@@ -42,12 +42,56 @@ function widerAmong(before: BoardFile, now: BoardFile, gone: readonly CopperItem
   return new Map([...stoodApart(before, now, gone, isWider), ...stoodOn(before, gone, isWider)]);
 }
 
+/** A signal that somebody drew narrower than its class asks for. */
+interface Narrow {
+  /** The greatest by which its tracks that are gone had joined anything. */
+  width: number;
+  stood: Stood;
+}
+
+/** How wide signals stood whose tracks are gone from a board, where somebody drew them narrower than their class. */
+export const stoodNarrower = (before: BoardFile, now: BoardFile, settings: Sizes): ReadonlyMap<string, Narrow> =>
+  narrowerAmong(before, now, goneFrom(before, now), settings);
+
+type Sizes = Pick<CopperSettings, "geometry" | "minWidth">;
+
+function narrowerAmong(before: BoardFile, now: BoardFile, gone: readonly CopperItem[], { geometry, minWidth }: Sizes) {
+  const isTrack = ({ kind }: CopperItem) => kind !== "via";
+  // What the router drew narrower only follows a former class.
+  const isNarrower = (item: CopperItem) =>
+    isTrack(item) && item.width < geometry(item.net).width - SAME && !isRouted(item);
+  const nets = new Set(gone.filter(isNarrower).map(({ net }) => net));
+  const own = gone.filter(({ net }) => nets.has(net));
+  const all = new Map([...stoodApart(before, now, own, isTrack), ...stoodOn(before, own, isTrack)]);
+  return new Map(
+    [...all].flatMap(([net, stood]): [string, Narrow][] => {
+      const isNew = (pads: ReadonlySet<string>) =>
+        !stood.otherwise.some((others) => [...pads].every((pad) => others.has(pad)));
+      const widest = stood.widths.find(({ joined }) => joined.some(isNew));
+      const width = Math.max(widest?.width ?? Number.POSITIVE_INFINITY, minWidth);
+      const isMeant = width < geometry(net).width - SAME && mayBeNarrow(now, net, geometry(net));
+      return isMeant ? [[net, { width, stood }]] : [];
+    }),
+  );
+}
+
+/** In mm. */
+const SAME = 1e-6;
+
 /** Which routes are not as wide as their class asks for, and which are thinner than what stood there. */
-export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
+export function widthNotes(
+  routed: readonly RoutedConnection[],
+  { geometry }: Geometry,
+  narrow: ReadonlyMap<string, Pick<Narrow, "width">> = new Map(),
+): string[] {
   const ways = routed.flatMap((route) => {
     const { net, from, to, connection, width = geometry(net).width } = route;
     const ends = `${from} → ${to || "its plane"}`;
     return connection ? { net, ends, width, stood: connection.wider?.[0]?.width, atPin: isDirect(route) } : [];
+  });
+  const asNarrow = unique(routed.map(({ net }) => net)).flatMap((net) => {
+    const kept = narrow.get(net);
+    return kept ? `${net} ${kept.width} mm (its class: ${geometry(net).width} mm)` : [];
   });
   const all = ways.flatMap(({ stood, ...way }) => (stood === undefined ? [] : { ...way, stood }));
   const narrower = ways.filter(({ net, width, stood }) => stood === undefined && width < geometry(net).width);
@@ -81,6 +125,11 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
         ]
       : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
+    ...(asNarrow.length > 0
+      ? [
+          `Drawn as narrow as what stood there: ${firstFew(asNarrow, SHOWN, "; ")}. To have the class’s width, take them off in one call and draw them in the next.`,
+        ]
+      : []),
     ...thinner.map(
       ({ net, ends, width, stood }) =>
         `${net} drawn ${width} mm wide where ${stood} mm stood (${ends}): no wider way was found.`,
@@ -115,7 +164,7 @@ const SHOWN = 6;
 
 /**
  * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for,
- * or as narrow as those to a supply's taps.
+ * or a signal's narrower, or as narrow as those to a supply's taps.
  */
 export function stoodBetween(
   before: BoardFile,
@@ -127,6 +176,8 @@ export function stoodBetween(
   const all = goneFrom(before, now);
   const [wider] = widthsBetween(widerAmong(before, now, all, settings).get(net), from, to, usual);
   if (wider !== undefined) return wider;
+  const narrow = narrowerAmong(before, now, all, settings).get(net);
+  if (narrow && widthsBetween(narrow.stood, from, to, 0).length > 0) return narrow.width;
   const gone = all.filter((item) => item.net === net);
   const [width] = widthsBetween(stoodOn(before, gone, ({ kind }) => kind !== "via").get(net), from, to, 0);
   return isThinTap(now, settings, { net, from, to, ...(width !== undefined && { width }) }) ? width : undefined;
@@ -139,14 +190,20 @@ export function stoodBetween(
 export function lostWidthNotes(
   before: BoardFile,
   now: BoardFile,
-  settings: Geometry,
+  settings: Sizes,
   told: ReadonlySet<string> = new Set(),
 ): string[] {
   // Pours may join their pads as KiCad fills them. To read their fills takes long.
   const poured = new Set<string | null>(pours(now).map(({ net }) => net));
   const joining = goneFrom(before, now).filter(({ net }) => !poured.has(net));
   const stood = widerAmong(before, now, joining, settings);
-  if (stood.size === 0) return [];
+  const narrow = narrowerAmong(before, now, joining, settings);
+  if (stood.size + narrow.size === 0) return [];
+  const open = [...narrow].flatMap(([net, own]) =>
+    linksAt(now, net, 0)
+      .filter(({ a, b }) => widthsBetween(own.stood, a, b, 0).length > 0)
+      .map(({ a, b }) => `${net} ${a} → ${b}, ${own.width} mm (its class: ${settings.geometry(net).width} mm)`),
+  );
   const { islands } = connectivity(now, stood.keys());
   const lost = [...stood].flatMap(([net, own]) => {
     const usual = settings.geometry(net).width;
@@ -162,24 +219,19 @@ export function lostWidthNotes(
         })),
     );
   });
-  const tell = (some: typeof lost, what: string, remedy: string) =>
-    some.length > 0
-      ? [
-          `${what}: ${firstFew(
-            some.map(({ text }) => text),
-            SHOWN,
-            "; ",
-          )}. ${remedy}`,
-        ]
-      : [];
+  const textsOf = (some: typeof lost) => some.map(({ text }) => text);
+  const tell = (some: readonly string[], what: string, remedy: string) =>
+    some.length > 0 ? [`${what}: ${firstFew(some, SHOWN, "; ")}. ${remedy}`] : [];
+  const remedy = "Give connect or track that width; route_step keeps it only in the call that takes them off.";
   return [
     ...tell(
-      lost.filter(({ isOpen }) => isOpen),
+      textsOf(lost.filter(({ isOpen }) => isOpen)),
       "Open now, where wider tracks stood than their class asks for",
-      "Give connect or track that width; route_step keeps it only in the call that takes them off.",
+      remedy,
     ),
+    ...tell(open, "Open now, where narrower tracks stood than their class asks for", remedy),
     ...tell(
-      lost.filter(({ net, isOpen }) => !isOpen && !told.has(net)),
+      textsOf(lost.filter(({ net, isOpen }) => !isOpen && !told.has(net))),
       "Joined now by narrower tracks than stood there",
       "Draw them again with that width if they need it.",
     ),
