@@ -119,7 +119,8 @@ function openSpot(
   const standing = tracksOn(board);
   const wanted = new Obstacles(standing);
   for (const { obstacle, layers } of ways) wanted.add(obstacle, layers);
-  const most = linesOf(board, ref, drawn.layout) + LONGER;
+  const feeds = feedsAt(board, ref, drawn.layout);
+  const most = linesOf(board, ref, feeds) + LONGER;
   const placesOff = placesNear(board, ref, drawn.settings, MOVES);
   const tried = new Set<string>();
   for (const tracks of [wanted, standing])
@@ -128,7 +129,7 @@ function openSpot(
         const fresh = spots.flatMap((spot) => {
           if (tried.has(JSON.stringify(spot))) return [];
           const moved = withPart(board, ref, spot);
-          return { spot, moved, lines: linesOf(moved, ref, drawn.layout) };
+          return { spot, moved, lines: linesOf(moved, ref, feeds) };
         });
         for (const { spot, moved, lines } of fresh.sort((one, other) => one.lines - other.lines)) {
           if (Date.now() > until) return "late";
@@ -166,19 +167,24 @@ export function placesNear(
   };
 }
 
-/** From a part's pads to the nearest others of their nets, in mm: to those across an antenna's feed round its chip. */
-function linesOf(board: BoardFile, ref: string, { classes }: LayoutRecord): number {
-  const part = partsOf(board).get(ref)!;
+/** The antennas' feeds beside a part, wherever that moves. */
+function feedsAt(board: BoardFile, ref: string, { classes }: LayoutRecord): ReturnType<typeof feedsBeside> {
   const outline = boardOutline(board).box;
   const isOnBoard = (other: FootprintInfo) => outline !== null && boxHolds(outline, other.at);
-  const feeds = feedsBeside(standingParts(board), part, netsOfKind(classes, "rf"), isOnBoard);
+  return feedsBeside(standingParts(board), partsOf(board).get(ref)!, netsOfKind(classes, "rf"), isOnBoard);
+}
+
+/** From a part's pads to the nearest others of their nets, in mm: to those across an antenna's feed round its chip. */
+function linesOf(board: BoardFile, ref: string, feeds: ReturnType<typeof feedsBeside>): number {
   const isAcross = (a: Point, b: Point, net: string) =>
     feeds !== null && !isGround(net) && acrossFeeds(feeds, [{ a, b }], []) > 0;
   return sum(
-    part.pads.map(({ net = "", at }) => {
-      const others = (padsByNet(board).get(net) ?? []).filter((other) => other.part.reference !== ref);
-      const lengths = others.map((other) => distance(other.at, at) + (isAcross(other.at, at, net) ? WAY_ROUND : 0));
-      return lengths.length > 0 ? Math.min(...lengths) : 0;
-    }),
+    partsOf(board)
+      .get(ref)!
+      .pads.map(({ net = "", at }) => {
+        const others = (padsByNet(board).get(net) ?? []).filter((other) => other.part.reference !== ref);
+        const lengths = others.map((other) => distance(other.at, at) + (isAcross(other.at, at, net) ? WAY_ROUND : 0));
+        return lengths.length > 0 ? Math.min(...lengths) : 0;
+      }),
   );
 }
