@@ -1,7 +1,7 @@
 // What a bench puts on the circuit, and what its last run found.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
@@ -46,7 +46,7 @@ function Parts(props: { label: string; sheets?: readonly string[]; refs: readonl
   return (
     <p className="wrap small muted">
       {label}
-      {sheets.length > 0 && <span>{sheets.map(sheetLabel).join(", ")}</span>}
+      {sheets.length > 0 && <span>{sheetLabels(sheets).join(", ")}</span>}
       {refs.toSorted(naturalOrder).map((ref) => (
         <RefChip key={ref} part={ref} />
       ))}

@@ -1,7 +1,7 @@
 // The Circuit tab: the benches, the picked one with its editor and its results, and how every part is simulated. There
 // is one edit for the whole pane, so it outlives a look at another bench.
 
-import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { benchCanRun, hasSource } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
@@ -222,7 +222,7 @@ export function BenchesPane(props: BenchesPaneProps) {
 }
 
 function benchTitle({ scope, ground, sweep }: Bench, subtitle: string | undefined): string {
-  const within = [...scope.sheets.map(sheetLabel), ...scope.parts].join(", ") || "whole design";
+  const within = [...sheetLabels(scope.sheets), ...scope.parts].join(", ") || "whole design";
   const swept = sweep && `sweep ${sweep.target}: ${sweep.values.join(", ")}`;
   return [subtitle, within, `ground ${ground}`, swept].filter(Boolean).join(" · ");
 }
