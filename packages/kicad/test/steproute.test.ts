@@ -1011,7 +1011,7 @@ test("a supply's parts that only a tap's thin tracks join are joined by a wide o
   expect(linksIn({ ...spec, returns: [below] })).toEqual([
     ["C3.1 C2.1 0.8"],
     [
-      "its way would cut the ground below a line with an impedance target; only a track as narrow as a signal’s joins them",
+      "its way would cut a plane that has to stay whole there, as below a line with an impedance target; only a track as narrow as a signal’s joins them",
     ],
   ]);
   expect(links(wall(4, 0.6, 10), wall(4, -10, 0.4))[1]).toEqual([

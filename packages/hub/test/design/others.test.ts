@@ -188,6 +188,19 @@ test("a supply that alone makes room has all the step's time for it", async () =
   expect(tries).toEqual([[undefined, 0], [["A"], 15_000]]); // biome-ignore format: a line for each
 });
 
+test("nothing makes room for a way beside thin tracks, not even a plane on an outer layer", async () => {
+  const settings = drawnAt(0.2, "power");
+  const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, pads);
+  const thin = { net: "B", from, to: "the B plane", why, obstacles: [], isThin: true as const };
+  const route = vi.fn(async () => {
+    return { failed: [thin], routed: [], rejoined: [], ripped: 0, states: 0, board: pads, drawn: [] };
+  });
+  const tools = { route, freed: freedUnder(rules), redraw, drops: [], without: async () => pads, specOf: () => spec };
+  const over = { ...spec, dear: new Map([["B.Cu", 2]]) };
+  await routeWithRoom(pads, over, settings, emptyLayout(), tools, new AbortController().signal);
+  expect(route).toHaveBeenCalledTimes(1);
+});
+
 test("the ways that were short before their net made room are told", () => {
   const parts = ["0 0", "4 0", "30 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const on = [track("A", "4 0", "4 9"), track("A", "4 9", "30 9"), track("A", "30 9", "30 0")];

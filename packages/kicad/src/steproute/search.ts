@@ -183,8 +183,8 @@ export function route(
   return { ...found, states };
 }
 
-/** Why what thin tracks join already gets no wider way: a line's return current needs its ground more than that. */
-const CUTS_GROUND = "its way would cut the ground below a line with an impedance target";
+/** Why what thin tracks join already gets no wider way: return currents need their ground more than that. */
+const CUTS_GROUND = "its way would cut a plane that has to stay whole there, as below a line with an impedance target";
 
 /** Whether an area belongs to none of these nets. */
 export const isForeign = ({ net, also = [] }: FilledArea, ...nets: string[]): boolean =>

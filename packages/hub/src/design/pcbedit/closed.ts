@@ -17,13 +17,14 @@ import type { Best, Try } from "./makeroom.js";
 import {
   closedIn,
   FREED_MS,
-  givesBranches,
+  givesParts,
   hasChoice,
   isSwap,
   MOST_NAMED,
   partsOf,
   plainOnes,
   type Settings,
+  stillOpen,
   type TakerTools,
   takingRoom,
 } from "./others.js";
@@ -55,9 +56,8 @@ export async function roomFor(
   const lostAt = closedIn(result).filter(({ net }) => nets.includes(net)).length;
   const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Math.min(until, Date.now() + FREED_MS) };
   try {
-    const made = await route(takers, spec);
-    const failed = made.failed.filter(({ isThin }) => !isThin);
-    return { freed, left: failed.length < lostAt ? unique(failed.map(({ net }) => net)) : null };
+    const open = stillOpen(await route(takers, spec));
+    return { freed, left: open.length < lostAt ? unique(open.map(({ net }) => net)) : null };
   } catch (error) {
     // What was drawn stands without the advice.
     if (signal.aborted) throw error;
@@ -138,10 +138,11 @@ export async function anewFor(
   if (nets.length === 0 || isOver({ until: until - LEAST_MS })) return undefined;
   const ops = nets.flatMap((net) => removalsOf(result.board, net, closed, settings)).map(({ does }) => does);
   try {
-    const { failed, isGivenUp } = await route(ops, together(closed, nets), { lostAt: closed.length, until });
+    const made = await route(ops, together(closed, nets), { lostAt: closed.length, until });
     // What it had no time for may still be there.
     if (isOver({ until })) return undefined;
-    return { nets, left: isGivenUp || failed.length >= closed.length ? null : unique(failed.map(({ net }) => net)) };
+    const open = stillOpen(made);
+    return { nets, left: made.isGivenUp || open.length >= closed.length ? null : unique(open.map(({ net }) => net)) };
   } catch (error) {
     // What was drawn stands without the advice.
     if (signal.aborted) throw error;
@@ -301,7 +302,7 @@ function removalsOf(
   // What has made room may have found no way back.
   const all = copperByNet(board).get(net) ?? [];
   if (all.length === 0) return [];
-  if (settings.geometry(net).kind !== "power" && !givesBranches(net, settings))
+  if (!givesParts(net, settings))
     return [{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper: all }];
   const found: Removal[] = [];
   for (const item of all) {

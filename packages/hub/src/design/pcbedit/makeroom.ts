@@ -21,9 +21,11 @@ import { LONGER, ROUND } from "./longer.js";
 import {
   closedIn,
   givesBranches,
+  givesParts,
   makingRoom,
   plainOnes,
   type Settings,
+  stillOpen,
   type TakerTools,
   takingRoom,
 } from "./others.js";
@@ -145,9 +147,9 @@ class RoomSearch {
   async run(price: Price, limit: Limit): Promise<void> {
     // Whole nets make room for what the step lacks, not for what others did that made room in vain.
     const tries = [...this.#sparing];
-    while (this.#best.result.failed.length > 0 && !isOver(limit) && this.#fault === null) {
+    while (stillOpen(this.#best.result).length > 0 && !isOver(limit) && this.#fault === null) {
       const { result } = tries.at(-1)!;
-      if (result.failed.length === 0 || result.states > ENOUGH) return;
+      if (stillOpen(result).length === 0 || result.states > ENOUGH) return;
       const offer = await this.#nextOffer(tries, price, limit);
       const made = offer && (await this.#tryWith(offer, limit));
       if (!made) return;
@@ -266,10 +268,6 @@ class RoomSearch {
 }
 
 const keyOf = ({ gone, yielding }: Offer): string => [...gone.map(({ uuid }) => uuid), ...yielding].join();
-
-/** Whether a net first gives up no more than lies in the way, also where whole nets make room. */
-const givesParts = (net: string, settings: Settings): boolean =>
-  settings.geometry(net).kind === "power" || givesBranches(net, settings);
 
 /**
  * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may

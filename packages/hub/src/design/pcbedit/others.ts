@@ -35,6 +35,10 @@ export interface TakerTools {
 /** Whether only a net's branches may run elsewhere, such as a shunt's sense line: the load's way is settled. */
 export const givesBranches = (net: string, { geometry }: Settings): boolean => geometry(net).kind === "high-current";
 
+/** Whether a net first gives up no more than lies in the way, also where whole nets make room. */
+export const givesParts = (net: string, settings: Settings): boolean =>
+  settings.geometry(net).kind === "power" || givesBranches(net, settings);
+
 /** Whether all of a net's tracks that are in the way are thinner than the load's current takes: they lead to inputs. */
 function isBranch(drawn: readonly CopperItem[], inWay: ReadonlySet<string>, width: number): boolean {
   const tracks = drawn.filter(({ kind, uuid }) => kind !== "via" && inWay.has(uuid));
@@ -65,6 +69,9 @@ export function makingRoom(
     })
     .slice(0, MOST);
 }
+
+/** What a step leaves without a way: not what thin tracks join already. */
+export const stillOpen = ({ failed }: Pick<WholeStep, "failed">) => failed.filter(({ isThin }) => !isThin);
 
 /** Those of a step's open connections that others' tracks close off. */
 export const closedIn = ({ failed }: Pick<WholeStep, "failed">) =>
