@@ -164,12 +164,16 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
         {error && <Icon c="error" size={14} className="error" />}
         {waits && <Spinner />}
         {text && <span title={title}>{text}</span>}
-        {action && (
-          <button type="button" className="button sm" title={action.title} onClick={act}>
-            {action.label}
-          </button>
+        {(action || !waits) && (
+          <div className="row">
+            {action && (
+              <button type="button" className="button sm" title={action.title} onClick={act}>
+                {action.label}
+              </button>
+            )}
+            {!waits && <IconButton c="close" label="Dismiss" sm onClick={onDismiss} />}
+          </div>
         )}
-        {!waits && <IconButton c="close" label="Dismiss" sm onClick={onDismiss} />}
       </div>
     </div>
   );

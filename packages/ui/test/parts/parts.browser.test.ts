@@ -27,6 +27,21 @@ function demoWith(library: string): string {
   return root;
 }
 
+/** Whether a note beside a drawer has its buttons in two rows, with a text of some length. */
+function splitsButtons(note: Element): boolean {
+  const [place, text] = [note.parentElement!, note.querySelector("span")!];
+  const { width } = place.style;
+  place.style.width = "384px";
+  const isSplit = Array.from({ length: 96 }, (_, i) => {
+    text.style.width = `${4 * i}px`;
+    const [first, last] = [...note.querySelectorAll("button")].map((one) => one.getBoundingClientRect());
+    return first!.bottom <= last!.top;
+  }).includes(true);
+  text.style.width = "";
+  place.style.width = width;
+  return isSplit;
+}
+
 /** Which pins KiCad finds joined, whatever their nets are called. */
 function connections(sheet: string): string[] {
   const file = join(scratch(), "netlist.xml");
@@ -111,6 +126,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   // What was changed since can't be undone alone, but the version before it can be had.
   await button(page.locator(".toast"), "Redo").click();
   await undo.waitFor();
+  expect(await page.locator(".toast").evaluate(splitsButtons)).toBe(false);
   writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "47k"', '"Value" "56k"'));
   await undo.waitFor({ state: "detached" });
   expect(await page.locator(".toast").textContent()).toMatch(/^Restored · 2 files/);
