@@ -475,6 +475,18 @@ describe("what parts are for", () => {
     expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
   });
 
+  it("gives a converter what is drawn beside its chip, though the coil is drawn far off and another chip needs more", () => {
+    const nets = {
+      SW: "U1.1:SW:power_out L1.1",
+      "+3V3": "L1.2 U2.1:VDD:power_in U2.2:VDDIO:power_in C1.1 C2.1 C3.1",
+      GND: "C1.2 C2.2 C3.2",
+    };
+    const value = Object.entries({ C1: "47u", C2: "47u", C3: "100n" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const xs = { L1: [0, 0], C1: [30, 0], U1: [60, 0], C2: [80, 0], U2: [70, 120], C3: [50, 120] };
+    expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 U2"]);
+  });
+
   it("deals out large capacitors by what needs them where a row is drawn far from all: a regulator's output first", () => {
     const nets = {
       "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VCC:power_in C1.1 C2.1 C3.1 C4.1",

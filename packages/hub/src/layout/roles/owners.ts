@@ -152,7 +152,8 @@ function distances(
     unique(symbols).flatMap((symbol) => (symbol ? { sheet: symbol.sheet, box: boxOfSymbol(symbol) } : []));
   const drawn = new Map(
     owners.map((owner) => {
-      const others = (company.get(owner.chip) ?? []).filter((ref) => ref !== owner.ref);
+      // A converter's coil is often drawn on one side of its chip, and its output capacitors on the other.
+      const others = unique([owner.chip, ...(company.get(owner.chip) ?? [])]).filter((ref) => ref !== owner.ref);
       const own = boxed(owner.pins.map(({ ref, pin }) => symbolWith(places, ref, pin)));
       return [owner, { own, others: boxed(others.map((ref) => places.get(ref)?.[0])) }];
     }),
