@@ -46,7 +46,9 @@ export function Fact({ name, mono, children }: { name: string; mono?: boolean; c
   if (!children) return null;
   return (
     <>
-      <dt>{name}</dt>
+      <dt>
+        <Breakable text={name} />
+      </dt>
       <dd className={mono ? "mono" : undefined}>{children}</dd>
     </>
   );

@@ -205,7 +205,8 @@ test("parts alike take a part number in one step, with one Undo", async () => {
 test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {
   const root = copyOf("pic_programmer");
   const sub = join(root, "pic_sockets.kicad_sch");
-  writeFileSync(sub, readFileSync(sub, "utf8").replace(/"Datasheet" "[^"]*"/g, '"Datasheet" "javascript:alert(1)"'));
+  const fields = '(property "USD_per_1000" "0.02" (at 0 0 0)) (property "Datasheet" "javascript:alert(1)"';
+  writeFileSync(sub, readFileSync(sub, "utf8").replace(/\(property "Datasheet" "[^"]*"/g, fields));
   const ops = [{ op: "set_fields", target: "C6", fields: { Value: "470nF" } }];
   const script = { turns: [[{ tool: "sch_edit", input: { sheet: "pic_sockets.kicad_sch", ops } }]] };
   const bench = await openWorkbench({ root, stage: "parts", script });
@@ -224,6 +225,16 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await drawer(page).getByText("pic_sockets", { exact: true }).waitFor();
   await drawer(page).getByText("javascript:alert(1)").waitFor();
   expect(await drawer(page).getByRole("link").count()).toBe(0);
+  // A field's name breaks behind an underscore, not within its number.
+  const linesOfNumber = (term: Element) => {
+    let end: Node = term;
+    while (end.lastChild) end = end.lastChild;
+    const range = document.createRange();
+    range.setStart(end, end.textContent!.length - 4);
+    range.setEnd(end, end.textContent!.length);
+    return range.getClientRects().length;
+  };
+  expect(await drawer(page).getByRole("term").filter({ hasText: "USD_per_1000" }).evaluate(linesOfNumber)).toBe(1);
 
   // The row has no room for seven chips, of which the keyboard reaches each.
   await button(page, "R1").focus();
