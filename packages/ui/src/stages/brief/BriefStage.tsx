@@ -142,7 +142,8 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
                 onClose={revisions.end}
               />
             )}
-            <div className={classes("stage-main scroll", viewing && "viewing")}>
+            {/* Nothing in a past revision needs to take the focus, and the keyboard must scroll it. */}
+            <div className={classes("stage-main scroll", viewing && "viewing")} tabIndex={viewing ? 0 : undefined}>
               <Sections projectName={project.name} />
             </div>
           </div>
