@@ -209,7 +209,8 @@ test("a past revision and a broken file are read-only, and both can be restored"
     .last();
   const place = await first.boundingBox();
   await first.click();
-  const revision = page.locator(".notice", { hasText: /^Rev 1 · .* · Person/ });
+  const time = /\d+:\d+/.exec(await first.innerText())![0];
+  const revision = page.locator(".notice", { hasText: new RegExp(`^Rev 1 · .* ${time}.* · Person`) });
   await page.getByText("First.").waitFor();
   expect(await first.boundingBox()).toEqual(place);
   expect(await editable()).toBe(false);

@@ -7,9 +7,10 @@ import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import { useState } from "react";
 import { Notice } from "../../kit.js";
 import { authorText, revisionSourceText } from "../../lib/history.js";
+import { dayTimeText, onClock } from "../../lib/time.js";
 import type { BriefDocument, HeldConflict } from "./document.js";
 import { RowButton } from "./items.js";
-import { revisionDate, theirsIn } from "./words.js";
+import { theirsIn } from "./words.js";
 
 export interface BriefBannersProps {
   read: BriefReading;
@@ -89,7 +90,7 @@ export function RevisionNotice({ entry, threads, onRestore, onClose }: RevisionN
     <Notice
       tone="info"
       c="history"
-      text={`Rev ${entry.rev} · ${revisionDate(entry.at)} · ${revisionSourceText(entry, threads)}`}
+      text={`Rev ${entry.rev} · ${dayTimeText(onClock(entry.at))} · ${revisionSourceText(entry, threads)}`}
     >
       {onRestore && <RowButton label="Restore" solid onClick={onRestore} />}
       <RowButton label="Close" onClick={onClose} />

@@ -16,7 +16,7 @@ import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { capitalize, clip, labelled } from "@gavrovesk/protocol/text";
 import { isSame } from "../../lib/laid-over.js";
 import { freeSlug } from "../../lib/slug.js";
-import { dayFormat, onClock } from "../../lib/time.js";
+import { onClock } from "../../lib/time.js";
 
 export const CATEGORY_LABELS: Record<RequirementCategory, string> = {
   function: "Functional",
@@ -47,9 +47,6 @@ export const EVIDENCE_LABELS: Record<CandidateCheck["evidence"], string> = {
 };
 
 export const JLC_TIERS = { basic: "Basic", preferred: "Preferred", extended: "Extended" };
-
-export const revisionDate = (at: number): string =>
-  new Date(onClock(at)).toLocaleString(undefined, { ...dayFormat(onClock(at)), hour: "2-digit", minute: "2-digit" });
 
 export const localTime = (at: number): string => new Date(onClock(at)).toLocaleString();
 
