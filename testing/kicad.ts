@@ -171,6 +171,8 @@ export async function openEditor(
     DISPLAY: await virtualScreen(),
     HOME: home,
     KICAD_CONFIG_HOME: join(home, "kicad"),
+    // There it looks whether another one runs, and asks first if so; its API's socket lies there, too.
+    ...(!options.api && !options.common && { TMPDIR: home }),
   };
   const editor = spawn(program, [file], { stdio: "ignore", env });
   started.push(editor);
