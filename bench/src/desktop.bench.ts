@@ -27,7 +27,7 @@ const ENTRY = `
 export async function rows(): Promise<Row[]> {
   const { electronForTests } = await import(ELECTRON.href);
   const electron: { program: string } | null = electronForTests();
-  if (!electron) throw new Error("There is no Electron yet: `npm test` or `npm run desktop` gets one.");
+  if (!electron) throw new Error("There is no Electron yet: `npm run bench -- desktop` gets one.");
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   writeFileSync(join(home, "entry.mjs"), ENTRY);
   writeFileSync(join(home, "package.json"), JSON.stringify({ name: "Gavro Vesk", main: "entry.mjs" }));
