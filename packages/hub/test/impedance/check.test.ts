@@ -358,6 +358,21 @@ describe("the check of routed lines", () => {
     expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
   });
 
+  it("asks for one solve at a time, so that a person's own calculation waits for one at most", async () => {
+    let [asked, most, solves] = [0, 0, 0];
+    const solver = async () => {
+      most = Math.max(most, ++asked);
+      await new Promise(setImmediate);
+      asked--;
+      solves++;
+      return { z0: 50, zdiff: 50, delay: 6 };
+    };
+    const lines = [LINE, track("A", "20 0", "24 0"), track("B", "0 0.5", "20 0.5", { width: 0.2 })];
+    const traced = traceLines(boardOf(...ENDS, STACKUP, plane("In1.Cu"), ...lines), [RF, { ...RF, nets: ["B"] }]);
+    await impedanceCheck(traced, solver, fabOf(), new Map());
+    expect([solves > 1, most]).toEqual([true, 1]);
+  });
+
   it("measures a pair at the gaps that it holds, whichever was planned", () => {
     const gapsOf = (gap: number, ...b: [string, string][]) => {
       const planned = { ...USB, pair: { width: 0.3, gap } };
