@@ -340,11 +340,13 @@ describe("a floorplan", () => {
       ["load1", { ...standing(50, 3), box: box(40, 0, 20, 6) }],
       ["driver1", { ...standing(5, 20), box: box(4, 19, 2, 2) }],
     ]);
-    const blocks = [block("load", 21), block("driver", 4)];
     const links = [link("load", "driver", 1)];
     const more = { parts, pinned: new Set(parts.keys()) };
-    const { x1, x2 } = fromBox(plan(80, 40, { blocks, links }, more).regions[0]!.box);
-    expect([x1 <= 40, x2 >= 60]).toEqual([true, true]);
+    for (const count of [21, 4]) {
+      const blocks = [block("load", count), block("driver", 4)];
+      const { x1, x2 } = fromBox(plan(80, 40, { blocks, links }, more).regions[0]!.box);
+      expect([x1 <= 40, x2 >= 60], `${count} parts`).toEqual([true, true]);
+    }
   });
 
   it("gives the largest block its room first where the others would leave none, else the one that is left", () => {
@@ -383,31 +385,49 @@ function plainScan(sites: Site[], { usable, chords, edge }: Floor, mode: Mode): 
     return cost;
   };
   const need = Math.max(...sites.map((site) => site.need));
+  const up = (length: number) => Math.ceil(length * 2) / 2;
+  const square = (aspect: number) => [need * aspect, need / aspect].map((area) => up(Math.sqrt(area)));
+  /** Along what stays, where that is longer than the others. */
+  const along = (longest: number) =>
+    sites.flatMap(({ pins }) =>
+      pins.flatMap(({ ends }) => {
+        const [a, b] = ends.map(centreOf) as [[number, number], [number, number]];
+        const [across, down] = [Math.abs(a[0] - b[0]), Math.abs(a[1] - b[1])];
+        const span = up(Math.max(across, down));
+        if (span <= longest) return [];
+        return [across > down ? [span, up(need / span)] : [up(need / span), span]];
+      }),
+    );
+  const sizes = [
+    [...[1, 1.5, 1 / 1.5].map(square), ...along(up(Math.sqrt(need * 1.5)))],
+    [...[2, 1 / 2, 3, 1 / 3].map(square), ...along(up(Math.sqrt(need * 3)))],
+  ];
   let best = { boxes: null as Box[] | null, cost: Infinity };
-  for (const aspect of [1, 1.5, 1 / 1.5, 2, 1 / 2, 3, 1 / 3]) {
-    // Long and narrow only for want of room.
-    if (aspect === 2 && best.boxes) break;
-    const [width, height] = [need * aspect, need / aspect].map((square) => Math.ceil(Math.sqrt(square) * 2) / 2);
-    const rows: Box[][] = [];
-    for (let y = usable.y1; y + height! <= usable.y2; y++) {
-      rows.push([]);
-      for (let x = usable.x1; x + width! <= usable.x2; x++) rows.at(-1)!.push(box(x, y, width!, height!));
-    }
-    const columns = sites.length > 1 ? (rows[0] ?? []).map((_, i) => rows.map((row) => row[i]!)) : [];
-    for (const line of [...rows, ...columns]) {
-      const boxes: Box[] = [];
-      let total = 0;
-      for (const site of [...sites.filter(({ pins }) => pins.length), ...sites.filter(({ pins }) => !pins.length)]) {
-        const before = boxes[sites.indexOf(site) - 1];
-        let own = { at: undefined as Box | undefined, cost: Infinity };
-        for (const at of line.filter((each) => !boxes.some((other) => other && overlaps(each, other, 0.5)))) {
-          const cost = costOf(site, at) + (before ? 2 * distance(centreOf(at), centreOf(before)) : 0);
-          if (cost < own.cost - 1e-9) own = { at, cost };
-        }
-        boxes[sites.indexOf(site)] = own.at!;
-        total += own.cost;
+  for (const group of sizes) {
+    // Long and narrow for other reasons only for want of room.
+    if (best.boxes) break;
+    for (const [width, height] of group) {
+      const rows: Box[][] = [];
+      for (let y = usable.y1; y + height! <= usable.y2; y++) {
+        rows.push([]);
+        for (let x = usable.x1; x + width! <= usable.x2; x++) rows.at(-1)!.push(box(x, y, width!, height!));
       }
-      if (total < best.cost - 1e-9) best = { boxes, cost: total };
+      const columns = sites.length > 1 ? (rows[0] ?? []).map((_, i) => rows.map((row) => row[i]!)) : [];
+      for (const line of [...rows, ...columns]) {
+        const boxes: Box[] = [];
+        let total = 0;
+        for (const site of [...sites.filter(({ pins }) => pins.length), ...sites.filter(({ pins }) => !pins.length)]) {
+          const before = boxes[sites.indexOf(site) - 1];
+          let own = { at: undefined as Box | undefined, cost: Infinity };
+          for (const at of line.filter((each) => !boxes.some((other) => other && overlaps(each, other, 0.5)))) {
+            const cost = costOf(site, at) + (before ? 2 * distance(centreOf(at), centreOf(before)) : 0);
+            if (cost < own.cost - 1e-9) own = { at, cost };
+          }
+          boxes[sites.indexOf(site)] = own.at!;
+          total += own.cost;
+        }
+        if (total < best.cost - 1e-9) best = { boxes, cost: total };
+      }
     }
   }
   return best.boxes;

@@ -123,7 +123,7 @@ export const gapTo = (box: Box, { boxes }: Neighbour): number =>
 export const warmthOf = (centre: Point, { heat = 0, centre: other }: Neighbour): number =>
   heat > 0 ? heat * WARMTH * Math.exp(-between(centre, other) / SPREAD) : 0;
 
-/** Room enough is not all: a long connector needs a long region. */
+/** Room enough is not all: a long part needs a long region, and so do those that belong along one. */
 function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
   const most = (of: (site: Site) => number) => Math.max(...sites.map(of));
   const need = most((site) => site.need);
@@ -137,7 +137,17 @@ function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
       [short, long],
     ];
   });
-  return [...new Map(sizes.map((size) => [size.join(), size])).values()];
+  // A row of small parts along a terminal, each at its pin, needs little room besides.
+  const along = sites.flatMap(({ pins }) =>
+    pins.flatMap(({ ends: [a, b] }): Size[] => {
+      const [width, height] = sizeOf(boxOf([a, b].map(centreOf)));
+      const span = up(Math.max(width, height));
+      if (sizes.some((size) => Math.max(...size) >= span)) return [];
+      const deep = up(Math.max(widest, need / span));
+      return [width > height ? [span, deep] : [deep, span]];
+    }),
+  );
+  return [...new Map([...sizes, ...along].map((size) => [size.join(), size])).values()];
 }
 
 /** The boxes of a size on the grid: row by row, and then column by column when asked. */
