@@ -1342,6 +1342,38 @@ test("a pad's via to its plane stands where it leaves the lines beside it their 
   expect(lines(beside, ["N", "P"], [["way", "via"]])).toEqual(expect.arrayContaining(straight));
 });
 
+test("an edge connector's ground pads on the front leave its lines on the back their short ways, and share vias for that", () => {
+  const rows = [0, 1, 2, 3].map((i) => 2.77 * i - 4);
+  const padsOf = (net: (i: number) => string, y: (row: number) => number, width: number, height: number) =>
+    rows.map((row, i): Pad => [net(i), 0, y(row), `${i + 1}`, width, height]);
+  const line = (i: number) => `L${i}`;
+  const parts = [
+    part("J1", 0, 0, ...padsOf(line, (y) => y, 3.5, 1.85)).replaceAll('"F.Cu") (net', '"B.Cu") (net'),
+    part(
+      "J2",
+      0,
+      0,
+      ...padsOf(
+        () => "GND",
+        (y) => y + 1.385,
+        3.5,
+        1.85,
+      ),
+    ),
+    part("P1", 14, 0, ...padsOf(line, (y) => 0.9 * y, 1.7, 1.7))
+      .replaceAll("smd rect", "thru_hole rect")
+      .replaceAll('(layers "F.Cu")', '(drill 1) (layers "*.Cu")'),
+  ];
+  const edge = '(gr_rect (start -2.1 -5.5) (end 30 7.2) (layer "Edge.Cuts"))';
+  const nets = [...rows.keys()].map(line);
+  const geometry = new Map([...nets, "GND"].map((net) => [net, { width: 0.635, via: { size: 1.65, drill: 0.8 } }]));
+  const file = board(edge, ...parts, filled("GND", "B.Cu", "plane", -2, -9, 29, 9));
+  const { routed } = routeStep(file, step([...nets, "GND"], { geometry }), { ...rules, clearance: () => 0.254 });
+  const [ways, grounds] = [true, false].map((isLine) => routed.filter(({ net }) => nets.includes(net) === isLine));
+  expect(ways!.map(({ vias }) => vias)).toEqual([0, 0, 0, 0]);
+  expect(grounds!.map(({ from, to }) => `${from} ${to}`)).toEqual(["J2.1 ", "J2.2 J2.1", "J2.3 ", "J2.4 "]);
+});
+
 test("a protector's two pins between a pair both get out: one between its rows, the other behind, where the pair closes up later", () => {
   const rows: Pad[] = [0, 2.275].flatMap((y, i) => [
     ["P", -0.95, y, `${6 * i + 1}`, 0.6, 1.325],

@@ -478,6 +478,22 @@ function shareNearer(work: Work, i: number): void {
   });
 }
 
+/**
+ * Leads a pad to its plane, or to one beside it that has a way there, where its own would be longer by more than a via
+ * counts.
+ */
+export function leadNear(work: Work, i: number): boolean {
+  const { spec, connections, routes } = work;
+  if (!draw(work, i, NEAR).ok) return share(work, i);
+  const own = routes.at(i)!;
+  if (!own.drop || (connections[i]!.vias ?? 1) > 1) return true;
+  routes.attempt(() => {
+    routes.remove([i]);
+    return share(work, i) && routes.at(i)!.length + spec.cost.via < own.length;
+  });
+  return true;
+}
+
 /** Leads such a pad to other copper beside it. */
 const land = (work: Work, i: number): boolean =>
   (work.connections[i]!.landings ?? []).some((end) => drawTo(work, i, end));
