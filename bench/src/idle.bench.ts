@@ -2,7 +2,7 @@
 // a while after a day's kind of work, with the page still open. It counts with its threads and all that it has started,
 // but for the agent's own program.
 import { once } from "node:events";
-import { readFileSync } from "node:fs";
+import { readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
@@ -109,15 +109,20 @@ async function quiet(hub: Program): Promise<void> {
 }
 
 /** Resident memory; and the processor time so far, also that of programs that have ended. */
-function usage({ pid }: Pick<Program, "pid">): { megabytes: number; processorMs: number } {
+function usage({ pid }: Pick<Program, "pid">, parent?: string): { megabytes: number; processorMs: number } {
   const total = { megabytes: 0, processorMs: 0 };
   try {
     const read = (file: string) => readFileSync(`/proc/${pid}/${file}`, "utf8");
     if (read("cmdline").includes(AGENT)) return total;
     const ticks = read("stat").split(") ").at(-1)!.split(" ").slice(11, 15);
     total.processorMs = ticks.reduce((sum, count) => sum + 10 * Number(count), 0);
-    total.megabytes = (Number(/VmRSS:\s*(\d+)/.exec(read("status"))?.[1] ?? 0) * 1024) / 1e6;
-    for (const child of childrenOf(pid).map((pid) => usage({ pid }))) {
+    const program = readlinkSync(`/proc/${pid}/exe`);
+    // A second Node shares the program's own 40 MB with the first: they are in memory once.
+    const own = program === parent ? ["RssAnon", "RssShmem"] : ["VmRSS"];
+    const status = read("status");
+    for (const name of own)
+      total.megabytes += (Number(new RegExp(`${name}:\\s*(\\d+)`).exec(status)?.[1] ?? 0) * 1024) / 1e6;
+    for (const child of childrenOf(pid).map((pid) => usage({ pid }, program))) {
       total.megabytes += child.megabytes;
       total.processorMs += child.processorMs;
     }
