@@ -41,7 +41,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { isCoaxial } from "./classify/names.js";
-import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, SIDES } from "./floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, opposite, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
 import { isDrilled, padBox, printedCopper, turn } from "./slots.js";
@@ -265,8 +265,6 @@ const isTerminalBlock = ({ libId }: FootprintInfo): boolean => libId.startsWith(
  * card is plugged in downwards.
  */
 const wiredAt = ({ side }: FootprintInfo): number => (side === "back" ? 0 : 2);
-
-const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 2) % 4]!;
 
 /**
  * Where the body of a part that lies flat reaches well beyond its pads, a plug comes to it. Of several such sides it is

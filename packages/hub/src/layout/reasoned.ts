@@ -7,6 +7,7 @@ import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { distance } from "@gavrovesk/protocol/point";
 import { partsOf } from "./checks/survey.js";
 import type { LayoutFacts } from "./context.js";
+import type { LayoutRecord } from "./model.js";
 import { placedApart } from "./roles/drawn.js";
 import { type NetTopology, netsOf, type PinGap, type PinRef, pinRef } from "./roles/topology.js";
 import { rule } from "./rules.js";
@@ -29,6 +30,12 @@ const SAME = 0.001;
 export function placedForReason({ board, reasoned = [] }: Pick<LayoutFacts, "board" | "reasoned">): string[] {
   return reasoned.flatMap(({ ref, at }) => (standsThere(board, ref, at) ? ref : []));
 }
+
+/** The parts that placing their block anew leaves where they are, unless the call names them. */
+export const leftUnlessNamed = (
+  facts: Pick<LayoutFacts, "board" | "reasoned">,
+  { edges }: Pick<LayoutRecord, "edges">,
+): string[] => [...placedForReason(facts), ...edges.map(({ id }) => id)];
 
 function standsThere(board: BoardFile | null, ref: string, [x, y, angle]: PartPlace): boolean {
   const part = board && partsOf(board).get(ref);

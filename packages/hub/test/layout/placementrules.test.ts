@@ -84,6 +84,7 @@ describe("Anchors", () => {
     const nets = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", LED: "U1.2 R1.1", GND: "U1.3:GND:power_in AE1.2 R1.2" };
     const elsewhere = { LED2: "U2.1 R9.1", GND: `${nets.GND} U2.2:GND:power_in R9.2` };
     const netlist = netlistOf({ ...nets, ...elsewhere }, { AE1: { footprint: "RF_Antenna:A" } });
+    const edges: EdgeItem[] = [];
     const said = (antenna: string, between: string, box: LayoutRegion["box"], ...more: string[]) => {
       const board = boardOf(
         OUTLINE,
@@ -95,7 +96,7 @@ describe("Anchors", () => {
       );
       const regions = [item<LayoutRegion>({ id: "r", name: "Radio", box, blocks: ["u1"] })];
       const classes = [row("rf", "rf", ["RF", "FEED"], ohms(50))];
-      return check("anchors", { netlist, board }, { classes, regions }).said(401);
+      return check("anchors", { netlist, board }, { classes, regions, edges }).said(401);
     };
     const wide: LayoutRegion["box"] = [5, 6, 55, 35];
     const [narrow] = said("22 4", "25 10", [20, 6, 55, 35]);
@@ -105,6 +106,12 @@ describe("Anchors", () => {
     expect(said("22 4", "25 10", wide)).toEqual([
       expect.stringMatching(/Place U1 with that pin in front of it\. Call pcb_edit/),
     ]);
+    // Its small parts need room behind it, too, and what has a place in the plan moves only when it is named.
+    edges.push(item<EdgeItem>({ id: "R1", edge: null }));
+    expect(said("22 4", "25 10", [5, 6, 55, 13])).toEqual([
+      expect.stringMatching(/if it reaches \d\.\d mm farther to the bottom\. .* also: \["U1","R1"\]\}\.$/),
+    ]);
+    edges.pop();
     // Parts of another block stay where they are when the radio's is placed anew.
     const other = part("R9", "21 12", ["LED2", "0 0"], ["GND", "1 0"]);
     expect(said("22 4", "25 10", wide, other)).toEqual([

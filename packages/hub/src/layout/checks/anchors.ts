@@ -26,7 +26,7 @@ import { padBox } from "../slots.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { radiosAside } from "./feeds.js";
-import { regionFinder } from "./floor.js";
+import { placedAnew } from "./floor.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { FEED_PERMITTIVITY, frequenciesIn, hertzText, wavelength } from "./radio.js";
 import { copperByNet, outlineOf, padsByNet, partsOf } from "./survey.js";
@@ -60,7 +60,7 @@ export function checkAnchors(
   if (rf.length === 0) out.skip(["LW-401", "LW-402"], "No RF nets.");
   else {
     for (const row of rf) for (const net of row.nets) rfFeed(out, scene, row, net);
-    radiosAside(out, board, placed, regionFinder(facts, layout, proposal));
+    radiosAside(out, board, placed, placedAnew(facts, layout, proposal));
     rfFromConverters(out, scene, rf);
   }
   crystalsAtPins(out, scene);

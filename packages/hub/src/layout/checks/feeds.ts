@@ -10,7 +10,16 @@ import { dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { isRfPart, isRfPin } from "../classify/names.js";
 import { lacksFor } from "../floorplan/arrange.js";
-import { type EdgeSide, FLANKS, fromBox, insetsOf, nearestSide, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
+import {
+  type EdgeSide,
+  FLANKS,
+  fromBox,
+  insetsOf,
+  nearestSide,
+  OUTWARDS,
+  opposite,
+  sizeOf,
+} from "../floorplan/boxes.js";
 import type { ChipLines, Feed } from "../floorplan/sections.js";
 import { type LayoutRegion, regionName } from "../model.js";
 import { BEHIND, BESIDE } from "../place/laying.js";
@@ -39,6 +48,15 @@ interface RadioFeed extends Feed {
   /** The side of the chip that the line leaves by, as it lies now, and where its match ends in front of that. */
   side: EdgeSide;
   end: Point;
+}
+
+/** What becomes of parts when their blocks are placed anew. */
+export interface PlacedAnew {
+  /** The plan's region that a part belongs to. */
+  regionOf(ref: string): LayoutRegion | undefined;
+  /** Those that stay in any case, and those that stay unless they are named. */
+  pinned: ReadonlySet<string>;
+  left: ReadonlySet<string>;
 }
 
 /** To the antennas and sockets on the board. */
@@ -107,7 +125,7 @@ export function radiosAside(
   out: Verdicts,
   board: BoardFile,
   { t }: Pick<PlacementFacts, "t">,
-  regionOf: (chip: string) => LayoutRegion | undefined,
+  { regionOf, pinned, left }: PlacedAnew,
 ) {
   const { box: outline } = outlineOf(board);
   for (const feed of outline ? radioFeeds(board, t) : []) {
@@ -120,36 +138,47 @@ export function radiosAside(
     const text = `${chip}’s radio pin ${pin} is ${tenths(aside)} aside of ${to}’s feed, with ${firstFew(between, 4, ", ")} between, so that its line can’t run straight.`;
     const usable = grow(outline!, -rule("LW-502").params.min);
     const region = regionOf(chip);
+    const isOwn = (ref: string) => regionOf(ref) === region && !pinned.has(ref);
     // The region's own parts are placed anew together with the chip.
-    const othersIn = (room: Box) => partsIn(board, t, room, [chip, to]).filter((ref) => regionOf(ref) !== region);
+    const othersIn = (room: Box) => partsIn(board, t, room, [chip, to]).filter((ref) => !isOwn(ref));
     const isTaken = othersIn(roomBefore(feed, usable)).length > 0;
     const others = isTaken ? othersIn(roomBefore({ ...feed, length: feed.length + FARTHER }, usable)) : [];
-    const advice = toStandBefore(feed, usable, region, others);
+    const named = partsIn(board, t, roomBefore(feed, usable, feed.reach), [chip, to]).filter(
+      (ref) => isOwn(ref) && left.has(ref),
+    );
+    const advice = toStandBefore(feed, usable, region, others, [chip, ...named]);
     out.hit("LW-401", chip, `${text} ${advice.text}`, { about: "aside", at: end, call: advice.call });
   }
 }
 
-/** What a chip takes up with its match, but for its small parts, in front of its antenna's feed. */
-function roomBefore({ at, length, reach }: RadioFeed, usable: Box): Box {
+/** How far a chip reaches to its line's left and right without its small parts. */
+const bareReach = ({ reach }: RadioFeed) => reach.map((mm) => mm - BESIDE - BEHIND) as [number, number];
+
+/** What a chip takes up with its match in front of its antenna's feed, but for its small parts unless `reach` says so. */
+function roomBefore(feed: RadioFeed, usable: Box, reach: Feed["reach"] = bareReach(feed)): Box {
+  const { at, length } = feed;
   const side = nearestSide(boxOf([at]), usable);
   const [x, y] = OUTWARDS[side];
   const [left, right] = FLANKS[side].map((flank, i): Point => {
-    const aside = reach[i]! - BESIDE - BEHIND;
+    const aside = reach[i]!;
     return [at[0] + aside * OUTWARDS[flank][0], at[1] + aside * OUTWARDS[flank][1]];
   }) as [Point, Point];
   return boxOf([left, [right[0] - x * length, right[1] - y * length]]);
 }
 
-/** What has a chip stand in front of its antenna's feed; `others` stand there. */
+/**
+ * What has a chip stand in front of its antenna's feed; `others` stand there. Its block is placed anew with these parts
+ * `named`.
+ */
 function toStandBefore(
   feed: RadioFeed,
   usable: Box,
   region: LayoutRegion | undefined,
   others: readonly string[],
+  named: readonly string[],
 ): Advice {
-  const { chip, to, reach } = feed;
-  const [left, right] = reach.map((mm) => mm - BESIDE - BEHIND) as [number, number];
-  if (lacksFor(usable, { ...feed, length: 0, reach: [left, right] }).length > 0)
+  const { chip, to, at } = feed;
+  if (lacksFor(usable, { ...feed, length: 0, reach: bareReach(feed) }).length > 0)
     return { text: `The board has no room for ${chip} in front of it: move ${to} along its edge.` };
   const place = `Place ${chip} with that pin in front of it`;
   if (others.length > 0)
@@ -157,11 +186,13 @@ function toStandBefore(
   if (!region) return { text: `${place}.` };
   const box = fromBox(region.box);
   const spare = insetsOf(box, usable);
-  const wider = lacksFor(box, feed).flatMap(({ side, mm }) => {
-    const more = side === null ? 0 : Math.min(mm, spare[side]);
-    return more > ROUNDING ? `${tenths(more)} farther to the ${side}` : [];
+  const away = opposite(nearestSide(boxOf([at]), box));
+  // Behind the chip stand small parts, too.
+  const wider = lacksFor(box, { ...feed, length: feed.length + BESIDE + BEHIND }).flatMap(({ side, mm }) => {
+    const more = Math.min(mm, spare[side ?? away]);
+    return more > ROUNDING ? `${tenths(more)} farther to the ${side ?? away}` : [];
   });
-  const again = `pcb_edit place_block {region: "${region.id}", also: ["${chip}"]}`;
+  const again = `pcb_edit place_block {region: "${region.id}", also: ${JSON.stringify(named)}}`;
   if (wider.length === 0) return { text: `${place}.`, call: again };
   return {
     text: `${place}; its region ${regionName(region)} has room for that if it reaches ${wider.join(" and ")}.`,

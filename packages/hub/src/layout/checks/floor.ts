@@ -12,11 +12,12 @@ import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
 import { sidesTaken } from "../floorplan/sides.js";
 import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
-import type { BoardSide, LayoutRecord, LayoutRegion } from "../model.js";
+import type { BoardSide, LayoutRecord } from "../model.js";
+import { leftUnlessNamed } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
 import { type Area, boxTaken, drilledPads } from "../slots.js";
-import { radioFeeds } from "./feeds.js";
+import { type PlacedAnew, radioFeeds } from "./feeds.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 
@@ -51,16 +52,15 @@ export function withBlocksNow(layout: LayoutRecord, { blocks }: BoardModel): Lay
   return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
 }
 
-/** The plan's region that a part belongs to. */
-export function regionFinder(
-  facts: LayoutFacts,
-  recorded: LayoutRecord,
-  proposal: readonly ProposedClass[],
-): (ref: string) => LayoutRegion | undefined {
+export function placedAnew(facts: LayoutFacts, recorded: LayoutRecord, proposal: readonly ProposedClass[]): PlacedAnew {
   const model = modelFrom(facts, recorded, proposal);
   const layout = model ? withBlocksNow(recorded, model) : recorded;
   const regionOf = regionsOfParts(layout, model?.blocks ?? []);
-  return (ref) => layout.regions.find(({ id }) => id === regionOf.get(ref));
+  return {
+    regionOf: (ref) => layout.regions.find(({ id }) => id === regionOf.get(ref)),
+    pinned: facts.board ? pinnedParts(facts.board, layout) : new Set(),
+    left: new Set(leftUnlessNamed(facts, layout)),
+  };
 }
 
 /** Null without a board or a netlist. */

@@ -36,6 +36,8 @@ export const FLANKS: Readonly<Record<EdgeSide, readonly [left: EdgeSide, right: 
   left: ["bottom", "top"],
 };
 
+export const opposite = (side: EdgeSide): EdgeSide => FLANKS[FLANKS[side][1]][1];
+
 /** How far a box lies inside each side of another; negative where it passes that. */
 export const insetsOf = (box: Box, outer: Box): Record<EdgeSide, number> => ({
   top: box.y1 - outer.y1,

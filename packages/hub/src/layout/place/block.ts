@@ -9,7 +9,7 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { fromBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
-import { type PartAtPin, placedForReason } from "../reasoned.js";
+import { leftUnlessNamed, type PartAtPin } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { arranged } from "./arrange.js";
 import { type Expansion, needsDesign } from "./expansion.js";
@@ -69,11 +69,7 @@ export function blockOps(
   const strange = also.filter((ref) => !isHere(ref));
   if (strange.length > 0)
     return `Not done: region ${id} doesn't hold ${strange.join(", ")} (layout_get section blocks).`;
-  const meant = new Set(
-    [...placedForReason(facts), ...reasoned, ...layout.edges.map((edge) => edge.id)].filter(
-      (ref) => !also.includes(ref),
-    ),
-  );
+  const meant = new Set([...leftUnlessNamed(facts, layout), ...reasoned].filter((ref) => !also.includes(ref)));
   const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also, tracks };
   const { notes, ...rest } = arranged(site, members);
   return { ...rest, notes: [...(moved ? [moved.note] : []), ...notes, ...lentNotes(lent)] };
