@@ -353,11 +353,43 @@ export function returnsTo(
 function isBetweenTwo(board: BoardFile, part: FootprintInfo, net: string, limits: ReadonlyMap<string, number>) {
   const pads = (padsByNet(board).get(net) ?? []).filter((pad) => limits.get(padName(pad)) !== 0);
   const carrying = unique(pads.map((pad) => pad.part));
-  const netsOf = (one: FootprintInfo) => one.pads.flatMap((pad) => pad.net ?? []);
-  const isAcross = (diode: FootprintInfo) =>
-    prefixOf(diode.reference) === "D" &&
-    carrying.some((other) => other !== diode && netsOf(diode).every((own) => netsOf(other).includes(own)));
-  return carrying.includes(part) && carrying.filter((one) => !isAcross(one)).length === 2;
+  return carrying.includes(part) && carrying.filter((one) => !isAcross(one, carrying)).length === 2;
+}
+
+/** Whether a part is a diode that lies across one of the others. */
+const isAcross = (diode: FootprintInfo, others: readonly FootprintInfo[]): boolean =>
+  prefixOf(diode.reference) === "D" &&
+  others.some((other) => other !== diode && netsOf(diode).every((net) => netsOf(other).includes(net)));
+
+const netsOf = ({ pads }: FootprintInfo): string[] => unique(pads.flatMap(({ net }) => net ?? []));
+
+/**
+ * What the pads of loads that a transistor switches to ground surely take of their supply, in A by REF.PIN. A diode
+ * across one takes nothing: through it goes round what the load had taken, once the transistor opens.
+ */
+export function switchedLoads(board: BoardFile, supply: string, rowOf: RowOf): Map<string, number> {
+  const pads = padsByNet(board).get(supply) ?? [];
+  const parts = unique(pads.map(({ part }) => part));
+  const lows = unique(parts.flatMap(netsOf)).filter((net) => net !== supply && currentOf(rowOf, net) > 0);
+  return new Map(
+    lows.flatMap((low) => {
+      const others = unique((padsByNet(board).get(low) ?? []).map(({ part }) => part)).filter(
+        (part) => !passesLittle(part),
+      );
+      const isSwitched = others.some((part) => isPullingDown(part, low));
+      const [load, ...more] = others.filter((part) => !isPullingDown(part, low) && !isAcross(part, others));
+      if (!isSwitched || !load || more.length > 0 || !parts.includes(load) || netsOf(load).length > 2) return [];
+      const takers = pads.filter(({ part }) => others.includes(part));
+      const own = takers.filter(({ part }) => part === load).length;
+      return takers.map((pad) => [padName(pad), pad.part === load ? currentOf(rowOf, low) / own : 0] as const);
+    }),
+  );
+}
+
+/** Whether a part is a transistor from a net to ground. */
+function isPullingDown({ reference: ref, pads }: FootprintInfo, net: string): boolean {
+  const ends = pads.flatMap((pad) => (isControl(pinOf(ref, pad)) ? [] : (pad.net ?? [])));
+  return prefixOf(ref) === "Q" && ends.includes(net) && ends.some(isGround);
 }
 
 /** What flows through the pads through which more than little flows, as far as the class rows tell it. */

@@ -453,6 +453,13 @@ describe("The rules on routed copper", () => {
     part(ref, "9 0", ["A", "0 0"], ["B", "3 0"]),
     ...path("A", "0 0", "5 0", "9 0"),
   ];
+  /** A terminal's load that a transistor switches, with a diode across it at the supply's source, beside a chip. */
+  const DRIVEN = [
+    ...[part("J1", "0 0", ["A", "0 0"]), part("U1", "0 3", ["A", "0 0", 1, typed("power_in")])],
+    ...[part("J2", "9 0", ["A", "0 0"], ["B", "3 0"]), part("D1", "0 6", ["A", "0 0"], ["B", "3 0"])],
+    part("Q1", "20 0", ["B", "0 0"], ["GND", "0 3"]),
+    ...[track("A", "0 0", "0 6", { width: 2 }), track("A", "0 0", "9 0")],
+  ];
   const COIL = part("L1", "20 0", ["SW", "-2 0"], ["OUT", "2 0"]);
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
@@ -508,6 +515,7 @@ describe("The rules on routed copper", () => {
     [601, "its power ground there", [power(2), row("gnd", "ground", ["GND", "PGND"], { current: 2 })], [part("J1", "0 0", ["A", "0 0"], ["GND", "0 3"], ["PGND", "0 6"]), part("FB1", "9 6", ["GND", "3 0"], ["PGND", "0 0"]), track("PGND", "0 6", "9 6")], expect.stringMatching(/^warning PGND: PGND: 0\.2 mm on F\.Cu at 0, 6 carries 2 A/)],
     [601, "diodes by which the supply comes in", [power(2)], [...CLAMPED, part("J2", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
     [601, "a bridge, before which a resistor empties a filter", [power(2)], [...CLAMPED.map((text) => text.replace(/"L:P"(?=.*"D1")/, '"L:Diode_Bridge"')), part("R1", "9 9", ["B", "0 0"], ["C", "0 2"])], "info A: A: how much of its 2 A D1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Record the current of B in the net classes."],
+    [601, "one to a load that a transistor switches, with its diode elsewhere", [power(2), row("b", "power", ["B"], { current: 1.5 })], DRIVEN, "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.5 A; IPC-2221 needs 0.35 mm for a rise of 20 °C."],
     [601, "one to a chip that may take much", [power(2)], BESIDE("SN754410"), "info A: A: how much of its 2 A U1 takes there is not known; 0.2 mm on F.Cu at 0, 0 can carry 1.03 A. Find out whether it takes more."],
     [601, "one to a motor's driver beside another chip, once its outputs are recorded", SWITCHED, [...BESIDE("").slice(0, 2), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "0 3", 1, `${typed("output")} (pinfunction "OUT1")`]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "thin tracks from each terminal by which it may come in", [power(3)], ENTERED(0.2), "warning A: A: whichever of J1, J2 its 3 A come in by, a track there is too narrow, such as 0.2 mm on F.Cu at 0, 0: IPC-2221 needs 0.9 mm for a rise of 20 °C."],

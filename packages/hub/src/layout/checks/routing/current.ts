@@ -17,7 +17,7 @@ import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, MOST_PER_VIA, viaCurrent } from "../../ipc.js";
-import { isEnd, isOpenLink, padLimits, passedOnTo } from "../../padvias.js";
+import { isEnd, isOpenLink, padLimits, passedOnTo, switchedLoads } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
@@ -284,13 +284,26 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
   const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
   const terminals = terminalsOf(routed, name, all);
   const flows = flowsThrough(items, weak, terminals, all);
-  const returned = isGround(name) ? flowsThrough(items, weak, knownReturns(routed, name, terminals), all) : flows;
+  const known = isGround(name) ? knownReturns(routed, name, terminals) : knownDraws(routed, name, terminals);
+  const surely = known === terminals ? flows : flowsThrough(items, weak, known, all);
+  // A ground's chips may return less than they could. By a diode across a load, its current goes round on top.
+  const bound = isGround(name) ? Math.min : Math.max;
   return new Map(
     weak.map((place) => {
       const flow = flows.get(place)!;
-      return [place.key, { ...flow, sure: Math.min(flow.sure, returned.get(place)!.sure) }];
+      const { sure, from } = surely.get(place)!;
+      const each = flow.from?.map((amps, i) => bound(amps, from?.[i] ?? amps));
+      return [place.key, { ...flow, sure: bound(flow.sure, sure), ...(each && { from: each }) }];
     }),
   );
+}
+
+/** A supply's terminals with what its switched loads surely take. */
+function knownDraws({ board, rows }: Routed, supply: string, terminals: Terminals): Terminals {
+  const loads = switchedLoads(board, supply, (net) => rows.get(net));
+  if (loads.size === 0) return terminals;
+  const { limits, draws } = terminals;
+  return { ...terminals, limits: new Map([...limits, ...loads]), draws: new Map([...draws, ...loads]) };
 }
 
 /**
