@@ -920,6 +920,8 @@ describe("The floorplan", () => {
     expect(check("placement", facts, { classes, regions, edges }).said(516), "the plan says why").toEqual([]);
     const reasoned = [{ ref: "L1", at: [40, 30, 0] as const }];
     expect(check("placement", { ...facts, reasoned }, { classes, regions }).said(516), "its move did").toEqual([]);
+    const atPins: PartAtPin[] = [{ ref: "L1", pin: "U2.2", at: [40, 30, 0] }];
+    expect(check("placement", { ...facts, atPins }, { classes, regions }).said(516), "its pin wants it").toEqual([]);
     const pair = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [/USB_D+] of U1"])], problems: [] };
     const close = (ref: string) =>
       check("placement", { ...gadget({ U1: "10 10", [ref]: "13 10" }), checks: pair }, { classes }).said(517).length;

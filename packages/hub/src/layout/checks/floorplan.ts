@@ -14,7 +14,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import { shareSide, takenOn } from "../floorplan/sides.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
-import { placedForReason } from "../reasoned.js";
+import { pinsGiven, placedForReason } from "../reasoned.js";
 import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
@@ -270,6 +270,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     // The plan says why these stand where they do, at an edge or not.
     ...layout.edges.map((item) => item.id),
     ...placedForReason(facts),
+    ...pinsGiven(facts, placed.t, placed.gap).keys(),
   ]);
   const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
   const free = new Set([...settled, ...serving]);
