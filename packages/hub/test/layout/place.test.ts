@@ -2140,9 +2140,13 @@ it.each(["waiting", "standing"])(
     expect(notes[0]).toMatch(/^J1 stands 4\d mm from region J1, so its parts belong in .* by now: record that/);
 
     if (how === "standing") return;
-    // Another block's region may leave no room nearer by.
-    const others = item<LayoutRegion>({ id: "u1", name: "", box: [6, 1, 46, 39], blocks: ["u1"] });
-    const full = madeBy(blockOps(factsOf({ netlist, board }), { ...plan, regions: [...regions, others] }, rows, "j1"));
-    expect(full.notes.join("\n")).not.toContain("belong in");
+    // Another block's region may leave no room nearer by, or not much nearer.
+    const notesFor = (own: LayoutRegion["box"], other: LayoutRegion["box"]) => {
+      const boxes = { j1: own, u1: other };
+      const regions = Object.entries(boxes).map(([id, box]) => item<LayoutRegion>({ id, name: "", box, blocks: [id] }));
+      return madeBy(blockOps(factsOf({ netlist, board }), { ...plan, regions }, rows, "j1")).notes.join("\n");
+    };
+    expect(notesFor([48, 10, 58, 30], [6, 1, 46, 39])).not.toContain("belong in");
+    expect(notesFor([14, 10, 24, 30], [4, 1, 9, 39])).not.toContain("belong in");
   },
 );

@@ -19,7 +19,10 @@ interface Followed {
   note: string;
 }
 
-/** Null where the region lies near one of them, or where there is no room for another nearer by. */
+/** What a new region may leave of the way to its key part: the proposal itself differs by a little each time. */
+const NEARER = 1 / 2;
+
+/** Null where the region lies near one of them, or where there is no room for another much nearer by. */
 export function followed(
   board: BoardFile,
   model: BoardModel,
@@ -45,7 +48,7 @@ export function followed(
   const anew = proposeFloorplan({ ...input, parts: waiting }).regions.find(({ blocks }) =>
     blocks.includes(members[0]!.id),
   );
-  if (!anew || awayFrom(fromBox(anew.box)) > warn) return null;
+  if (!anew || awayFrom(fromBox(anew.box)) > Math.min(warn, NEARER * away)) return null;
   const far = `${firstFew(keys, 4, ", ")} ${keys.length === 1 ? "stands" : "stand"} ${Math.round(away)} mm from region ${regionName(region)}`;
   const box = toBox(fromBox(anew.box));
   return {
