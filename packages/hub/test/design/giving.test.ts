@@ -27,14 +27,16 @@ const tools = {
     ).board,
 };
 
-/** A wall with a gap, and a part in that. */
-const parts = (inGap: string) =>
+/** A wall with a gap, and what stands there. */
+const walled = (...items: string[]) =>
   boardOf(
     '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
     ...["0 0", "10 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"])),
     ...["5 -10>5 -1", "5 1>5 10"].map((ends) => track("WALL", ...(ends.split(">") as [string, string]))),
-    ...[part(inGap, "5 0", ["B", "0 0"]), part("R9", "7 5", ["B", "0 0"]), track("B", "5 0", "7 5")],
+    ...items,
   );
+const parts = (inGap: string) =>
+  walled(part(inGap, "5 0", ["B", "0 0"]), part("R9", "7 5", ["B", "0 0"]), track("B", "5 0", "7 5"));
 
 test("an agent is told how far a part has to give way, once the router has found ways with it there", async () => {
   const { signal } = new AbortController();
@@ -64,6 +66,17 @@ test("an agent is told how far a part has to give way, once the router has found
     one!.moves.map(({ ref }) => ref),
     "without what may stay where it stands",
   ).toEqual(["C1"]);
+  // What joins others over its pad stays, and the part has to be led there again.
+  const joining = drawn(
+    walled(
+      part("C1", "5 0", ["C", "0 0"], ["B", "-3 5"]),
+      ...["-2 5", "2 9"].map((at, i) => part(`R${i + 1}`, at, ["B", "0 0"])),
+      ...[track("B", "-2 5", "2 5"), track("B", "2 5", "2 9")],
+    ),
+    ["A"],
+  );
+  const { giving: through } = await givingFor({ result: joining }, settings, { anchors: [] }, tools, signal, {});
+  expect(through).toMatchObject({ nets: ["A", "B"], open: 0 });
   const anchored = [{ ref: "C1", position: { at: [5, 0] } }] as unknown as LayoutRecord["anchors"];
   expect([await given("C1", anchored), await given("C1", [], Date.now() - 1)]).toEqual([
     { inVain: [] },

@@ -85,9 +85,13 @@ async function elsewhere(
   );
   const refs = unique(barred.flatMap(({ without = [] }) => without));
   if (refs.length === 0 || isOver({ until })) return { inVain: [] };
-  const uuids = copperServing(board, new Set(refs));
-  const serving = copperItems(board).filter(({ uuid }) => uuids.has(uuid));
-  const nets = unique([...failed.map(({ net }) => net), ...serving.flatMap(({ net }) => net ?? [])]);
+  const ofParts = (throughPads: boolean) => {
+    const uuids = copperServing(board, new Set(refs), throughPads);
+    return copperItems(board).filter(({ uuid }) => uuids.has(uuid));
+  };
+  const serving = ofParts(true);
+  // A track that joins others over a part's pad stays there, but the part has to be led to it again.
+  const nets = unique([...failed.map(({ net }) => net), ...ofParts(false).flatMap(({ net }) => net ?? [])]);
   if (nets.length > MOST_NAMED) return { inVain: [] };
   const bare = serving.length > 0 ? tools.without(board, serving) : board;
   const tracks = new Obstacles(tracksOn(bare));
