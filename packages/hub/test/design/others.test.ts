@@ -360,7 +360,7 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told([])).toMatch(
     'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that leaves some, move C1, or',
   );
-  const late = /^Tracks that stood before leave these no way, and the step’s time was over before .* route_step/;
+  const late = /^Tracks that stood before leave B no way, and the step’s time was over before .* route_step/;
   expect([told([]), told([], null, [], true)]).toEqual([expect.not.stringMatching(late), expect.stringMatching(late)]);
   // Without A's tracks out of the way the same places are taken as before.
   expect(told(["A"], null, ["GND"])).toMatch(
@@ -372,12 +372,12 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], true)).toMatch("time was over while others’ places were tried: name fewer nets");
   expect(told(["A"], null, [], true, ["B"])).toMatch("were tried: move C1, or take another pin.");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
-    expect(left).toMatch(/^Other tracks leave these no way: move/);
+    expect(left).toMatch(/^Other tracks leave B no way: move/);
   const { file, text } = withA(settings);
   const locked = new BoardFile(file, text.replaceAll("(segment", "(segment (locked yes)"));
-  expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave these no way: move/);
+  expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave B no way: move/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
-  expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave these no way: move/);
+  expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave B no way: move/);
 });
 
 test("of a supply that closes a way in an agent is told to remove no more than lies in it, from pad to pad", () => {
@@ -402,7 +402,7 @@ test("of a supply that closes a way in an agent is told to remove no more than l
   expect(told(["10 0>20 0"], "signal")).toMatch(call(""));
   // No two names tell apart what joins a part's pads of one number.
   for (const left of [told([], "power"), told(["0 0>10 0"], "power", boardOf(twins, track("A", "0 0", "10 0")))])
-    expect(left).toMatch(/^Other tracks leave these no way: move J1\.$/);
+    expect(left).toMatch(/^Other tracks leave B no way: move J1\.$/);
 });
 
 test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", async () => {
@@ -438,9 +438,9 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}.',
   );
   for (const lost of [["A", "C"], ["AGND"]])
-    expect(await told(...lost)).toBe("Other tracks leave these no way: move C1.");
+    expect(await told(...lost)).toBe("Other tracks leave GND no way: move C1.");
   ground.from = "the track at 1.5, 2.5";
-  expect(await told("AGND")).toBe("Other tracks leave these no way: move what is in their way.");
+  expect(await told("AGND")).toBe("Other tracks leave GND no way: move what is in their way.");
 });
 
 test("an agent is told to take another pin only where another would do", () => {
@@ -458,6 +458,26 @@ test("an agent is told to take another pin only where another would do", () => {
   };
   expect([told("U1.1", "R1.1"), told("U1.2", "J1.1"), told("U1.2", "U1.3")]).toEqual([true, true, false]);
   expect([told("U1.2", "J1.2"), told("R1.1", "J1.2"), told("U1.1", "J1.1", "power")]).toEqual([false, false, false]);
+});
+
+test("an agent is told to move or change only the end that is shut in, and by what", () => {
+  const gpio = THROUGH.replace(/$/, ' (pinfunction "GPIO4")');
+  const others = [4, 6, 8].map((y): [string, string] => ["GND", `0 ${y}`]);
+  const chip = part("U1", "0 0", ["B", "0 0", 1, gpio], ["B", "0 2"], ...others);
+  const board = boardOf(chip, part("R1", "9 0", ["B", "0 0"]));
+  const told = (from: string, shut?: string) => {
+    const link = { ...failed[0]!, from, to: "R1.1", ...(shut && { shut: [{ pin: shut, by: ["A", "C"] }] }) };
+    const result = { failed: [link], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [], board };
+    const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
+    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2));
+  };
+  const no = "Other tracks leave B no way:";
+  expect(["U1.1", "U1.2", "R1.1"].map((pin) => told(pin === "U1.2" ? pin : "U1.1", pin))).toEqual([
+    `U1.1 is shut in by tracks of A, C. ${no} take another pin.`,
+    `U1.2 is shut in by tracks of A, C. ${no} move what is in their way.`,
+    `R1.1 is shut in by tracks of A, C. ${no} move R1.`,
+  ]);
+  expect(told("U1.2")).toBe(`${no} move R1.`);
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {
@@ -478,7 +498,7 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
   const call = 'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}.';
   const byHand = "Some of A was drawn by hand, and would be drawn anew.";
   expect([null, [], ["B"]].map(told)).toEqual([
-    `A’s tracks take the room of B. Other tracks leave these no way: ${remedies}`,
+    `A’s tracks take the room of B. Other tracks leave B no way: ${remedies}`,
     `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,
     `A’s tracks take the room of B. The router has found ways for all of these but B where they are drawn together, in one call: ${call} ${byHand} For the rest, ${remedies}`,
   ]);

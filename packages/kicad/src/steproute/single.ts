@@ -36,6 +36,7 @@ import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
 import { CORRIDORS, type Corridor, type Drawn, dearOn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
+import { nearestTo, type ShutEnd, shutEnds } from "./shutends.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -191,10 +192,10 @@ export function drawMissing(
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  const first: FirstAcross = { crossed: new Set() };
+  const firstAcross: FirstAcross = { crossed: new Set() };
   const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
   if (isLed) shareNearer(work, i);
-  if (isLed || takeUp(work, i, first) || orElse(first.crossed)) return null;
+  if (isLed || takeUp(work, i, firstAcross) || orElse(firstAcross.crossed)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
@@ -204,17 +205,27 @@ export function drawMissing(
   // for at all has its own reason.
   if (isSpent(work) && found.states > 0) return { ...notTried(ends), ...(avoid && { ends: avoid }) };
   const mayLook = !work.spec.cutOff;
-  const { across, beside, copper } = mayLook ? closedBy(work, connection) : OPEN;
-  const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
+  const shut = mayLook ? shutIn(work, connection) : [];
+  const { across, beside, copper, atEnds } = mayLook ? closedBy(work, connection, shut) : OPEN;
+  // Far from an end that is shut in, what its way would cross is not the trouble.
+  const round = unique(atEnds.flatMap((end) => [...end.values()]));
+  const crossed = round.length > 0 ? round : [...across.values()];
+  const near = crossed.length > 0 ? crossed : shut.flatMap(({ obstacles }) => obstacles);
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
-  const barring = mayLook ? barredBy(work, connection, across.size > 0) : null;
-  const barred = !barring && across.size > 0 ? barredInTurn(work, i, first) : barring;
+  const barring = mayLook ? barredBy(work, connection, across.size > 0, shut) : null;
+  const barred = !barring && across.size > 0 ? barredInTurn(work, i, firstAcross) : barring;
   return {
-    ...{ ...ends, why: found.why, obstacles: near },
+    ...{ ...ends, why: found.why, obstacles: near.length > 0 ? near.slice(0, MOST_NAMED) : found.obstacles },
     ...barred,
     ...(nets.length > 0 && { closedBy: nets }),
     ...(copper.length > 0 && { inWay: copper }),
     ...(avoid && { ends: avoid }),
+    ...(shut.length > 0 && {
+      shut: shut.map(({ end }, i) => ({
+        pin: end.name,
+        by: [...(atEnds[i]?.keys() ?? [])].filter((net) => net !== null),
+      })),
+    }),
   };
 }
 
@@ -666,14 +677,25 @@ function searchPast(work: Work, connection: StepConnection, parts: readonly stri
   return search(work, connection, FAR, { budget: SHORT_WAY }, around);
 }
 
+const shutIn = (work: Work, connection: StepConnection): ShutEnd[] =>
+  shutEnds(work.board, work.outline, connection, (out, ...how) => search(work, out, ...how));
+
 type Barred = Required<Pick<FailedConnection, "without" | "past">>;
 
-/** The parts that bar a connection's way; null for none. `isClosed` tells that tracks are in its way, too. */
-function barredBy(work: Work, connection: StepConnection, isClosed: boolean): Barred | null {
+/**
+ * The parts that bar a connection's way; null for none. `isClosed` tells that tracks are in its way, too. Where an end is
+ * shut in, those beside that do it.
+ */
+function barredBy(
+  work: Work,
+  connection: StepConnection,
+  isClosed: boolean,
+  shut: readonly ShutEnd[] = shutIn(work, connection),
+): Barred | null {
   const { board, spec, rules } = work;
   const { a, b = a } = connection;
   const own = [refOf(a.name), refOf(b.name)];
-  const off = ({ at }: { at: Point }) => segmentDistance(at, a.at, b.at);
+  const off = ({ at }: { at: Point }) => (shut.length > 0 ? nearestTo(shut, at) : segmentDistance(at, a.at, b.at));
   const near = padsOf(board).filter((pad) => !own.includes(pad.ref) && off(pad) <= BARRING);
   const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref)).slice(0, MOST_NAMED);
   const crossing = parts.map((part) => ({ copper: partObstacles(board, part), price: PRICE }));
@@ -739,17 +761,23 @@ interface Closing {
   beside: string[];
   /** The copper on the board that it would run across, by its uuids. */
   copper: string[];
+  /** What it would run across near each end that is shut in. */
+  atEnds: Across[];
 }
 
-const OPEN: Closing = { across: new Map(), beside: [], copper: [] };
+const OPEN: Closing = { across: new Map(), beside: [], copper: [], atEnds: [] };
 
-function closedBy(work: Work, connection: StepConnection): Closing {
+function closedBy(work: Work, connection: StepConnection, shut: readonly ShutEnd[]): Closing {
   const { board, spec, rules, routes } = work;
   const { net, width } = connection;
   const found = searchBare(work, connection);
   if (!found.ok) return OPEN;
   const copper = newCopper(connection, found, spec);
+  const pieces = shut.length > 0 ? copper.flatMap(inPieces) : [];
+  const isAt = (end: ShutEnd) => (piece: NewCopper) =>
+    nearestTo([end], piece.kind === "via" ? piece.at : piece.from) <= AT_END;
   return {
+    atEnds: shut.map((end) => acrossOf(clearanceHits(routes.around, pieces.filter(isAt(end)), rules))),
     across: acrossOf(clearanceHits(routes.around, copper, rules)),
     beside: besideWalls(work, connection, copper),
     copper: acrossOn(board, [{ net, ...(width !== undefined && { width }), ...found }], spec, rules),

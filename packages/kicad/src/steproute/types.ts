@@ -288,6 +288,8 @@ export interface FailedConnection {
   closedBy?: string[];
   /** The tracks and vias on the board that its way would run across, by their uuids. */
   inWay?: string[];
+  /** Its pads out of which no track leads, and the nets whose tracks shut each in. */
+  shut?: { pin: string; by: string[] }[];
   /** The parts without which there is a way. */
   without?: string[];
   /** That way: where the parts keep off it, it may stay. */

@@ -3,7 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
-import { type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
@@ -177,8 +177,9 @@ export function offeredBy(room: Room, anew: Anew | undefined, result: Pick<Whole
   return nets.filter((net) => !left.includes(net));
 }
 
-/** The most parts that are named as in the way. */
+/** The most parts that are named as in the way, and the most nets round a pin. */
 const MOST_PARTS = 6;
+const MOST_WALLS = 4;
 
 /** What else was tried for them. */
 interface Tried {
@@ -204,12 +205,17 @@ export function closedNote(
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   const bound = closed.filter((link) => !hasChoice(board, link, settings));
-  // A small part is moved sooner than the chip beside it, on whose place others go by.
+  // A small part is moved sooner than the chip beside it, on whose place others go by. Where the trouble lies at the
+  // other end, that would help nothing.
   const isSmall = (ref: string) => (board.footprint(ref)?.pads.length ?? 0) <= FEW_PADS;
+  const isFreed =
+    ({ shut }: (typeof closed)[number]) =>
+    (ref: string) =>
+      !shut || shut.some(({ pin }) => refOf(pin) === ref);
   const atEnds = bound.flatMap(
     (link) =>
       partsOf(link)
-        .filter(isSmall)
+        .filter((ref) => isSmall(ref) && isFreed(link)(ref))
         .sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
   );
   const toMove = unique([...barring, ...atEnds]);
@@ -236,7 +242,13 @@ export function closedNote(
     return byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
   };
   const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
-  const told = (text: string) => (why ? `${why}. ${text}` : text);
+  const whose = firstFew(unique(closed.map(({ net }) => net)), MOST_PARTS, ", ");
+  const pins = unique(closed.flatMap(({ shut = [] }) => shut.map(({ pin }) => pin)));
+  const walls = pins.flatMap((pin) => {
+    const by = unique(closed.flatMap(({ shut = [] }) => shut.flatMap((each) => (each.pin === pin ? each.by : []))));
+    return by.length > 0 ? `${pin} is shut in by tracks of ${firstFew(by, MOST_WALLS, ", ")}` : [];
+  });
+  const told = (text: string) => [why, firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". ");
   const found = (nets: readonly string[], named: readonly string[], left: readonly string[], doubt = "") => {
     const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
     const rest = left.length > 0 ? ` For the rest, ${room}` : "";
@@ -272,13 +284,13 @@ export function closedNote(
   if (plain.length === 0) {
     if (isCutShort && plainOnes(result, settings).length > 0)
       return told(
-        `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
+        `Other tracks leave ${whose} no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );
-    return told(`Other tracks leave these no way: ${room}`);
+    return told(`Other tracks leave ${whose} no way: ${room}`);
   }
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
   return told(
-    `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${call(plain, together(closed, plain))}${handNote(plain)} If that leaves some, ${room}`,
+    `Tracks that stood before leave ${whose} no way${late}. To have places looked for that leave room for all, in one call: ${call(plain, together(closed, plain))}${handNote(plain)} If that leaves some, ${room}`,
   );
 }
 

@@ -94,12 +94,13 @@ export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
 
 /**
  * Whether a connection may leave from another pin: what a supply or a ground feeds has none,
- * nor have most pins of chips.
+ * nor have most pins of chips. Where one of its pins is shut in, it is that one which counts.
  */
 export function hasChoice(board: BoardFile, link: WholeStep["failed"][number], { geometry }: Settings): boolean {
-  const { net, from, to } = link;
+  const { net, from, to, shut } = link;
   const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
-  return !isSupply && [from, to].some((end) => !end.includes(" ") && isInterchangeable(board, end));
+  const ends = shut?.map(({ pin }) => pin) ?? [from, to];
+  return !isSupply && ends.some((end) => !end.includes(" ") && isInterchangeable(board, end));
 }
 
 /**
