@@ -84,6 +84,18 @@ describe("what parts are for", () => {
     expect(model.blocks.find(({ refs }) => refs.includes("D2"))?.refs).toContain("J1");
   });
 
+  it("gives each surge diode of a supply with two terminals to the one that it is drawn beside", () => {
+    const nets = {
+      VIN_RAW: "J1.1 F1.1",
+      "+24V": "F1.2 U1.1:VIN:power_in D1.1 D2.1 J2.1",
+      "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+      GND: "J1.2 J2.2 D1.2 D2.2 U1.3:GND:power_in U2.2:GND:power_in",
+    };
+    const { t: told } = modelsOf(netlistOf(nets, { D1: { value: "SMAJ24A" }, D2: { value: "SMAJ24A" } }));
+    const drawn = { J1: [0, 0], F1: [10, 0], D1: [20, 0], U1: [50, 0], D2: [90, 0], J2: [100, 0] };
+    expect([servedAt(told, drawn), servedAt(told, { ...drawn, D1: [92, 5] })]).toEqual([["D2 J2"], ["D1 J2", "D2 J2"]]);
+  });
+
   it("stands the coil in a radio's own supply at the pin that it feeds", () => {
     const nets = {
       "+3V3": "U1.1:VOUT:power_out U2.3:VDDA:power_in U2.4:VDD_CPU:power_in L1.1",

@@ -6,7 +6,7 @@ import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/list
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
-import { powerChain } from "../powerchain.js";
+import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
 import { matchParts } from "./match.js";
 import { capacitorOwners, isLarge } from "./owners.js";
@@ -154,7 +154,7 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
   if (isTvs(part)) {
     const entries = entriesOf(t, part.ref);
-    const [pin] = (entries.length > 0 ? entries : inletOf(t, part.ref)).sort(
+    const [pin] = (entries.length > 0 ? entries : inletOf(circuit, part.ref)).sort(
       (a, b) =>
         nearerFirst(drawnApart(places, a, part.ref), drawnApart(places, b, part.ref)) ||
         nearerFirst(placedApart(t, gap, a, part.ref), placedApart(t, gap, b, part.ref)),
@@ -186,15 +186,22 @@ export function entriesOf(t: NetTopology, ref: string): NetPin[] {
 }
 
 /**
- * The terminal at which a part clamps a further supply, as a solar panel is beside a battery. What clamps the main one
- * is laid out with all that this passes on its way in.
+ * The terminal at which a part clamps a further supply, as a solar panel is beside a battery, or the output of one that
+ * the main supply feeds as well: then the one that it is drawn nearest to. What clamps the main one is laid out with all
+ * that this passes on its way in.
  */
-function inletOf(t: NetTopology, ref: string): NetPin[] {
+function inletOf({ t, places }: Circuit, ref: string): NetPin[] {
   const nets = unique(netsOf(t, ref)).filter((net) => !t.isGround(net));
   const pins = nets.length === 1 ? t.on(nets[0]!).filter((pin) => isConnector(t.parts.get(pin.ref)!)) : [];
-  const [terminal, ...others] = unique(pins.map((pin) => pin.ref));
-  const [main] = terminal && others.length === 0 ? powerChain(t) : [];
-  return main === undefined || main === terminal ? [] : pins;
+  const terminals = unique(pins.map((pin) => pin.ref));
+  const chain = terminals.length > 0 ? powerChain(t) : [];
+  const regulator = chain.findIndex((each) => isRegulator(t, each));
+  const wayIn = t.on(nets[0] ?? "").filter((pin) => chain.slice(0, regulator).includes(pin.ref));
+  const ends = [...wayIn, ...pins.filter((pin) => !wayIn.includes(pin))];
+  const away = (pin: NetPin) => drawnApart(places, pin, ref);
+  const nearest = greatest(ends, (pin) => -away(pin));
+  if (nearest && Number.isFinite(away(nearest))) return wayIn.includes(nearest) ? [] : [nearest];
+  return chain.length === 0 || terminals.length > 1 || terminals[0] === chain[0] ? [] : pins;
 }
 
 /** What protects a part's lines stands in them, on the way in from outside. */
