@@ -523,8 +523,10 @@ test("pins of buses, of ports with other names and on rails come off their nets,
     return netlistOf(design);
   };
   const [before, found] = [netlistOf(design), warnings()];
-  const off = change((pin) => ({ op: "disconnect", pin }));
-  for (const pin of pins) expect(off.nets.get(off.pins.get(pin)!), pin).toEqual([pin]);
-  const back = change((pin) => ({ op: "connect", net: before.pins.get(pin)!, pins: [pin] }));
-  expect([back.pins, warnings()]).toEqual([before.pins, found]);
+  for (const named of [(net: string) => net, lastPart]) {
+    const off = change((pin) => ({ op: "disconnect", pin }));
+    for (const pin of pins) expect(off.nets.get(off.pins.get(pin)!), pin).toEqual([pin]);
+    const back = change((pin) => ({ op: "connect", net: named(before.pins.get(pin)!), pins: [pin] }));
+    expect([back.pins, warnings()]).toEqual([before.pins, found]);
+  }
 });

@@ -55,7 +55,8 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
   // the parts of the others are gone, or wait to be connected again
   const left = namesakes.filter((net) => call.nets.hasPins(net));
-  const asked = isBare ? called : namesakes.includes(given) && given;
+  const single = namesakes.length === 1 && (here ?? namesakes[0]) === namesakes[0] ? namesakes[0] : undefined;
+  const asked = isBare ? (called ?? single) : namesakes.includes(given) && given;
   const port = asked && !op.global && op.pins.length === 1 ? strayPort(call, asked, path) : undefined;
   if (port && asked) return { name: port, global: false, path, formerly: asked, anyName: true };
   if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
@@ -82,7 +83,8 @@ export function wayTo(call: Call, op: ConnectOp): Way {
     return { name, global, path, formerly, anyName: lastPart(formerly) !== name };
   }
 
-  const reached = namesakes.filter((net) => net.startsWith("/") && holdOn(call, net, [path]));
+  const isHere = (net: string) => holdOn(call, net, [path]) ?? memberHere(call, name, path, folderOf(net));
+  const reached = namesakes.filter((net) => net.startsWith("/") && isHere(net) !== undefined);
   if (reached.length > 1) throw new EditError(`${name} can be ${reached.join(" or ")} here. Give the full name.`);
   if (reached[0] !== undefined) return wayToKnown(call, reached[0], [path], global);
   if (isBare && left.length > 0) {
@@ -125,9 +127,10 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
 /**
  * What a bus of this sheet calls a member that has another name on the sheet above. Its other members tell: where D4 is
  * on the net A4, A5 is D5, and where USB.DP is on the net HOST.DP, HOST.DM is USB.DM. Where they have all lost their
- * pins too, it is the only one that ends alike, and KiCad's netlist tells whether it leads there.
+ * pins too, it is the only one that ends alike, and KiCad's netlist tells whether it leads there. With the net's
+ * `folder`, as several nets may have the name, only members whose nets lie there tell.
  */
-function memberHere(call: Call, name: string, path: string): string | undefined {
+function memberHere(call: Call, name: string, path: string, folder?: string): string | undefined {
   const parts = (text: string) => (/^(.+\.)([^.]+)$/.exec(text) ?? /^(.*\D)(\d+)$/.exec(text))?.slice(1) ?? [];
   const [bus, wanted = ""] = parts(name);
   if (bus === undefined) return undefined;
@@ -138,12 +141,15 @@ function memberHere(call: Call, name: string, path: string): string | undefined 
     const net = netAt(call, path, at);
     if (net === undefined && member === wanted && isOnBus(call, text)) alike.add(text);
     const [other, its] = parts(lastPart(net ?? ""));
-    if (other !== bus) continue;
+    if (other !== bus || (folder !== undefined && folderOf(net!) !== folder)) continue;
     const same = bus.endsWith(".") ? wanted : String(Number(wanted) + Number(member) - Number(its));
     if (isOnBus(call, own + same)) return own + same;
   }
-  return alike.size === 1 ? [...alike][0] : undefined;
+  return alike.size === 1 && folder === undefined ? [...alike][0] : undefined;
 }
+
+/** A net's name without its last part: "/io/" of "/io/D5". */
+const folderOf = (net: string): string => net.slice(0, net.length - lastPart(net).length);
 
 /**
  * A port that has lost its pin here and leads to a net: KiCad would go on to warn of it if that were joined otherwise.
