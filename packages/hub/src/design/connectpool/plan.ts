@@ -243,7 +243,9 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
 
   for (const row of rowsOf("analog")) {
     const reason = `${row.id}: sense, feedback and ADC inputs away from switch nodes.`;
-    add({ kind: "analog", title: `Analog ${row.id}`, nets: routable(row.nets), row, reason });
+    // The row that is proposed for them is called so.
+    const title = row.id === "analog" ? "Analog lines" : `Analog lines: ${row.id}`;
+    add({ kind: "analog", title, nets: routable(row.nets), row, reason });
   }
 
   // Signals: by group, then by the largest part on each net; where escaping is hard first, then the short ones.
