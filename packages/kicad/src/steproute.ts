@@ -23,7 +23,7 @@ export { isDirect } from "./steproute/pincap.js";
 export { asObstacles, CORRIDORS, crossedBy, lengthWithin, route, search } from "./steproute/search.js";
 export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
-export { CROSSED, routeStep } from "./steproute/step.js";
+export { routeStep, uncrossing } from "./steproute/step.js";
 export { linksAt, type Stood, stoodApart, stoodOn, widthsBetween } from "./steproute/stood.js";
 export { toStray } from "./steproute/stray.js";
 export { THIN } from "./steproute/thin.js";

@@ -1252,9 +1252,23 @@ test("a pair that joins three parts leaves both its links a way", () => {
   const links = routed.map(({ from, to, across }) => [from, to, ...(across ?? [])].join(" "));
   expect([links, failed]).toEqual([["D1.1 J1.1", "D1.2 J1.2", "D1.1 U1.7 D1.1 J1.1", "D1.2 U1.6"], []]);
   const narrow = past(wall(-3.7, -10, 10), wall(7.6, -10, 10));
-  const why = expect.stringContaining("the pair’s own tracks to another part are in its way: swap");
+  const why = expect.stringContaining("the pair’s own tracks to another part are in its way: turn J1 or U1, or swap");
   expect(narrow.failed).toEqual(["P", "N"].map((net) => expect.objectContaining({ net, why })));
   expect(narrow.failed[0]).not.toHaveProperty("closedBy");
+});
+
+test("a branch of a pair makes room for its line, and runs as two single tracks for that", () => {
+  const row = (y: number, ...nets: string[]) => nets.map((net, i): Pad => [net, 1.27 * i, y, `${net}${y}`, 0.6, 1.95]);
+  const file = board(
+    EDGE,
+    part("J1", -3.1, 7.6, ["N", 0, 0, "1", 2.6], ["P", 5.08, 0, "2", 2.6]),
+    part("D1", 0, 0, ["N", -0.95, 0, "1", 0.6, 1.5], ["P", 0.95, 0, "2", 0.6, 1.5], ["GND", 0, -1.9, "3", 0.6, 1.5]),
+    part("R1", 0.1, -5.6, ["P", 0, -0.95, "1", 1.4, 1], ["N", 0, 0.95, "2", 1.4, 1]),
+    part("U1", 2.85, -1.45, ...row(0, "X", "N", "P", "Y"), ...row(-4.95, "A", "B", "C", "D")),
+  );
+  const pairs = [{ nets: ["P", "N"] as const, width: 0.2, gap: 0.2 }];
+  const { routed, failed } = routeStep(file, step(["P", "N"], { pairs }), { ...rules, clearance: () => 0.2 });
+  expect([routed.length, failed]).toEqual([6, []]);
 });
 
 /** A USB-C socket and a protector beside it, their pair drawn on one layer. */

@@ -6,7 +6,6 @@ import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type ClearanceRules, segmentsOf } from "@gavrovesk/kicad/route";
 import {
-  CROSSED,
   crossedBy,
   type FailedConnection,
   lengthWithin,
@@ -14,6 +13,7 @@ import {
   type RouteStepResult,
   type RouteStepSpec,
   refOf,
+  uncrossing,
   waysOut,
 } from "@gavrovesk/kicad/steproute";
 import { pours } from "@gavrovesk/kicad/zones";
@@ -475,7 +475,7 @@ export function routeNotes(
     ),
     ...routed.flatMap(({ net, from, to, across }, i) =>
       across
-        ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`
+        ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${uncrossing([[from, to], across])}.`
         : [],
     ),
     ...(late.length > 0 ? [lateNote(late, nets, routed.length > 0)] : []),

@@ -30,9 +30,13 @@ export function inParts<Try extends DrawnNets>(
   coupled: DrawnNets,
   draw: (singly: readonly PairConnection[]) => Try,
 ): Try | null {
+  const stuck = pairs.filter((pair) => !tracksOf(pair, coupled.routed));
   const far = pairs.filter((pair) => {
     const tracks = tracksOf(pair, coupled.routed);
-    return tracks ? longest(tracks) > ROUND * pair.length || isSkewed(pair, tracks) : pair.mayPart;
+    if (!tracks) return pair.mayPart;
+    // A branch that never was side by side, as to a terminator, may as well run elsewhere.
+    const isInWay = isUncoupled(tracks) && stuck.some(({ nets }) => nets[0] === pair.nets[0]);
+    return isInWay || longest(tracks) > ROUND * pair.length || isSkewed(pair, tracks);
   });
   if (far.length === 0) return null;
   // Whether a pair without a way side by side may do without its impedance is for whoever asked for it to settle.
@@ -54,11 +58,14 @@ export function noteParted(
     if (!tracks) continue;
     const [first, second] = tracks;
     // A short link is never coupled.
-    const wasSingle = before !== null && (before[0].single ?? 0) >= round3(before[0].length);
+    const wasSingle = before !== null && isUncoupled(before);
     if (!wasSingle) first.parted = { other: pair.nets[1], length: second.length, coupled: before && longest(before) };
     else if (before[0].closes && longest(tracks) > ROUND * pair.length) first.closes = before[0].closes;
   }
 }
+
+/** Whether a link runs as two single tracks all the way, as a short one does. */
+const isUncoupled = ([first]: Tracks): boolean => (first.single ?? 0) >= round3(first.length);
 
 const isSkewed = (pair: PairConnection, tracks: Tracks): boolean => beyondSkew(pair, tracks) > 0;
 

@@ -14,7 +14,7 @@ import { acrossOn } from "./drops.js";
 import { onClearPart } from "./ends.js";
 import { escapes, viaRooms } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
-import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
+import { areasOn, connections, type PairConnection, pairConnections, planes, refOf } from "./open.js";
 import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
 import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
@@ -155,17 +155,24 @@ function inBestOrder(
 /** Whether a way is a pair's first. Two links of one pair may begin at the same pads. */
 const isOf = ({ a, b }: PairConnection, { from, to }: { from: string; to: string }) => from === a[0] && to === b[0];
 
-/** What helps where two links of one pair are in each other's way. */
-export const CROSSED =
-  "swap the pair’s two nets on a part that works either way round, such as an ESD part, or turn a part";
+/**
+ * What helps where some links of one pair cross, by the pads that they join: its lines leave two parts in opposite
+ * order. On a part between those they would only cross on its other side.
+ */
+export function uncrossing(links: readonly (readonly [from: string, to: string])[]): string {
+  const refs = links.flatMap((ends) => ends.map(refOf));
+  const outer = unique(refs.filter((ref) => refs.indexOf(ref) === refs.lastIndexOf(ref)));
+  return `turn ${outer.join(" or ")}, or swap the pair’s two nets on one of them whose pins may be in any order, as a plain terminal’s`;
+}
 
 /** Tells of a pair's link that its own tracks to another part close it: no other net can make room there. */
 function besideOwn(failed: FailedConnection, pairs: readonly PairConnection[]): FailedConnection {
   const { closedBy = [], ...rest } = failed;
-  const own = pairs.find(({ nets }) => nets.includes(failed.net))!.nets;
-  const others = closedBy.filter((net) => !own.includes(net));
+  const { nets } = pairs.find(({ nets }) => nets.includes(failed.net))!;
+  const others = closedBy.filter((net) => !nets.includes(net));
   if (others.length === closedBy.length) return failed;
-  const why = `${failed.why}; the pair’s own tracks to another part are in its way: ${CROSSED}`;
+  const links = pairs.flatMap(({ nets: [own], a, b }) => (own === nets[0] ? [[a[0], b[0]] as const] : []));
+  const why = `${failed.why}; the pair’s own tracks to another part are in its way: ${uncrossing(links)}`;
   return { ...rest, why, ...(others.length > 0 && { closedBy: others }) };
 }
 
