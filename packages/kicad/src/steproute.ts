@@ -41,4 +41,5 @@ export type {
   SearchResult,
   StepConnection,
 } from "./steproute/types.js";
+export { upheld } from "./steproute/upheld.js";
 export { type WalledPin, walledPins } from "./steproute/walled.js";

@@ -86,6 +86,21 @@ it("loses none of many routes that lie nearer to a cut than the one that made it
   expect([result.routed.length, result.failed.map(({ net }) => net)]).toEqual([20, ["LONG"]]);
 });
 
+it("takes out with a route what ends on its track, and nothing that ends elsewhere", async () => {
+  const long = line("A", [10, -10], [10, 10]);
+  const tap = (...to: Point): RoutedConnection => ({
+    ...line("A", [7, to[1]], to),
+    ...{ from: "U3.1", to: `the track at ${to.join(", ")}`, onto: { to: "zone" } },
+  });
+  const [onLong, elsewhere] = [tap(10, 0), tap(9, 1)];
+  const { routed } = await routeWhole(whole, specOf(["A"]), {
+    route: async (_, { cutOff }) => (cutOff ? none : { ...none, routed: [onLong, elsewhere, long] }),
+    draw: async (routes) => (routes.includes(long) ? halves : whole),
+    specOf,
+  });
+  expect(routed).toEqual([elsewhere]);
+});
+
 it("takes both tracks of a pair out where one cuts a plane apart, also of one that runs uncoupled", async () => {
   const [p, n] = [line("P", [7, 0], [9, 0]), line("N", [10, -10], [10, 10])];
   for (const routed of [

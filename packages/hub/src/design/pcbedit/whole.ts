@@ -25,6 +25,7 @@ import {
   type RouteStepResult,
   type RouteStepSpec,
   THIN,
+  upheld,
 } from "@gavrovesk/kicad/steproute";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
@@ -338,8 +339,12 @@ async function withoutCuts(
   tools: Counted,
   boards: number,
 ): Promise<Drawn & { out: Removed[]; isUnsure: boolean }> {
-  const draw = (kept: RoutedConnection[]) => withRejoined(start, kept, spec, tools);
   const routes = [...earlier, ...found];
+  // What ends on a route that was taken out comes back with it, and else isn't drawn.
+  const draw = async (kept: RoutedConnection[]) => ({
+    ...(await withRejoined(start, upheld(kept, routes), spec, tools)),
+    kept,
+  });
   const out: Suspect[] = [];
   let now = await draw(routes);
   // Most pieces hang on one route. Where they don't, more go each time, so that this ends soon.
@@ -380,7 +385,7 @@ async function withoutCuts(
   const removed = out
     .filter(({ route }) => !now.kept.includes(route))
     .map((suspect) => ({ ...suspect, reason: reasonOf(suspect) }));
-  return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
+  return { ...now, kept: upheld(now.kept, routes), out: removed, isUnsure: left <= 0 && !tools.isSpent() };
 }
 
 /**
