@@ -395,6 +395,22 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("let a string of LEDs carry its driver’s current from end to end", () => {
+    const nets = {
+      "/VIN": "U1.1:VIN:power_in R1.1",
+      "/A": "R1.2 U1.2:SET:input D1.2",
+      "/B": "D1.1 D2.2",
+      "/C": "D2.1 D3.2",
+      "/D": "D3.1 L1.1 D4.2",
+      "/LX": "L1.2 U1.3:SW",
+      // An indicator has a resistor.
+      "/E": "D4.1 R2.1",
+    };
+    const led = { lib: "Device:LED" };
+    const netlist = netlistOf(nets, { R1: { value: "0.3" }, R2: { value: "1k" }, D1: led, D2: led, D3: led, D4: led });
+    expect(rowsOf({ netlist })).toContain("load_u1 high-current LOAD_U1 - /B /C /D");
+  });
+
   it("tell a converter's coil pins from those of a radio's oscillator", () => {
     const kindOf = (nets: Record<string, string>) =>
       proposeClasses({ netlist: netlistOf({ A: "U1.1:L1 L1.1", B: "U1.2:L2 L1.2", ...nets }) }).classes.find((row) =>

@@ -142,6 +142,7 @@ export function claimNets(
   for (const [net, ref] of matchedNets(t, lines))
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+  for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;
     const claim = told.kind === "signal" && POWER_CLASS.test(kicad) ? power(net, "a power class", "medium") : told;
@@ -380,6 +381,27 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
       return load(chip, `${ref} measures its current; confirm it`);
   }
   return null;
+}
+
+/** The nets between the LEDs of a string: what a driver leads to its end flows through them all. */
+function lamps(claims: ReadonlyMap<string, Claim>, t: NetTopology): Map<string, Claim> {
+  const found = new Map<string, Claim>();
+  const isBetween = (net: string) =>
+    claims.get(net)!.kind === "signal" && t.on(net).every(({ ref }) => partIs(t, ref, isLed));
+  const fed = new Set([...claims].flatMap(([net, { kind }]) => (kind === "high-current" ? net : [])));
+  // A set that grows while it is walked gives what was added, too.
+  for (const from of fed)
+    for (const { ref } of t.on(from)) {
+      if (!partIs(t, ref, isLed)) continue;
+      for (const net of netsOf(t, ref).filter((net) => !fed.has(net) && isBetween(net))) {
+        found.set(net, {
+          ...(found.get(from) ?? claims.get(from)!),
+          why: `the current of ${from} flows through ${ref}`,
+        });
+        fed.add(net);
+      }
+    }
+  return found;
 }
 
 function asPower(net: NetlistNet, t: NetTopology): Claim | null {
