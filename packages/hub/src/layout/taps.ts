@@ -58,9 +58,22 @@ export function tapsOn(
       const sense = isNode ? [] : taps.filter((pad) => isSense(board, net, pad)).map(padName);
       const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
-      return taps.map((pad) => [padName(pad), sense.includes(padName(pad)) ? from : []] as const);
+      return taps.map((pad) => {
+        return [padName(pad), sense.includes(padName(pad)) ? from : isNode ? [] : shuntsOf(pad, pads)] as const;
+      });
     }),
   );
+}
+
+/**
+ * The pads of the shunt across which a chip measures a current by a pad of its own: what flows through a track between
+ * the two would count, too.
+ */
+function shuntsOf({ part: chip, net }: BoardPad, pads: readonly BoardPad[]): string[] {
+  if (!isIc(chip.reference)) return [];
+  const isAcross = (part: FootprintInfo) =>
+    isShunt(toldOf(part)) && across(part, net!).some((other) => chip.pads.some((own) => own.net === other));
+  return pads.flatMap((pad) => (isAcross(pad.part) ? padName(pad) : []));
 }
 
 /** Whether a supply is measured by a pad on it, or by what the pad's part leads on to. */

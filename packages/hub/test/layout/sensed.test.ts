@@ -110,3 +110,16 @@ it("takes no driver's input for a tap where all that its shunt carries comes fro
   };
   expect([taps(), taps(part("Q1", "0 9", ["SENSE", "0 0"]))]).toEqual([[], ["U1.1"]]);
 });
+
+it("leads the pin by which a chip measures a current to the shunt itself, and not to another’s", () => {
+  const shunt = (ref: string, to: string) =>
+    part(ref, "9 0", ["SENSE", "0 0"], [to, "3 0"]).replace("(pad", '(property "Value" "0R1 1%") (pad');
+  const chip = part("U1", "0 0", ["SENSE", "0 0", 1, pin("SENSE", "input")], ["BAT", "2 0", 2, pin("BAT", "output")]);
+  const board = boardOf(
+    chip,
+    shunt("R1", "BAT"),
+    shunt("R2", "FAN"),
+    part("L1", "9 9", ["SENSE", "0 0"], ["SW", "3 0"]),
+  );
+  expect([...tapsOn(board, ["SENSE"], () => "high-current", [])]).toEqual([["U1.1", ["R1.1"]]]);
+});

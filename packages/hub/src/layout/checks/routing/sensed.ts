@@ -6,11 +6,12 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { padCurrents, type RowOf } from "../../padvias.js";
-import { tapsOn } from "../../taps.js";
-import { padName, padsByNet } from "../survey.js";
+import { isFeedback, tapsOn } from "../../taps.js";
+import { type BoardPad, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
 
@@ -40,7 +41,9 @@ export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowO
   const poured = new Set(pours(board).map(({ net }) => net));
   return measured.flatMap((net) => {
     const pads = padsByNet(board).get(net)!;
-    const sensing = poured.has(net) ? [] : pads.filter((pad) => taps.get(padName(pad))?.length);
+    // Others measure a current, across a shunt.
+    const isVoltage = (pad: BoardPad) => !isIc(pad.part.reference) || isFeedback(pad);
+    const sensing = poured.has(net) ? [] : pads.filter((pad) => taps.get(padName(pad))?.length && isVoltage(pad));
     if (sensing.length === 0) return [];
     const wayOf = trackWays(board, net);
     return sensing.flatMap((pad): Sensed[] => {
