@@ -6,6 +6,7 @@ import {
   type Brief,
   type BriefDecision,
   type BriefItem,
+  type BriefQuestion,
   type Candidate,
   candidateStatus,
   candidatesOf,
@@ -107,6 +108,10 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
     const { brief } = await this.peek(projectId);
     const isChosen = brief.candidates.some(({ status }) => status === "chosen");
     return isChosen ? choiceFaults(brief, await ifKnown(() => this.#host.parts?.(projectId, refsIn(brief)))) : [];
+  }
+
+  async openQuestions(projectId: string): Promise<BriefQuestion[]> {
+    return (await this.peek(projectId)).brief.questions.filter(({ status }) => status === "open");
   }
 
   /** The Brief on one line. */

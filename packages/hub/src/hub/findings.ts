@@ -1,6 +1,7 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
 // analyses came to last. The order notes name them. No check is run for it.
 
+import type { BriefQuestion } from "@gavrovesk/protocol/brief/document";
 import {
   type CheckRun,
   type CheckRuns,
@@ -50,6 +51,8 @@ export interface DesignFindings {
   noPads: { count: number; refs: readonly string[] };
   /** Where the design does not hold the parts chosen in the Brief, or these fall short of what it needs. */
   choices: readonly ChoiceFault[];
+  /** Those of the Brief that nobody has answered. */
+  questions: readonly Pick<BriefQuestion, "id" | "text">[];
   /** Open connections are among the DRC's errors. */
   open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
@@ -79,6 +82,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     { errors, named, offTarget, overloaded },
     { findings: drc, oldFills },
     choices,
+    questions,
     analyses,
     unrun,
     unchecked,
@@ -88,6 +92,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     checkErrors(hub, projectId, known),
     lastDrc(hub, known),
     hub.brief().then((brief) => brief.choiceFaults(projectId)),
+    hub.brief().then((brief) => brief.openQuestions(projectId)),
     sim.judged(projectId),
     sim.unrun(projectId),
     sim.unchecked(projectId),
@@ -111,6 +116,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     conflicts,
     noPads,
     choices,
+    questions,
     open,
     atEdge,
     oldFills,

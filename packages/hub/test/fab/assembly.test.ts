@@ -419,6 +419,7 @@ describe("the order notes", () => {
       conflicts: 0,
       noPads: { count: 0, refs: [] },
       choices: [],
+      questions: [],
       open: false,
       atEdge: null,
       oldFills: 0,
@@ -519,6 +520,7 @@ Before ordering
       unchecked: [],
       unmade: [],
       choices: [],
+      questions: [],
       open: true,
       atEdge,
       oldFills: 0,
@@ -606,6 +608,11 @@ Before ordering
       short: "Bulk capacitor not as chosen · Brief",
     });
     const unchecked = ["Fits 50 × 30 mm", "No lithium cell"].map((text, i) => ({ id: `REQ-${i + 2}`, text }));
+    const questions = [{ id: "Q-1", text: "Which kind of 12 V battery is it?" }];
+    expect(orderNotes({ ...input, design: { ...input.design!, questions } }).missing[0]).toEqual({
+      text: "Not answered yet: Q-1 “Which kind of 12 V battery is it?” (Brief).",
+      short: "Q-1 not answered · Brief",
+    });
     const outlived = [{ id: "U3", text: "U3 was A when its power was typed, and is B now." }];
     const hot = { ...analysis("TH-1", "Busy", "warn", "Max 60 °C pass"), kind: "thermal" as const };
     const outdated = [{ ...hot, last: { ...hot.last, outlived } }];

@@ -9,7 +9,7 @@ import { allOf, clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/
 import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
 import type { JudgedAnalysis, UncheckedNeed, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
-import type { DesignCheck } from "../../hub/findings.js";
+import type { DesignCheck, DesignFindings } from "../../hub/findings.js";
 import { IN_KICAD } from "../gap.js";
 import { fewOf } from "../rules.js";
 import { type Form, type NotesInput, place, todo } from "./form.js";
@@ -159,6 +159,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   notKnown(form, input, "Still running when these notes were made", "Was still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
+  openQuestions(form, input, input.design.questions);
   uncheckedNeeds(form, input, input.design.unchecked);
 }
 
@@ -180,11 +181,20 @@ function unmadeNets(form: Form, input: NotesInput, nets: readonly PlannedNetStat
 /** Of the others the Brief has the texts. */
 const NEEDS_QUOTED = 8;
 
+const quoted = (items: readonly Pick<UncheckedNeed, "id" | "text">[]): string =>
+  allOf(items.map(({ id, text }, i) => (i < NEEDS_QUOTED ? `${id} “${clipLine(text, 80)}”` : id)));
+
+/** The design goes by a guess there. */
+function openQuestions(form: Form, input: NotesInput, questions: DesignFindings["questions"]): void {
+  if (questions.length === 0) return;
+  const text = `Not answered yet: ${quoted(questions)} (${place(input, "Brief", "brief_get")}).`;
+  todo(form, text, `${fewOf(questions.map(({ id }) => id))} not answered · Brief`);
+}
+
 /** Such as a size, a quantity, or what the board must not have. */
 function uncheckedNeeds(form: Form, input: NotesInput, needs: readonly UncheckedNeed[]): void {
   if (needs.length === 0) return;
-  const names = needs.map(({ id, text }, i) => (i < NEEDS_QUOTED ? `${id} “${clipLine(text, 80)}”` : id));
-  const text = `Needs that no bench has a check for: ${allOf(names)} (${place(input, "Brief", "brief_get")}).`;
+  const text = `Needs that no bench has a check for: ${quoted(needs)} (${place(input, "Brief", "brief_get")}).`;
   todo(
     form,
     `${text} Compare the design with them yourself.`,
