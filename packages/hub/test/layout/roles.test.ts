@@ -96,6 +96,15 @@ describe("what parts are for", () => {
     expect([servedAt(told, drawn), servedAt(told, { ...drawn, D1: [92, 5] })]).toEqual([["D2 J2"], ["D1 J2", "D2 J2"]]);
   });
 
+  it("gives the resistor that limits a terminal's line to the terminal, one that ends a wave or divides to the chip", () => {
+    const nets = { IN: "J1.1 R1.1", LINE: "R1.2 R2.1 U1.1:PA0:bidirectional", GND: "J1.2 R2.2 U1.2:GND:power_in" };
+    const served = (value: string, fitted: boolean) => {
+      const net = netlistOf(fitted ? nets : { ...nets, LINE: nets.LINE.replace("R2.1 ", "") }, { R1: { value } });
+      return passiveRoles(topology(net)).find(({ ref }) => ref === "R1")?.anchor?.ref;
+    };
+    expect([served("4k7", false), served("33", false), served("100k", true)]).toEqual(["J1", "U1", "U1"]);
+  });
+
   it("stands the coil in a radio's own supply at the pin that it feeds", () => {
     const nets = {
       "+3V3": "U1.1:VOUT:power_out U2.3:VDDA:power_in U2.4:VDD_CPU:power_in L1.1",

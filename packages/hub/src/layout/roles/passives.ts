@@ -4,6 +4,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import { takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
@@ -63,6 +64,11 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
+/**
+ * From so many Ω on, a resistor in the line of a connector ends no wave where it begins, at the driver: it keeps from the
+ * chip what comes in from outside, and leaves the chip's pins their ways out.
+ */
+const LIMITING = 330;
 /** A TPS62902 also reads its settings there: FB/VSET. */
 export const FEEDBACK = /^(?:V?FB[NP+-]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
 /** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
@@ -357,6 +363,13 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     ["output", "bidirectional"].flatMap((type) => driving.find(({ node }) => node.type === type) ?? [])[0] ??
     driving[0] ??
     ends[0];
+  const terminal = (ohmsOf(part.value) ?? 0) >= LIMITING && ends.find(({ ref }) => isConnector(t.parts.get(ref)!));
+  const away = (pin: NetPin) => placedApart(t, circuit.gap, pin, part.ref);
+  // A divider's two halves stand together, where it is read.
+  const isHalf = ({ net }: NetPin) =>
+    t.on(net).some((pin) => isOthers(pin) && partIs(t, pin.ref, isRes) && netsOf(t, pin.ref).some(t.isGround));
+  if (driver && terminal && !isHalf(driver) && !(away(driver) < away(terminal)))
+    return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }
 
