@@ -7,7 +7,7 @@ import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { dot, offset, type Point } from "@gavrovesk/protocol/point";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { isRfPart, isRfPin } from "../classify/names.js";
 import { lacksFor } from "../floorplan/arrange.js";
 import {
@@ -195,7 +195,7 @@ function toStandBefore(
   const again = `pcb_edit place_block {region: "${region.id}", also: ${JSON.stringify(named)}}`;
   if (wider.length === 0) return { text: `${place}.`, call: again };
   return {
-    text: `${place}; its region ${regionName(region)} has room for that if it reaches ${wider.join(" and ")}.`,
+    text: `${place}; its region ${regionName(region)} has room for that if it reaches ${allOf(wider)}.`,
     call: `layout_edit region {id: "${region.id}", box, reason}, then ${again}`,
   };
 }
