@@ -43,7 +43,7 @@ export {
 export { withoutObjectChange } from "./pcbsync/objects.js";
 export { lessDecidedSince, withoutFieldChange } from "./pcbsync/takeback.js";
 export * from "./pcbsync/types.js";
-export { withAllUses } from "./pcbsync/uses.js";
+export { withAllUses, withReferencesOf } from "./pcbsync/uses.js";
 export { connectionsOf, leadingOn, tracksFrom } from "./pcbsync/wired.js";
 
 export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: BoardEditOptions = {}): BoardEditResult {

@@ -9,9 +9,9 @@ import { compare } from "@gavrovesk/hub/hub/texts";
 import { leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it } from "vitest";
-import { openEditor, saveUntil } from "../../../../testing/kicad.js";
+import { kicadMajor, openEditor, saveUntil } from "../../../../testing/kicad.js";
 import { refusal, type Stage } from "./stage.js";
-import { AMP, demo, files, give, ROOT, save, TABLE, text, working } from "./undoing.js";
+import { AMP, demo, files, give, ROOT, save, TABLE, text, withValue, working } from "./undoing.js";
 
 it("takes back what was done to a net that has got another name since, but brings no connection back twice", async () => {
   const scene = await demo();
@@ -398,6 +398,31 @@ it("brings connections back where KiCad has tidied the sheet up meanwhile, as it
   const undone = await hub.restore(projectId, to, { after, undo: true, force: true });
   expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }] });
 });
+
+it.runIf(kicadMajor() >= 10)(
+  "takes back an edit in KiCad with which that wrote a sheet of four uses in its new format, and leaves what came since",
+  async () => {
+    const scene = await demo("multichannel");
+    const { hub, projectId, root } = scene;
+    const sheet = "channel_strip.kicad_sch";
+    const { commit: to } = await hub.createCheckpoint(projectId, "");
+    const editor = await openEditor("eeschema", join(root, "multichannel_mixer.kicad_sch"));
+    saveUntil(editor, () => text(scene, sheet).includes('(generator_version "10.0")'));
+    const saved = text(scene, sheet);
+    writeFileSync(join(root, sheet), withValue(saved, "R6", "1K"));
+    const { commit: after } = await hub.createCheckpoint(projectId, "");
+    const ops: SheetOp[] = [give("R5", "2K"), { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R48" }];
+    expect(await hub.editSchematic(projectId, { threadId: null, sheet, ops })).toMatchObject({ ok: true });
+    const edited = text(scene, sheet);
+    const { commit: last } = await hub.createCheckpoint(projectId, "");
+    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+    const undone = await hub.restore(projectId, after, { after: last, undo: true });
+    if (!undone.ok) throw new Error("Not undone.");
+    expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+    const [, value] = /"Reference" "R6".*?"Value" "([^"]*)"/s.exec(saved)!;
+    expect(text(scene, sheet)).toBe(withValue(edited, "R6", value!));
+  },
+);
 
 it("refuses an Undo after which a reference is used twice, or a library's part or a sheet is missing", async () => {
   const scene = await demo();

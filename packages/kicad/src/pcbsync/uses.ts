@@ -2,7 +2,7 @@
 // into all symbols of the sheet, which says nothing of what these are.
 
 import { withoutIds } from "@gavrovesk/protocol/kicad/compare";
-import { type CstList, child, childrenOf, parseCst, textOf } from "../cst.js";
+import { type CstList, child, childrenOf, firstOf, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { quote, toForm } from "../format.js";
 import { refLike } from "../ops/numbering.js";
@@ -60,8 +60,7 @@ function itemIn(text: string) {
   const item = parseCst(text);
   const instances = child(item, "instances");
   if (!instances) return null;
-  const field = childrenOf(item, "property").find((property) => fieldName(property) === "Reference");
-  const reference = field && fieldAtoms(field)[1];
+  const reference = referenceOf(item);
   const uses = new Map(
     childrenOf(instances, "project").flatMap((project) => {
       const name = nameOf(project);
@@ -75,6 +74,28 @@ function itemIn(text: string) {
   rest.remove(instances);
   if (reference) rest.replace(reference, '""');
   return { instances, reference, uses, rest: rest.apply() };
+}
+
+/** The text of the Reference field, which is that of one use. */
+function referenceOf(item: CstList) {
+  const field = childrenOf(item, "property").find((property) => fieldName(property) === "Reference");
+  return field && fieldAtoms(field)[1];
+}
+
+/**
+ * A sheet whose symbols have the Reference fields of another text of it. KiCad writes there what the part is called in
+ * the sheet's first use, which it doesn't know where it reads the sheet by itself.
+ */
+export function withReferencesOf(other: string, text: string): string {
+  const references = new Map(
+    childrenOf(parseCst(other), "symbol").map((symbol) => [firstOf(symbol, "uuid"), referenceOf(symbol)?.value]),
+  );
+  const edit = new TextEdit(text);
+  for (const symbol of childrenOf(parseCst(text), "symbol")) {
+    const [is, was] = [referenceOf(symbol), references.get(firstOf(symbol, "uuid"))];
+    if (is && was !== undefined && is.value !== was) edit.replace(is, quote(was));
+  }
+  return edit.apply();
 }
 
 const nameOf = (list: CstList): string => {

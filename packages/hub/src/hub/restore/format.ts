@@ -2,6 +2,7 @@
 // with it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
 
 import { join } from "node:path";
+import { withReferencesOf } from "@gavrovesk/kicad/pcbsync";
 import { syntaxOf } from "@gavrovesk/kicad/versions";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
@@ -48,7 +49,9 @@ export async function readLike(
     const root = await hub.history(projectId).materialize(version, dir);
     const args = [isBoard ? "pcb" : "sch", "upgrade", then];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
-    return error ? undefined : readTextOrNull(join(root, then));
+    if (error) return undefined;
+    const upgraded = await readTextOrNull(join(root, then));
+    return upgraded === null || isBoard ? upgraded : withReferencesOf(text, upgraded);
   };
   const question = ["upgraded", projectId, version, then, keyOf(kicad)] as const;
   const upgraded = await lately(question, () => inScratchFolder(kicad, "gavrovesk-format-", upgrade));
