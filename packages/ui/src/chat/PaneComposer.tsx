@@ -3,7 +3,7 @@
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { type ReactNode, useRef } from "react";
 import { Notice, useKeyedState } from "../kit.js";
-import { onClock } from "../lib/time.js";
+import { onClock, timeNow } from "../lib/time.js";
 import { Composer, InstructionsChip, Token } from "./Composer.js";
 import { CardButton } from "./cards/CardButton.js";
 import type { AgentPaneProps } from "./inputs.js";
@@ -38,13 +38,13 @@ export function PaneComposer({
 
   const send = async (text: string) => {
     setDuplicate(null);
-    last.current = { threadId: thread?.id, text, at: Date.now() };
+    last.current = { threadId: thread?.id, text, at: timeNow() };
     // What never arrived is not repeated by trying again.
     if (!(await onSend(text))) last.current = null;
   };
   const sendUnlessRepeated = (text: string) => {
     const sentAt = last.current?.text === text && last.current.threadId === thread?.id ? last.current.at : 0;
-    const age = Math.max(0, Date.now() - Math.max(sentAt, lastSaidAt(thread, text)));
+    const age = Math.max(0, timeNow() - Math.max(sentAt, lastSaidAt(thread, text)));
     if (age >= REPEAT_WINDOW_MS || hasFailed(thread)) return send(text);
     setDuplicate({ text, age });
     sending.setText(text);

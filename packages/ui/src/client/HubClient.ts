@@ -7,7 +7,7 @@ import { messageOf, withTimes } from "@gavrovesk/protocol/text";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { shortDate } from "../lib/history.js";
-import { noteLags } from "../lib/time.js";
+import { noteClock, noteLags, timeNow } from "../lib/time.js";
 import { Answers } from "./answers.js";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
 import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } from "./snapshot.js";
@@ -191,7 +191,7 @@ export class HubClient {
     if (message.kind === "reply") {
       this.#pending.get(message.id)?.(message);
       this.#pending.delete(message.id);
-    } else this.set(changesOf(this.snapshot, message, Date.now()));
+    } else this.set(changesOf(this.snapshot, message, timeNow()));
   }
 }
 
@@ -200,7 +200,7 @@ const replaceFragment = (hash: string): void =>
 
 async function checkSession(): Promise<"ok" | "locked" | "down"> {
   try {
-    const sent = currentSession();
+    const [sent, asked] = [currentSession(), Date.now()];
     let answer = await authFetch("/api/session");
     if (answer.status === 401 && sent) {
       // Stale, unless a new one was stored meanwhile. The desktop window adds its own
@@ -208,6 +208,7 @@ async function checkSession(): Promise<"ok" | "locked" | "down"> {
       if (currentSession() === sent) storeSession(null);
       answer = await authFetch("/api/session");
     }
+    noteClock(answer.headers.get("date"), asked);
     if (answer.ok) return "ok";
     return answer.status === 401 ? "locked" : "down";
   } catch {

@@ -38,7 +38,7 @@ export interface ClientSnapshot {
   checked: ById<number>;
   /** By agent. */
   limits: ById<readonly LimitWindow[]>;
-  /** By chat: when its agent was last heard from, on this page's clock. */
+  /** By chat: when its agent was last heard from, on the hub's clock. */
   heardAt: ById<number>;
   /** By chat: what the running design tool is doing. */
   progress: ById<ToolProgress>;

@@ -4,6 +4,7 @@
 
 import { messageOf } from "@gavrovesk/protocol/text";
 import { CONNECTED_AGAIN, type Lost, lostIn } from "../client.js";
+import { timeNow } from "../lib/time.js";
 import { currentPress } from "./press.js";
 
 export interface WorkState {
@@ -75,7 +76,7 @@ export class WorkQueue {
   #add(label: string, action: Action, onFailed?: (error: string) => void, ready?: Promise<boolean>): Promise<boolean> {
     const { since, released } = pressed();
     const saves = label === SAVING;
-    const relabel = (next: string) => this.#set({ busy: { label: next, since: Date.now() } });
+    const relabel = (next: string) => this.#set({ busy: { label: next, since: timeNow() } });
     // As it is now: what is typed from here on is meant for the next run.
     const reason = saves ? null : this.#reasonAgainst(label);
     if (!saves) this.#lock(1);

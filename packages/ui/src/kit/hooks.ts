@@ -3,6 +3,7 @@
 import { clamp } from "@gavrovesk/protocol/order";
 import { useCallback, useEffect, useInsertionEffect, useRef, useState } from "react";
 import { readStored, writeStored } from "../lib/storage.js";
+import { timeNow } from "../lib/time.js";
 
 /** A function that keeps its identity and always runs the latest `action`. Not for use while drawing. */
 export function useStable<Args extends unknown[], Result>(
@@ -73,11 +74,11 @@ export function useStoredSwitch(key: string) {
   return [on, store] as const;
 }
 
-/** The time now, renewed every so often. */
+/** The time now on the hub's clock, renewed every so often. */
 export function useNow(everyMs: number): number {
-  const [now, setNow] = useState(Date.now);
+  const [now, setNow] = useState(timeNow);
   useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), everyMs);
+    const timer = setInterval(() => setNow(timeNow()), everyMs);
     return () => clearInterval(timer);
   }, [everyMs]);
   return now;

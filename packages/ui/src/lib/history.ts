@@ -22,7 +22,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { allOf, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
-import { dayText, onClock, timeOfDay } from "./time.js";
+import { dayText, onClock, timeNow, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout" | "setups";
@@ -249,8 +249,8 @@ const HALF_DAY_MS = 12 * 3_600_000;
 
 /** The time of day when it is today or a few hours ago, else the month and day. */
 export function shortDate(done: number): string {
-  const at = onClock(done);
+  const [at, now] = [onClock(done), timeNow()];
   const date = new Date(at);
-  if (date.toDateString() !== new Date().toDateString() && Math.abs(Date.now() - at) > HALF_DAY_MS) return dayText(at);
+  if (date.toDateString() !== new Date(now).toDateString() && Math.abs(now - at) > HALF_DAY_MS) return dayText(at);
   return timeOfDay(date);
 }

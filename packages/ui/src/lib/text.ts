@@ -4,7 +4,7 @@ import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { Refusal } from "@gavrovesk/protocol/wire/documents";
-import { dayText, onClock, timeOfDay } from "./time.js";
+import { dayText, onClock, timeNow, timeOfDay } from "./time.js";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -23,7 +23,7 @@ export const refusalText = (...refusals: readonly Refusal[]): string =>
   refusals.map(({ text }) => capitalize(text)).join(" ");
 
 /** The short age of something in the log: "now", "5m", "3h", "2d", and from a week on the date. */
-export function relativeTime(done: number, now = Date.now()): string {
+export function relativeTime(done: number, now = timeNow()): string {
   const at = onClock(done);
   const seconds = (now - at) / 1000;
   if (seconds < 45) return "now";
@@ -37,7 +37,7 @@ export function relativeTime(done: number, now = Date.now()): string {
 export function dateTimeText(at: number, seconds = false): string {
   const date = new Date(at);
   const time = seconds ? date.toLocaleTimeString() : timeOfDay(date);
-  if (date.toDateString() === new Date().toDateString()) return time;
+  if (date.toDateString() === new Date(timeNow()).toDateString()) return time;
   return `${date.toLocaleDateString(undefined, { dateStyle: "medium" })} ${time}`;
 }
 

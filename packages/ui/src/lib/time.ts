@@ -10,6 +10,20 @@ export const noteLags = (known: readonly Lag[] | undefined): void => {
   lags = known;
 };
 
+/** How many ms the hub's clock is ahead of this page's, which may be another computer's. */
+let ahead = 0;
+
+/** @param told the Date of the hub's answer, in whole seconds, to what was asked at that time on this page's clock. */
+export function noteClock(told: string | null, asked: number): void {
+  const second = Date.parse(told ?? "");
+  if (Number.isNaN(second)) return;
+  const [least, most] = [second - Date.now(), second + 1000 - asked];
+  ahead = least > 0 || most < 0 ? (least + most) / 2 : 0;
+}
+
+/** The time now on the hub's clock, by which all times are that the hub tells. */
+export const timeNow = (): number => Date.now() + ahead;
+
 /** When something in the log was done, as the hub's clock told it: to be shown, or compared with the time now. */
 export const onClock = (at: number): number => clockTime(at, lags);
 
@@ -31,7 +45,7 @@ export function clockText(span: number): string {
 }
 
 /** How a date is written: with its year where that isn't this one. */
-export function dayFormat(at: number, now = Date.now()): Intl.DateTimeFormatOptions {
+export function dayFormat(at: number, now = timeNow()): Intl.DateTimeFormatOptions {
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
   return { month: "short", day: "numeric", ...(!isThisYear && { year: "numeric" }) };
 }

@@ -6,7 +6,7 @@ import { useClient, useSnapshot } from "../client.js";
 import type { Desk } from "../desk.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
 import { anchorLabel } from "../lib/anchors.js";
-import { onClock } from "../lib/time.js";
+import { onClock, timeNow } from "../lib/time.js";
 import type { StageId } from "../stages/list.js";
 import { drawerCovers } from "./columns.js";
 import type { Place } from "./route.js";
@@ -68,7 +68,7 @@ export function useAgentPointer({ place: { thread }, pane, following }: Shell): 
     const target = pointer?.targets[0];
     if (!pointer || !target || !pane.follow) return;
     const isNew =
-      last.threadId === thread?.id ? pointer.at > last.at : Date.now() - onClock(pointer.at) < FRESH_POINTER_MS;
+      last.threadId === thread?.id ? pointer.at > last.at : timeNow() - onClock(pointer.at) < FRESH_POINTER_MS;
     if (isNew) following.follow(target);
   });
 }

@@ -4,6 +4,7 @@ import type { KicadSelection } from "@gavrovesk/protocol/wire/kicad";
 import { useRef } from "react";
 import { useAsk, useCan, useClient, useSnapshot } from "../client.js";
 import { useActions, useKeyedState, useOnChange, useStoredSwitch } from "../kit.js";
+import { timeNow } from "../lib/time.js";
 import type { ProjectDesign } from "./design.js";
 import type { Following } from "./following.js";
 import type { Place } from "./route.js";
@@ -106,7 +107,7 @@ export function useKicad(
  */
 function useOpenedAt(projectId: string | null, closed: boolean): number {
   const [last, setLast] = useKeyedState(projectId, { closed, at: 0 });
-  if (last.closed !== closed) setLast({ closed, at: closed ? 0 : Date.now() });
+  if (last.closed !== closed) setLast({ closed, at: closed ? 0 : timeNow() });
   return closed ? Number.POSITIVE_INFINITY : last.at;
 }
 

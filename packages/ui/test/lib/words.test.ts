@@ -7,7 +7,7 @@ import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief
 import { movedText, nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
 import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
-import { noteLags, onClock } from "../../src/lib/time.js";
+import { noteClock, noteLags, onClock, timeNow } from "../../src/lib/time.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
 
 afterEach(() => vi.unstubAllGlobals());
@@ -153,4 +153,15 @@ test("shows when something was done as the clock said it, though that has been s
   noteLags(lags);
   expect([now - 1000, now, now + 5000].map(onClock)).toEqual([now - 1000, now - day, now + 5000 - day]);
   noteLags(undefined);
+});
+
+test("goes by the hub's clock on a device whose own is wrong, and by its own where the two agree to the second", () => {
+  const [now, hour] = [Date.now(), 3_600_000];
+  const told = (at: number) => noteClock(new Date(at).toUTCString(), now);
+  for (const wrong of [-3 * hour, 3 * hour]) {
+    told(now - wrong);
+    expect(relativeTime(now - wrong - 300_000)).toBe("5m");
+  }
+  told(now);
+  expect(timeNow() - Date.now()).toBeCloseTo(0, -1);
 });

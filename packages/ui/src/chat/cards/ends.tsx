@@ -14,7 +14,7 @@ import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone, useSteadyJob } from "../../kit.js";
 import { apartLines, apartText, keptFiles, lostNow, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
-import { durationText, onClock, timeText } from "../../lib/time.js";
+import { durationText, onClock, timeNow, timeText } from "../../lib/time.js";
 import {
   approvedTurns,
   type Beside,
@@ -122,7 +122,7 @@ export function TurnEndItem({
         {ending && (
           <span className={ending.kind === "failed" ? "error" : "faint"} title={item.error}>
             {ending.kind === "limit"
-              ? ["Limit", resetOf(ending, Date.now())].filter(Boolean).join(" · ")
+              ? ["Limit", resetOf(ending, timeNow())].filter(Boolean).join(" · ")
               : ENDING_TAGS[ending.kind]}
           </span>
         )}
