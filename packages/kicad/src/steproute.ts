@@ -34,6 +34,7 @@ export type {
   FailedConnection,
   FilledArea,
   NetSize,
+  QuietLines,
   QuietPads,
   RoutedConnection,
   RouteStepResult,

@@ -30,6 +30,7 @@ import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { isUsb } from "./checks/routing/nets.js";
 import { isCrystal } from "./classify/names.js";
+import { acrossCrystalLines, crystalLines } from "./crystallines.js";
 import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
@@ -139,6 +140,7 @@ export function stepSpec(
   });
   const returns = board ? tracksAvoid(board, settings, layers, antennas) : [];
   const quiet = board && feedbackPads(board, settings);
+  const lines = board && crystalLines(board, settings);
   const planes = [...planeLayers(board, layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
   const carrying = padVias(currents, nets, settings);
@@ -159,6 +161,7 @@ export function stepSpec(
       geometry: stepGeometry(nets, layout, settings, board),
       ...(returns.length > 0 && { returns }),
       ...(quiet && { quiet }),
+      ...(lines && { lines }),
       ...(fields.length > 0 && { fields }),
       ...(carrying.size > 0 && { padVias: carrying }),
       ...(limits.size > 0 && { mostVias: limits }),
@@ -343,6 +346,20 @@ export function underNodesNote(
       });
       return unique(met).join(", ");
     },
+  );
+}
+
+/** The tracks that had to cross a crystal's line on the next layer, or a crystal's line that had to cross others. */
+export function acrossCrystalsNote(
+  routed: readonly RoutedConnection[],
+  board: BoardFile,
+  settings: Pick<CopperSettings, "geometry">,
+): string | null {
+  const across = acrossCrystalLines(board, settings);
+  return detourNote(
+    "Crystals’ lines and other tracks cross here on neighbouring layers, which brings noise into the crystal, as no other way was found that is about as short",
+    routed,
+    (way) => listed("across ", across(way)),
   );
 }
 

@@ -11,6 +11,7 @@ import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { hotGrounds } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
+  acrossCrystalsNote,
   alongAntennasNote,
   belowLinesNote,
   hangingNote,
@@ -568,6 +569,21 @@ it.each([
   const { routed } = routeStep(board, spec, rules);
   expect(routed).toMatchObject([{ vias }]);
   const note = underNodesNote(routed, board, { geometry });
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
+});
+
+it.each([
+  ["round a crystal's line on the next layer", 1, null],
+  ["across it where the way round is long, and tells of that", 20, /: A J1\.1 → J2\.1 \(across XO\)\.$/],
+])("leads a track %s", (_, reach, told) => {
+  const ends = ["0 0", "10 0"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0", 1, THROUGH]));
+  const chip = part("U1", `5 ${reach}`, ["XO", "0 0"]);
+  const board = boardOf(edge, ...ends, part("Y1", "5 -5", ["XO", "0 0"]), chip, track("XO", "5 -5", `5 ${reach}`));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(net === "XO" && { kind: "clock" as const }) });
+  const { spec, rules } = stepSpec(namedStep(["A"], ["In1.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+  const note = acrossCrystalsNote(routeStep(board, spec, rules).routed, board, { geometry });
   if (told) expect(note).toMatch(told);
   else expect(note).toBeNull();
 });

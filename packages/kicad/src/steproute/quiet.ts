@@ -42,6 +42,28 @@ export function hearing(
   return (layer, at) => index.some(at, layer, ({ shape, keep }) => shapeDistance(shape, at) < keep);
 }
 
+/** How far the middle of a track keeps beside such a line on the next layer, besides half their widths, in mm. */
+const BESIDE = 0.2;
+
+/** Tells where a track of a net would run below or above lines that want that kept clear; absent where none is near. */
+export function acrossLines(
+  obstacles: Obstacles,
+  nets: readonly string[],
+  { lines, layers }: RouteStepSpec,
+  width: number,
+  within: Box,
+): ((layer: string, at: Point) => boolean) | undefined {
+  if (!lines || nets.some((net) => lines.nets.includes(net) || lines.also.includes(net))) return undefined;
+  const keep = width / 2 + BESIDE;
+  const index = new SpatialIndex<CopperShape>(1);
+  for (const layer of layers)
+    for (const next of lines.next.get(layer) ?? [])
+      for (const { kind, net, shape, box } of obstacles.near(grow(within, keep), next))
+        if (kind === "track" && net !== null && lines.nets.includes(net)) index.add(shape, grow(box, keep), [layer]);
+  if (index.size === 0) return undefined;
+  return (layer, at) => index.some(at, layer, (shape) => shapeDistance(shape, at) < keep);
+}
+
 /** A net that disturbs others: a long way of its own, or one on another layer, would do more harm than passing by. */
 export const disturbs = (quiet: QuietPads | undefined, net: string): boolean => !!quiet?.from.includes(net);
 

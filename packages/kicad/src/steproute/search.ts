@@ -43,7 +43,7 @@ import {
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import { costOnward, costsOf } from "./onward.js";
-import { disturbs, hearing, isHeard } from "./quiet.js";
+import { acrossLines, disturbs, hearing, isHeard } from "./quiet.js";
 import { pulledTight } from "./tight.js";
 import type {
   Crossing,
@@ -93,6 +93,8 @@ const CUT_AGAIN = 20;
 const HEARD = 20;
 /** The same for what disturbs others, near those. */
 const LOUD = 3;
+/** The same across a crystal's line on the next layer. */
+const ACROSS = 8;
 /** How much longer a way may be that leads round the return currents of other lines, in mm. */
 export const ROUND = 15;
 /** How closely a way is looked over for them, in mm. */
@@ -617,18 +619,25 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
   const seen = grow(box, 2 * pitch);
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;
   const hears = hearing(obstacles, { net, a, b }, spec, width, seen);
+  const crosses = acrossLines(obstacles, [net, ...own], spec, width, seen);
   const areasAt = layers.map((layer) => {
     const areas = (spec.areas ?? []).filter(
       (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
     );
-    if (areas.length === 0 && !hears) return undefined;
+    if (areas.length === 0 && !hears && !crosses) return undefined;
     return {
       isAt: (point: Point) =>
-        hears?.(layer, point) || areas.some(({ box, polygon }) => boxHolds(box, point) && fillHolds(polygon, point)),
+        hears?.(layer, point) ||
+        crosses?.(layer, point) ||
+        areas.some(({ box, polygon }) => boxHolds(box, point) && fillHolds(polygon, point)),
       longer: grid.reading((longer, square) => {
         if (hears)
           square.each(square.box, (cell, at) => {
             if (hears(layer, at)) longer[cell] = (disturbs(spec.quiet, net) ? LOUD : HEARD) - 1;
+          });
+        if (crosses)
+          square.each(square.box, (cell, at) => {
+            if (crosses(layer, at)) longer[cell] = Math.max(longer[cell]!, ACROSS - 1);
           });
         noteCuts(longer, square, areas, usual);
       }),

@@ -80,6 +80,8 @@ export interface RouteStepSpec {
   returns?: readonly FilledArea[];
   /** Where tracks go round copper that would disturb them. */
   quiet?: QuietPads;
+  /** Where tracks go round the ground below others. */
+  lines?: QuietLines;
   /** What keeps the step's copper off besides what stands on the board, though copper drawn by hand may be there. */
   fields?: readonly Placed[];
   /** What the step router finds on the board: the filled areas that tracks go round. */
@@ -107,6 +109,15 @@ export interface QuietPads {
   keep: number;
   /** By layer, the layers whose copper disturbs a track there. */
   heard: ReadonlyMap<string, readonly string[]>;
+}
+
+export interface QuietLines {
+  /** A crystal's: what runs across below them brings noise into them, and cuts the way of their return current. */
+  nets: readonly string[];
+  /** Those that may: grounds. */
+  also: readonly string[];
+  /** By layer, those next to it. */
+  next: ReadonlyMap<string, readonly string[]>;
 }
 
 export type Ends = readonly [from: Point, to: Point];

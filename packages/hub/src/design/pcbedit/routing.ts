@@ -40,6 +40,7 @@ import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { nodeOf } from "../../layout/padvias.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
+  acrossCrystalsNote,
   alongAntennasNote,
   belowLinesNote,
   hangingNote,
@@ -312,6 +313,7 @@ async function draw(
     underModulesNote([...routed, ...rejoined], board, settings),
     throughGapsNote([...routed, ...rejoined], board, settings),
     underNodesNote([...routed, ...rejoined], result.board, settings),
+    acrossCrystalsNote([...routed, ...rejoined], result.board, settings),
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     roundaboutNote(routed),
