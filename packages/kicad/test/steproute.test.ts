@@ -924,7 +924,10 @@ test("pads get ways of their own from another first, where the call asks for it"
   expect(ways({})).toEqual(["U3.1 U2.1 0", "U1.1 U4.1 0", "U4.1 U3.1 0"]);
   expect(ways({ first: ["U1.1", "U2.1"] })).toEqual(["U1.1 U2.1 0", "U2.1 U3.1 0", "U1.1 U4.1 0"]);
   expect(ways({ first: ["U1.1", "U2.1", "U3.1"] })).toEqual(["U1.1 U2.1 0", "U1.1 U3.1 0", "U1.1 U4.1 0"]);
-  parts.push(wall(5, -10, 7));
+  // A track that leads on from it comes nearer.
+  parts.push(track("A", "0 0", "8 -2"));
+  expect(ways({ first: ["U1.1", "U2.1"] })).toContain("U1.1 U2.1 0");
+  parts.push(wall(5, -1.8, 7));
   expect(ways({ first: ["U1.1", "U2.1"], viaBudget: 0 })).toContain("U1.1 U2.1 0");
 });
 

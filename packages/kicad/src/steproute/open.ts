@@ -324,7 +324,7 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
     const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
-    const onPads = !endsOnCopper(spec, net) || isSensed(spec, link);
+    const onPads = !endsOnCopper(spec, net) || isSensed(spec, link) || isFirst(spec, link.a, link.b);
     const atWidth = (width: number | undefined) => {
       const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
       if (onPads) return { ...own, a: pads[0], b: pads[1], length: link.length };
