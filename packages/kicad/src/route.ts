@@ -83,7 +83,7 @@ export {
   copperServing,
   padsOnWay,
   type RipUpOptions,
-  removalOf,
+  removalsOf,
   ripUpSet,
   servedNear,
   stretches,

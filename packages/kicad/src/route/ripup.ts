@@ -184,6 +184,19 @@ export function removalOf(board: BoardFile, { net, uuid }: Pick<CopperItem, "net
   return greatest(taking, ({ copper }) => -copper.length) ?? null;
 }
 
+/** The same for some tracks and vias, each of them once; `left` are those that go between no two pads. */
+export function removalsOf(board: BoardFile, items: readonly CopperItem[]) {
+  const removals: NonNullable<ReturnType<typeof removalOf>>[] = [];
+  const left: CopperItem[] = [];
+  for (const item of items) {
+    if (removals.some(({ copper }) => copper.some(({ uuid }) => uuid === item.uuid))) continue;
+    const removal = removalOf(board, item);
+    if (removal) removals.push(removal);
+    else left.push(item);
+  }
+  return { removals, left };
+}
+
 /** The other pads, as REF.PIN, that the shortest way of tracks from one pad to another leads over. */
 export function padsOnWay(board: BoardFile, [from, to]: readonly [string, string]): string[] {
   const nets = padsOf(board).flatMap(({ ref, number, net }) => (`${ref}.${number}` === from ? (net ?? []) : []));

@@ -2,13 +2,14 @@
 // itself could move has not helped.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
+import { type CopperItem, removalsOf } from "@gavrovesk/kicad/route";
 import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
+import { removing } from "../../layout/checks/words.js";
 import { FEW_PADS } from "../../layout/place/walled.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
@@ -92,7 +93,7 @@ export async function swapFor(
   const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
   for (const { moved } of swaps) {
     if (isOver({ until })) return undefined;
-    const removals = moved.flatMap((net) => removalsOf(result.board, net, closed, settings));
+    const removals = moved.flatMap((net) => removalsFor(result.board, net, closed, settings));
     const nets = unique([...closed.map(({ net }) => net), ...moved]);
     try {
       const ops = removals.map(({ does }) => does);
@@ -136,7 +137,7 @@ export async function anewFor(
   const nets = untried(start, best, settings);
   // KiCad fills the board before and after, which alone takes a while.
   if (nets.length === 0 || isOver({ until: until - LEAST_MS })) return undefined;
-  const ops = nets.flatMap((net) => removalsOf(result.board, net, closed, settings)).map(({ does }) => does);
+  const ops = nets.flatMap((net) => removalsFor(result.board, net, closed, settings)).map(({ does }) => does);
   try {
     const made = await route(ops, together(closed, nets), { lostAt: closed.length, until });
     // What it had no time for may still be there.
@@ -161,7 +162,9 @@ function untried(
   settings: Settings,
 ): string[] {
   const closed = closedIn(result);
-  const plain = plainOnes(result, settings).filter((net) => removalsOf(result.board, net, closed, settings).length > 0);
+  const plain = plainOnes(result, settings).filter(
+    (net) => removalsFor(result.board, net, closed, settings).length > 0,
+  );
   const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
   return isUntried && together(closed, plain).length <= MOST_NAMED ? plain : [];
 }
@@ -228,7 +231,7 @@ export function closedNote(
   const known = new Map<string, readonly Removal[]>();
   const removals = (nets: readonly string[]) =>
     nets.flatMap((net) => {
-      const found = known.get(net) ?? removalsOf(board, net, closed, settings);
+      const found = known.get(net) ?? removalsFor(board, net, closed, settings);
       known.set(net, found);
       return found;
     });
@@ -305,7 +308,7 @@ interface Removal {
  * What takes a net's tracks out of the way of some connections: of a supply or a load only from pad to pad where they
  * lie in it.
  */
-function removalsOf(
+function removalsFor(
   board: BoardFile,
   net: string,
   closed: WholeStep["failed"],
@@ -316,20 +319,12 @@ function removalsOf(
   if (all.length === 0) return [];
   if (!givesParts(net, settings))
     return [{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper: all }];
-  const found: Removal[] = [];
-  for (const item of all) {
-    const isInWay = closed.some(({ inWay }) => inWay?.includes(item.uuid));
-    if (!isInWay || found.some(({ copper }) => copper.some(({ uuid }) => uuid === item.uuid))) continue;
-    const way = removalOf(board, item);
-    const between = way?.between.map((pad) => `"${pad}"`).join(", ");
-    if (way)
-      found.push({
-        op: `remove_copper {net: "${net}", between: [${between}]}`,
-        does: { op: "remove_copper", net, between: way.between },
-        copper: way.copper,
-      });
-  }
-  return found;
+  const inWay = all.filter(({ uuid }) => closed.some((each) => each.inWay?.includes(uuid)));
+  return removalsOf(board, inWay).removals.map(({ between, copper }) => ({
+    op: removing(net, between),
+    does: { op: "remove_copper", net, between },
+    copper,
+  }));
 }
 
 /**

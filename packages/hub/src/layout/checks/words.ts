@@ -18,6 +18,10 @@ export function tenths(length: number, limit?: number): string {
 
 export const spot = ([x, y]: Point, decimals = 2): string => `${figure(x, decimals)}, ${figure(y, decimals)}`;
 
+/** How an agent takes off what joins two pads of a net, as REF.PIN. */
+export const removing = (net: string, [from, to]: readonly [string, string]): string =>
+  `remove_copper {net: "${net}", between: ["${from}", "${to}"]}`;
+
 /** Of a line that has no stretch clear of its pads to give one figure for. */
 export const SHORT = "only short pieces by its pads";
 export const SHORT_AND_RIGHT = `${SHORT}, all within tolerance`;

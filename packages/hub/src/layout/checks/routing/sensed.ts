@@ -13,6 +13,7 @@ import { padCurrents, type RowOf } from "../../padvias.js";
 import { isFeedback, tapsOn } from "../../taps.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
+import { removing } from "../words.js";
 import type { Routed } from "./nets.js";
 
 /**
@@ -61,7 +62,7 @@ export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowO
         {
           ...{ net, pad: name, at: pad.at },
           text: `${name}, by which a converter measures ${net}, hangs on ${next.to}, ${Math.round(way.length)} mm of track from the output at ${way.to}, which is ${Math.round(way.apart)} mm off: it regulates what the loads leave there. Join it at the output by a track of its own.`,
-          call: `pcb_edit with remove_copper {net: "${net}", between: ["${name}", "${next.to}"]}, route_step {nets: ["${net}"], first: ["${near.to}", "${name}"]}, in this order`,
+          call: `pcb_edit with ${removing(net, [name, next.to])}, route_step {nets: ["${net}"], first: ["${near.to}", "${name}"]}, in this order`,
         },
       ];
     });
