@@ -137,8 +137,15 @@ export function trackWays(board: BoardFile, net: string, items = copperItems(boa
 export function piecesBetween(board: BoardFile, net: string, items: readonly CopperItem[]) {
   const copper = netCopper(board, items, net);
   const graph = graphOf(copper);
+  // Callers ask for the ways from one pad to many.
+  const known = new Map<number, Search>();
+  const searchOnce = (graph: Graph, from: number): Search => {
+    const search = known.get(from) ?? searchFrom(graph, from);
+    known.set(from, search);
+    return search;
+  };
   return (...ends: [from: string, to: string]): NetPiece[] | null => {
-    const found = between(graph, copper.pads, ends);
+    const found = between(graph, copper.pads, ends, searchOnce);
     return found && pathTo(found.search, graph.nodeOfPad(found.ends[1]));
   };
 }
@@ -468,13 +475,18 @@ interface Found {
   search: Search;
 }
 
-function between(graph: Graph, pads: readonly NetPad[], names: readonly [string, string]): Found | null {
+function between(
+  graph: Graph,
+  pads: readonly NetPad[],
+  names: readonly [string, string],
+  search: typeof searchFrom = searchFrom,
+): Found | null {
   const [first, second] = names.map((name) => pads.find((pad) => pad.name === name));
   if (!first || !second) return null;
   const [from, to] = [graph.nodeOfPad(first), graph.nodeOfPad(second)];
   if (graph.links[from]!.length === 0) return null;
-  const search = searchFrom(graph, from);
-  return search.distances[to]! < Number.POSITIVE_INFINITY ? { ends: [first, second], search } : null;
+  const found = search(graph, from);
+  return found.distances[to]! < Number.POSITIVE_INFINITY ? { ends: [first, second], search: found } : null;
 }
 
 /**

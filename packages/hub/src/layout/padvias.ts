@@ -510,6 +510,12 @@ export const loadsOn = (board: BoardFile, net: string) => {
   return [...groupBy(pads, ({ part }) => part).values()];
 };
 
+/** The pads by which capacitors hold a supply to ground. */
+export const capsOn = (board: BoardFile, net: string) =>
+  (padsByNet(board).get(net) ?? []).filter(
+    ({ part }) => isCap(toldOf(part)) && part.pads.some((pad) => isGround(pad.net ?? "")),
+  );
+
 /** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
 function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
   const outlets = pads.filter((pad) => feeds(pad, pads, rowOf));

@@ -212,8 +212,27 @@ test("the ways that were short before their net made room are told", () => {
     track("A", "30 12", "30 9"),
     ...on,
   );
-  expect(longerNote(before, after, ["A"])).toMatch(/: A U1\.1 – U2\.1 4 → 80 mm\. Where/);
-  expect(longerNote(after, before, ["A"])).toBe(null);
+  expect(longerNote(before, after, ["A"], () => null)).toMatch(/: A U1\.1 – U2\.1 4 → 80 mm\. Where/);
+  expect(longerNote(after, before, ["A"], () => null)).toBe(null);
+  // A chip's pin far from where its supply comes from: other pads are nearer to both.
+  const pin = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
+  const fed = [
+    part("U1", "0 0", ["A", "0 0", 1, pin("power_out")]),
+    part("U2", "24 0", ["A", "0 0", 1, pin("power_in")]),
+  ];
+  const taps = ["0 1", "0 2", "0 3", "24 1", "24 2", "24 3"].map((at, i) => part(`R${i}`, at, ["A", "0 0"]));
+  const own = [track("A", "0 0", "0 3"), track("A", "24 0", "24 3")];
+  const near = boardOf(...fed, ...taps, ...own, track("A", "0 0", "24 0"));
+  const far = boardOf(
+    ...fed,
+    ...taps,
+    ...own,
+    track("A", "0 0", "0 40"),
+    track("A", "0 40", "24 40"),
+    track("A", "24 40", "24 3"),
+  );
+  const notes = [["A"], []].map((moved) => longerNote(near, far, moved, () => null, ["A"]));
+  expect(notes).toEqual([0, 1].map(() => expect.stringMatching(/: A U1\.1 – U2\.1 24 → 104 mm\. Where/)));
   const told = (nets: string[], dear?: Map<string, number>) =>
     roomNote(before, after, ["A"], { nets, ...(dear && { dear }) });
   const made = "Tracks of A made room and were drawn again.";

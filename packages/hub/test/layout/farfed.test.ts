@@ -36,6 +36,31 @@ it("tells of a chip that its supply reaches by a long way round, where that cost
   expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
 });
 
+it("tells of a chip's pin that its supply reaches by a long way round, though another is fed well", () => {
+  const at = (x: number) => `${x} 0`;
+  const chip = part("U2", "20 0", ["+3V3", "0 0", 1, pin("power_in")], ["+3V3", "0 8", 1, pin("power_in")]);
+  const cap = part("C1", "20 11", ["+3V3", "0 0"], ["GND", "2 0"]);
+  const items = [part("U1", "0 0", ["+3V3", "0 0", 1, pin("power_out")]), chip, track("+3V3", at(0), at(20))];
+  const round = [track("+3V3", at(20), at(70)), track("+3V3", at(70), "20 8")];
+  const told = (amps: number, ...more: string[]) =>
+    check(
+      "routing",
+      { board: boardOf(...items, ...more) },
+      { classes: [row("rail", "power", ["+3V3"], { current: amps, width: 0.2 })] },
+    )
+      .said(601)
+      .filter((text) => /part to part|over/.test(text));
+  const beside = track("+3V3", "20 8", "20 11");
+  expect([told(0.05, track("+3V3", at(20), "20 8")), told(0.05, ...round, cap, beside)]).toEqual([[], []]);
+  expect(told(0.05, ...round, cap)).toEqual([
+    expect.stringMatching(
+      /^info \+3V3 way to U2\.2: U2\.2 takes \+3V3 over 121 mm .* though U1\.1 is 22 mm off: .* between: \["U2\.2", "U2\.1"\]\}, .* first: \["U1\.1", "U2\.2"\]/,
+    ),
+  ]);
+  // Half of it comes by that pin.
+  expect(told(0.5, ...round)).toEqual([expect.stringMatching(/part to part: .* 121 mm to U2\.2, .* up to 0\.07 V /)]);
+});
+
 it("tells of a filter whose tracks have to go far round to the chip beside it", () => {
   const filter = part("L1", "0 0", ["+3V3", "0 0"], ["VRF", "1 0"]);
   const others = [chip("U1", "5 0", "VRF"), chip("U2", "-5 0", "+3V3"), chip("U3", "-9 0", "+3V3")];
@@ -110,7 +135,7 @@ it("tells of a chip that hangs on a pull-up's thin track, however cool that keep
     ).said(601);
   expect(drop(0.2, ...load)).toEqual([
     expect.stringMatching(
-      /^warning \+3V3 drop: \+3V3: 35 mm of track from 0, 0 are 0\.2 mm wide .* carry 0\.6 A: up to 0\.05 V of 3\.3 V/,
+      /^warning \+3V3 drop: \+3V3: 35 mm of track from 0, 0 are 0\.2 mm wide .* carry 0\.6 A: up to 0\.05 V of 3\.3 V .* remove_copper \{net: "\+3V3", between: \["U1\.1", "R1\.1"\]\}/,
     ),
   ]);
   expect([drop(0.2), drop(0.5, ...load)]).toEqual([[], []]);

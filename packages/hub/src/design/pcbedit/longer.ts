@@ -4,12 +4,14 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { copperItems, padsOf } from "@gavrovesk/kicad/route";
 import { lengthOn, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
-import { sum } from "@gavrovesk/protocol/lists";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { copperByNet } from "../../layout/checks/survey.js";
+import { givingOn } from "../../layout/checks/routing/farfed.js";
+import { type BoardPad, copperByNet, padName, padsByNet } from "../../layout/checks/survey.js";
+import { loadsOn, type RowOf } from "../../layout/padvias.js";
 
 /** So many times as long, and so many mm, a way may be before it is told. */
 export const LONGER = 1.5;
@@ -68,30 +70,73 @@ export function cutNote(
   return `These cut planes over a long way, as no better one was found: ${firstFew(texts, SHOWN, "; ")}.`;
 }
 
-export function longerNote(before: BoardFile, after: BoardFile, nets: readonly string[]): string | null {
-  const [had, has] = [copperItems(before), copperItems(after)];
-  const ways = nets.flatMap((net) => {
-    const pads = padsOf(before).filter((pad) => pad.net === net);
-    const [was, is] = [trackWays(before, net, had), trackWays(after, net, has)];
-    const pairs = new Map<string, [string, string]>();
-    for (const pad of pads) {
-      const near = pads
-        .filter((other) => other !== pad)
-        .sort((one, other) => distance(one.at, pad.at) - distance(other.at, pad.at));
-      for (const other of near.slice(0, NEAREST)) {
-        const ends = [pad, other].map(({ ref, number }) => `${ref}.${number}`).sort() as [string, string];
-        if (ends[0] !== ends[1]) pairs.set(ends.join(" "), ends);
-      }
-    }
-    return [...pairs.values()].flatMap((ends) => {
-      const [then, now] = [was(...ends), is(...ends)];
-      const isLonger = then !== null && now !== null && now > LONGER * then + ROUND;
-      return isLonger
-        ? { text: `${net} ${ends.join(" – ")} ${Math.round(then)} → ${Math.round(now)} mm`, by: now - then }
-        : [];
+/**
+ * Tells which ways between pads of some nets are longer than they were: from each pad to the nearest ones, and from a
+ * chip's supply pins to where their current comes from, and to their capacitors, however far off these are. Of nets that
+ * are `drawn` again since somebody asked for it only the latter. What has moved since is no longer joined as it was.
+ */
+export function longerNote(
+  before: BoardFile,
+  after: BoardFile,
+  nets: readonly string[],
+  rowOf: RowOf,
+  drawn: readonly string[] = [],
+): string | null {
+  const standing = new Set([...padsByNet(after).values()].flat().map(placeOf));
+  const ways = unique([...nets, ...drawn]).flatMap((net) => {
+    const pads = (padsByNet(before).get(net) ?? []).filter((pad) => standing.has(placeOf(pad)));
+    const beside = nets.includes(net) ? besideEach(pads) : [];
+    const pins = isGround(net) ? [] : among(loadsOn(before, net).flat(), pads);
+    // A large ground has a hundred thousand tracks to read.
+    if (beside.length + pins.length === 0) return [];
+    const giving = pins.length > 0 ? Object.values(givingOn(before, net, rowOf)) : [];
+    const [was, is] = [before, after].map((board): WayOf => {
+      const lengthOf = trackWays(board, net, copperByNet(board).get(net));
+      return (from, to) => lengthOf(padName(from), padName(to)) ?? Number.POSITIVE_INFINITY;
+    }) as [WayOf, WayOf];
+    const all = [
+      ...beside.map((ends): Way => ({ ends, had: was(...ends), has: is(...ends) })),
+      ...giving.flatMap((some) => feeding(pins, among(some, pads), was, is)),
+    ];
+    return all.flatMap(({ ends, had, has }) => {
+      if (!Number.isFinite(has) || has <= LONGER * had + ROUND) return [];
+      const between = ends.map(padName).sort().join(" – ");
+      return { text: `${net} ${between} ${Math.round(had)} → ${Math.round(has)} mm`, by: has - had };
     });
   });
   if (ways.length === 0) return null;
-  const texts = ways.sort((one, other) => other.by - one.by).map(({ text }) => text);
+  const texts = unique(ways.sort((one, other) => other.by - one.by).map(({ text }) => text));
   return `Longer now between pads of these: ${firstFew(texts, SHOWN, "; ")}. Where one has to be short, draw it again alone: remove_copper {net, between: [pad, pad]}, route_step {nets: [net], first: [pad, pad]}.`;
 }
+
+/** In mm; infinite where no tracks lead there. */
+type WayOf = (from: BoardPad, to: BoardPad) => number;
+
+interface Way {
+  ends: readonly [BoardPad, BoardPad];
+  had: number;
+  has: number;
+}
+
+const placeOf = (pad: BoardPad): string => [padName(pad), ...pad.at.map((mm) => mm.toFixed(3))].join(" ");
+
+const among = (some: readonly BoardPad[], pads: readonly BoardPad[]) => some.filter((pad) => pads.includes(pad));
+
+/** Of each pin the way to the pad that gave it its current, and the shortest one to any such pad now. */
+const feeding = (pins: readonly BoardPad[], giving: readonly BoardPad[], was: WayOf, is: WayOf): Way[] =>
+  pins.flatMap((pin) => {
+    const others = giving.filter(({ part }) => part !== pin.part);
+    const from = greatest(others, (each) => -was(each, pin));
+    const has = Math.min(...others.map((each) => is(each, pin)));
+    return from ? { ends: [from, pin] as const, had: was(from, pin), has } : [];
+  });
+
+/** Each pad with those that stand nearest to it. */
+const besideEach = (pads: readonly BoardPad[]): [BoardPad, BoardPad][] =>
+  pads.flatMap((pad) =>
+    pads
+      .filter((other) => padName(other) !== padName(pad))
+      .sort((one, other) => distance(one.at, pad.at) - distance(other.at, pad.at))
+      .slice(0, NEAREST)
+      .map((other): [BoardPad, BoardPad] => [pad, other]),
+  );

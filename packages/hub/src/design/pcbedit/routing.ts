@@ -27,7 +27,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { bypassNote, bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
-import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
+import { farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
@@ -282,6 +282,7 @@ async function draw(
   const tidied = left.length > 0 ? draws(stands, removing(left)) : stands;
   const loose = looseOn(tidied, step.nets);
   const rowOf = (net: string) => settings.geometry(net).row;
+  const { lossy, far } = farPins(result.board, drawnNets, rowOf);
   // Where no way is drawn, none of this is.
   const besides = [
     heat.length > 0 && heatNote(heat),
@@ -293,13 +294,13 @@ async function draw(
   ];
   const told = [
     ...widthNotes(routed, settings, narrow),
-    ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
+    ...[lossy, far].flat().map(toAgent),
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
     cutNote(routed, spec),
-    moved.length > 0 && longerNote(board, result.board, moved),
+    longerNote(before, result.board, moved, rowOf, drawnNets),
     aside?.giving
       ? givingNote(aside.giving, spec)
       : (closedNote(board, spec, best, settings, room, { swap, anew, inVain: aside?.inVain }) ??

@@ -7,15 +7,16 @@ import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { railVolts } from "../../classify/names.js";
-import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
+import { bringsIn, capsOn, loadsOn, outletsOn, type RowOf } from "../../padvias.js";
 import { isFerrite, isInductor } from "../../roles/parts.js";
-import { padName, padsByNet } from "../survey.js";
+import { type BoardPad, copperByNet, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
+import { removing } from "../words.js";
 import type { Routed } from "./nets.js";
 import { MOST_LOST, RESISTIVITY } from "./sizes.js";
 
@@ -29,9 +30,11 @@ export const isFarRound = (length: number, apart: number): boolean => length > R
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
+  const { lossy, far } = farPins(board, names, (each) => rows.get(each));
   // Nobody knows which chip takes how much: that is no reason to take the net's copper off.
-  for (const { net, at, text } of farFedOn(board, names, (each) => rows.get(each)))
-    out.hit("LW-601", net, text, { about: "way", severity: "info", at });
+  for (const { net, at, text } of lossy) out.hit("LW-601", net, text, { about: "way", severity: "info", at });
+  for (const { net, pin, at, text, call } of far)
+    out.hit("LW-601", net, text, { about: `way to ${pin}`, severity: "info", at, call });
   for (const { net, at, text, call } of filteredFar(board, names, (each) => rows.get(each)))
     out.hit("LW-601", net, text, { about: "filter", at, call });
 }
@@ -43,7 +46,7 @@ interface FarFed extends Advice {
 }
 
 /** Those of these nets that lose much of their voltage on such ways. A poured one has none. */
-export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarFed[] {
+function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf): (FarFed & { pins: string[] })[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   return nets.flatMap((net) => {
     const [amps, volts] = [rowOf(net)?.current ?? 0, railVolts(net) ?? 0];
@@ -51,17 +54,23 @@ export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf
     if (outlets.length === 0) return [];
     const wayOf = trackWays(board, net);
     const far = loadsOn(board, net).flatMap((pads) => {
-      const ways = pads.flatMap((to) =>
-        outlets.flatMap((from) => {
-          const ends: [string, string] = [padName(from), padName(to)];
-          const length = from.part === to.part ? null : wayOf(...ends);
-          return length === null ? [] : { ends, at: to.at, length, apart: distance(from.at, to.at) };
-        }),
-      );
-      const way = greatest(ways, ({ length }) => -length);
-      return way && way.length >= ROUND * way.apart ? way : [];
+      const ways = pads.flatMap((to) => {
+        const own = outlets.flatMap((from) => {
+          const length = from.part === to.part ? null : wayOf(padName(from), padName(to));
+          return length === null ? [] : { from, to, length, apart: distance(from.at, to.at) };
+        });
+        return greatest(own, ({ length }) => -length) ?? [];
+      });
+      // All that a chip takes may come by its best way, and by each other no more than that pin's share.
+      const best = greatest(ways, ({ length }) => -length);
+      return ways
+        .map((way) => ({ ...way, taken: way === best ? amps : amps / pads.length }))
+        .filter(({ length, apart }) => length >= ROUND * apart);
     });
-    const losses = far.map((way) => ({ ...way, lost: amps * ohmsOf(board, net, way.ends) }));
+    const losses = far.map((way) => {
+      const ends: [string, string] = [padName(way.from), padName(way.to)];
+      return { ...way, ends, lost: way.taken * ohmsOf(board, net, ends) };
+    });
     const told = losses.filter(({ lost }) => lost >= MOST_LOST * volts).sort((one, other) => other.lost - one.lost);
     const [worst] = told;
     if (!worst) return [];
@@ -70,11 +79,85 @@ export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf
       ends[0] === from ? `${Math.round(length)} mm to ${ends[1]}, ${Math.round(apart)} mm off` : [],
     );
     return {
-      net,
-      at: worst.at,
+      ...{ net, at: worst.to.at, pins: told.map(({ ends: [, pin] }) => pin) },
       text: `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first.`,
-      call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"], first: ["${from}", its pin]}, in this order`,
+      call: joining(
+        board,
+        worst.from,
+        worst.to,
+        told.map(({ to }) => to),
+      ),
     };
+  });
+}
+
+/**
+ * How an agent joins a pin directly to a pad that its tracks lead far round to. Its chip's other pins that are `far` come
+ * along; the rest of the supply stays.
+ */
+const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: readonly BoardPad[]): string => {
+  const together = far.filter(({ part }) => part === to.part);
+  return `pcb_edit with ${removing(to.net!, linkFrom(board, together))}, route_step {nets: ["${to.net}"], first: ["${padName(from)}", "${padName(to)}"]}, in this order`;
+};
+
+/** Between which two pads the tracks of a net lead on from some of its pads to the next one. */
+export function linkFrom(board: BoardFile, own: readonly BoardPad[]): [own: string, next: string] {
+  const net = own[0]!.net!;
+  const wayOf = trackWays(board, net, copperByNet(board).get(net));
+  const names = own.map(padName);
+  const others = unique((padsByNet(board).get(net) ?? []).map(padName)).filter((name) => !names.includes(name));
+  const ways = names.flatMap((from) => others.map((to): [string, string] => [from, to]));
+  return greatest(ways, (ends) => -(wayOf(...ends) ?? Number.POSITIVE_INFINITY))!;
+}
+
+/** The pads from which a supply's pins get their current: where it comes from, and its capacitors at once. */
+export function givingOn(board: BoardFile, net: string, rowOf: RowOf): Record<"sources" | "caps", BoardPad[]> {
+  const outlets = outletsOn(board, net, rowOf);
+  const entries = () => (padsByNet(board).get(net) ?? []).filter(({ part }) => bringsIn(board, part, net, rowOf));
+  return { sources: outlets.length > 0 ? outlets : entries(), caps: capsOn(board, net) };
+}
+
+/** Both kinds of pins that are far from what gives them their current, each told once. */
+export function farPins(board: BoardFile, nets: readonly string[], rowOf: RowOf) {
+  const lossy = farFedOn(board, nets, rowOf);
+  const told = new Set(lossy.flatMap(({ pins }) => pins));
+  return { lossy, far: pinsFar(board, nets, rowOf).filter(({ pin }) => !told.has(pin)) };
+}
+
+/**
+ * The chips with a pin that stands near a capacitor or the source of its supply, and whose tracks lead far round to all
+ * of these.
+ */
+function pinsFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): (FarFed & { pin: string })[] {
+  const poured = new Set(pours(board).map(({ net }) => net));
+  return nets.flatMap((net) => {
+    if (rowOf(net)?.kind !== "power" || poured.has(net)) return [];
+    const { sources, caps } = givingOn(board, net, rowOf);
+    const wayOf = trackWays(board, net, copperByNet(board).get(net));
+    return loadsOn(board, net).flatMap((pins) => {
+      const far = pins.flatMap((to) => {
+        const ways = [...sources, ...caps].flatMap((from) => {
+          const length = from.part === to.part ? null : wayOf(padName(from), padName(to));
+          return length === null ? [] : { from, to, length, apart: distance(from.at, to.at) };
+        });
+        const [nearest, shortest] = [greatest(ways, ({ apart }) => -apart), greatest(ways, ({ length }) => -length)];
+        return nearest && isFarRound(shortest!.length, nearest.apart) ? { ...nearest, length: shortest!.length } : [];
+      });
+      const worst = greatest(far, ({ length }) => length);
+      if (!worst) return [];
+      const { from, to, length, apart } = worst;
+      const pin = padName(to);
+      return {
+        ...{ net, pin, at: to.at },
+        text: `${pin} takes ${net} over ${Math.round(length)} mm of track from the nearest capacitor or source along it, though ${padName(from)} is ${Math.round(apart)} mm off: join them directly.`,
+        call: joining(
+          board,
+          from,
+          to,
+          far.map((way) => way.to),
+        ),
+      };
+    });
   });
 }
 

@@ -9,14 +9,13 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
-import { isCap, toldOf } from "../../roles/parts.js";
+import { capsOn, loadsOn, outletsOn, type RowOf } from "../../padvias.js";
 import { rule } from "../../rules.js";
 import { pinGap } from "../copper.js";
 import { type BoardPad, copperByNet, padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
-import { tenths } from "../words.js";
-import { isFarRound } from "./farfed.js";
+import { removing, tenths } from "../words.js";
+import { isFarRound, linkFrom } from "./farfed.js";
 import type { Routed } from "./nets.js";
 
 export function smoothed(out: Verdicts, { board, nets, rows }: Routed) {
@@ -48,8 +47,7 @@ export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
     const ends = [...outletsOn(board, net, rowOf), ...[...loads, ...diodes].filter(isConverter)];
     if (ends.length === 0) return [];
     const wayOf = trackWays(board, net, copperByNet(board).get(net));
-    const caps = pads.filter(({ part }) => isCap(toldOf(part)) && part.pads.some((pad) => isGround(pad.net ?? "")));
-    return caps.flatMap((cap): Smoothed[] => {
+    return capsOn(board, net).flatMap((cap): Smoothed[] => {
       const end = greatest([...ends, ...loads], (pad) => -gap(pad, cap))!;
       const apart = gap(end, cap);
       if (!ends.includes(end) || apart > rule("LW-505").params.warn) return [];
@@ -72,12 +70,8 @@ export function joinedFirst(board: BoardFile, end: BoardPad, own: BoardPad, leng
   const net = own.net!;
   const [from, to] = [padName(end), padName(own)];
   const lines = linesBetween(board, end, own);
-  const pads = padsByNet(board).get(net) ?? [];
-  const wayOf = trackWays(board, net, copperByNet(board).get(net));
-  const lengthTo = (pad: BoardPad) => (pad.part === own.part ? null : wayOf(to, padName(pad)));
-  const next = greatest(pads, (pad) => -(lengthTo(pad) ?? Number.POSITIVE_INFINITY))!;
   const removed = [
-    `remove_copper {net: "${net}", between: ["${to}", "${padName(next)}"]}`,
+    removing(net, linkFrom(board, [own])),
     ...lines.map((line) => `remove_copper {net: "${line}"}`),
   ].join(", ");
   const drawn = [net, ...lines].map((each) => `"${each}"`).join(", ");
