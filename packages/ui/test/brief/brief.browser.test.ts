@@ -112,7 +112,14 @@ test("what is typed while the hub is away is saved when it is back, and a refusa
   await page.getByText("Saved", { exact: true }).waitFor();
 
   await button(section(page, "Requirements"), "Add").click();
+  await killHub();
   await field(page, "Requirement").fill("x".repeat(501));
+  await button(section(page, "Requirements"), "Save").click();
+  await page.getByText("Not connected to the hub.").waitFor();
+  await startHub();
+  await page.getByText("Not connected to the hub.").waitFor({ state: "detached" });
+  // A form is sent by its own button only.
+  await page.getByText("Unsaved", { exact: true }).waitFor();
   await button(section(page, "Requirements"), "Save").click();
   expect(await page.getByRole("alert").innerText()).toMatch(/^Text: /);
 });

@@ -2,7 +2,7 @@
 
 import { findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useId, useState } from "react";
 import { type Typed, useTyped } from "../../desk.js";
 import {
   ConfirmButton,
@@ -97,6 +97,11 @@ export function ItemEditor(props: ItemEditorProps) {
   };
   const shown = useStable(() => edit?.op ?? null);
   useEffect(() => (id === undefined ? undefined : api.showForm(id, shown)), [api, id, shown]);
+  const own = useId();
+  useEffect(() => {
+    api.dirty(own, form.changed);
+    return () => api.dirty(own, false);
+  }, [api, own, form.changed]);
   const onCancel = () => close(props.onCancel);
   return (
     <fieldset className="editor stack" onKeyDown={editorKeys(enterSaves ? onSave : null, onCancel)}>
