@@ -168,11 +168,11 @@ function lay(): void {
 }
 
 /** Runs a command in a fresh copy and tells which paths of the project it changed. */
-function run(command: string): Verdict & { changed: string[] } {
+function run(command: string): Verdict & { changed: string[]; ran: boolean } {
   lay();
   const verdict = judge(command);
   const before = state(root);
-  spawnSync("bash", ["-c", command.replaceAll("@ROOT", root).replaceAll("@OUT", out)], {
+  const { status } = spawnSync("bash", ["-c", command.replaceAll("@ROOT", root).replaceAll("@OUT", out)], {
     cwd: root,
     stdio: "ignore",
     timeout: 60_000,
@@ -184,7 +184,8 @@ function run(command: string): Verdict & { changed: string[] } {
   );
   fresh = changed.length === 0 && !verdict.history;
   // KiCad 10 notes its own window settings beside every file that it opens.
-  return { ...verdict, changed: changed.filter((path) => !path.endsWith(".kicad_prl")) };
+  // Not every machine has uv, and the shell answers 127 for a program that it can't find.
+  return { ...verdict, changed: changed.filter((path) => !path.endsWith(".kicad_prl")), ran: status !== 127 };
 }
 
 test("a Plan chat refuses every command and tool that writes, and none that reads", () => {
@@ -199,12 +200,12 @@ test("no command changes a project that the gate called harmless", () => {
   const faults: string[] = [];
   const idle: string[] = [];
   for (const command of share(WRITES, 24)) {
-    const { changed, plan, staged, documents, history } = run(command);
+    const { changed, ran, plan, staged, documents, history } = run(command);
     if (!history && documents === null && ![".git", HIDDEN].every(isWhole)) {
       faults.push(`History: ${command}`);
       fresh = false;
     }
-    if (changed.length === 0) idle.push(command);
+    if (changed.length === 0) idle.push(...(ran ? [command] : []));
     else if (plan === null) faults.push(`Plan: ${command} -> ${changed.join(" ")}`);
     const gone = (path: string) => !state(root).has(path);
     if (staged === null && changed.some((path) => isDesignFile(path) && !gone(path))) faults.push(`Staged: ${command}`);
