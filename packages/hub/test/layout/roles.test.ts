@@ -129,6 +129,17 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("stands the shunt of an LED driver at the chip, not at the LEDs", () => {
+    const nets = {
+      "+12V": "R1.1 U1.5:VIN:power_in",
+      SET: "R1.2 U1.4:SET:input D1.2",
+      LED: "D1.1 L1.1",
+      SW: "L1.2 U1.1:SW",
+    };
+    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "0R3" }, D1: { lib: "Device:LED" } }));
+    expect(roles[0]).toMatchObject({ ref: "R1", role: "series", anchor: { ref: "U1", pin: "4" } });
+  });
+
   it.each([
     [
       "the symbol's words",

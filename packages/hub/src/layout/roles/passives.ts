@@ -315,6 +315,10 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
   const signals = nets.filter((net) => !isFixed(net));
 
+  // A driver of LEDs stands in their string, too.
+  const isAcross = ({ ref }: NetPin) => nets.every((net) => !t.isGround(net) && netsOf(t, ref).includes(net));
+  const measuring = isShunt(part) && signals.flatMap(ics).find(isAcross);
+  if (measuring) return serving("series", measuring, `carries the current that ${measuring.ref} measures`);
   const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
   if (led) return serving("led", led, `in series with ${led.ref}`);
   const feedback = icPin(signals, FEEDBACK);
