@@ -248,9 +248,15 @@ describe("operations", () => {
       const { kind, edge, along } = apply(emptyLayout(), [{ op: "edge", id: "J1", ...op }], { edges }).layout.edges[0]!;
       return [kind, edge, along];
     };
-    expect([made({}), made({ edge: "left", along: 9 }), made({ kind: "other", edge: null })]).toEqual([
+    // One that may stand inside needs no kind.
+    const others = [
+      { kind: "other", edge: null },
+      { id: "D1", edge: null },
+    ];
+    expect([made({}), made({ edge: "left", along: 9 }), ...others.map(made)]).toEqual([
       ["connector", "left", 36],
       ["connector", "left", 9],
+      ["other", null, null],
       ["other", null, null],
     ]);
   });

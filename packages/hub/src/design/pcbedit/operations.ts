@@ -484,7 +484,11 @@ const leadingTo = (board: BoardFile, refs: readonly string[]): ReadonlySet<strin
   return new Set(ending.flatMap(({ uuid }) => (isOffset(uuid) ? [] : uuid)));
 };
 
-const standing = ([ref]: readonly string[]): string => `${ref} stands there already`;
+/** A step without a change is not recorded, nor is the reason that it was to give its part. */
+const standing = ([ref]: readonly string[], op: PcbOp): string => {
+  const hint = `; to have it stay there for your reason, record that: layout_edit edge {id: "${ref}", edge: null, reason}`;
+  return `${ref} stands there already${"reason" in op && op.reason ? hint : ""}`;
+};
 
 /** What an edit has made up to now, which later operations leave alone. */
 const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
@@ -654,7 +658,7 @@ class Operations {
       oneSide,
     });
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
-      edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref]));
+      edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref], op));
     const done = this.#change(board, changes);
     const moving = this.#moving.find(({ last }) => last === op);
     if (moving) this.#clearUnder(moving.refs);
@@ -722,7 +726,7 @@ class Operations {
         moved.map(({ ref }) => ref),
       );
     if (areOnCopper()) Object.assign(edited, outcome);
-    else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs));
+    else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs, last));
   }
 
   /** Takes off the tracks of some parts that others were put on, as far as the next pads. */

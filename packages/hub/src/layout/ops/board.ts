@@ -71,7 +71,10 @@ export function edge(draft: Draft, op: LayoutOp<"edge">): Touched {
     known ??
     add(draft, "edge", () => {
       // Any part may be kept where it stands; most of those are nothing that belongs at an edge.
-      const { kind = fixed ? "other" : refuse("kind is required to add an edge item."), ...standing } = {
+      const {
+        kind = fixed || (op.edge === null && !keepout) ? "other" : refuse("kind is required to add an edge item."),
+        ...standing
+      } = {
         ...draft.context.edges?.get(id),
         ...(op.kind && { kind: op.kind }),
       };
