@@ -154,7 +154,7 @@ async function lastDrc(
   { root, design, runs: { drc } }: ChecksNow,
 ): Promise<{ findings: readonly Finding[]; oldFills: number }> {
   const findings = drc?.findings ?? [];
-  return { findings, oldFills: await oldFillErrors(hub, root, design, findings) };
+  return { findings, oldFills: (await oldFillErrors(hub, root, design, findings)).length };
 }
 
 async function checkErrors(

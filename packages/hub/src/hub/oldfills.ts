@@ -10,18 +10,27 @@ import { isFilled } from "../kicad/checks.js";
 const isTooNearFill = (finding: Finding): boolean =>
   isDrcError(finding) && isOfFill(finding) && /clearance$|^shorting_items$/.test(finding.type);
 
-/** How many of a board's findings are such errors. */
+const itemsOf = ({ items }: Finding): string =>
+  items
+    .map(({ uuid }) => uuid)
+    .sort()
+    .join(" ");
+
+/** Which of a board's findings are such errors. */
 export async function oldFillErrors(
   hub: Hub,
   root: string,
   design: Design,
   findings: readonly Finding[],
-): Promise<number> {
-  const { length } = findings.filter(isTooNearFill);
-  if (length === 0) return 0;
+): Promise<readonly Finding[]> {
+  const near = new Set(findings.filter(isTooNearFill).map(itemsOf));
+  if (near.size === 0) return [];
   const [kicad, ...fillers] = await Promise.all([hub.kicad(), hub.kicadFor(9), hub.kicadFor(10)]);
   const known = await Promise.all(fillers.map((filler) => isFilled(root, design, [kicad, filler])));
-  return known.includes(true) ? 0 : length;
+  if (known.includes(true)) return [];
+  // What lies in a fill also shares its opening in the solder mask with it, which KiCad tells as an error of its own.
+  const isBridge = (finding: Finding) => finding.type === "solder_mask_bridge" && isDrcError(finding);
+  return findings.filter((one) => isTooNearFill(one) || (isBridge(one) && near.has(itemsOf(one))));
 }
 
 /** A DRC's answer that tells of them. */
@@ -31,6 +40,6 @@ export async function withOldFills<Run extends CheckRun | null>(
   design: Design,
   run: Run,
 ): Promise<Run> {
-  const oldFills = run && (await oldFillErrors(hub, root, design, run.findings));
+  const oldFills = run && (await oldFillErrors(hub, root, design, run.findings)).length;
   return oldFills ? { ...run, oldFills } : run;
 }

@@ -28,6 +28,24 @@ it("tells the errors of ERC and DRC that come back with a change", async () => {
   });
 });
 
+it("takes no error for one that comes back which only old zone fills are at fault for", async () => {
+  const scene = await demo("ecc83");
+  const board = join(scene.root, "ecc83-pp.kicad_pcb");
+  const drawn = readFileSync(board, "utf8");
+  const [track] = /\n\t\(segment[\s\S]*?\n\t\)/.exec(drawn)!;
+  const inFill = track
+    .replace(/start .*/, "start 126 109)")
+    .replace(/end .*/, "end 127 109)")
+    .replace(' "1', ' "2');
+  writeFileSync(board, drawn.replace(track, track + inFill));
+  const one = await working(scene, "One");
+  await one.draw({ op: "move", ref: "P4", by: [0, -3], tracks: "leave" });
+  const { to, after } = await one.stop();
+  const undone = await scene.hub.restore(scene.projectId, to, { after, undo: true });
+  expect(undone.ok).toBe(true);
+  expect(undone).not.toHaveProperty("errors");
+});
+
 it("tells no net as undriven again for which KiCad names another of its power symbols", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

@@ -15,6 +15,7 @@ import type { Kicad } from "../../kicad/register.js";
 import { logFailure } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { boardDrc, checksKicad } from "../edits/faults.js";
+import { oldFillErrors } from "../oldfills.js";
 import * as pipelines from "../pipelines.js";
 import { inThread } from "../thread.js";
 import type { Drawing } from "./fault.js";
@@ -169,8 +170,10 @@ async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: stri
   if (!was || drcProblems(was).length > 0) return [];
   const isOpen = ({ source }: Finding) => source === "unconnected";
   const { fresh } = pipelines.compareFindings(was.findings, errors);
+  // The person's own files may hold fills from before a move: what that version's DRC says of them is no fault of it.
+  const byFills = new Set(await oldFillErrors(hub, root, design, errors));
   return [
-    ...fresh.filter((error) => !isOpen(error)),
+    ...fresh.filter((error) => !isOpen(error) && !byFills.has(error)),
     ...(listsFullOpens(was.findings) ? [] : opened(was.findings, errors)),
   ];
 }

@@ -45,7 +45,7 @@ export const checksRun = tool(
       return text(
         "KiCad is still checking this design. The checks go on: call checks_run again, without refresh, for their result.",
       );
-    const old = await oldFillErrors(chat.hub, root, design, report.findings);
+    const { length: old } = await oldFillErrors(chat.hub, root, design, report.findings);
     const mayEdit = old > 0 && !plan && (await unwritable(chat.hub, projectId)) === null;
     return text(checksAnswer(report, limit, design, old > 0 ? oldFillsLine(old, mayEdit) : ""));
   },
