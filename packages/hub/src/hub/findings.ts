@@ -9,6 +9,7 @@ import {
   type EdgePadErrors,
   edgePadErrors,
   type Finding,
+  fullTypes,
   isLive,
   netWithoutPad,
   partIn,
@@ -59,6 +60,8 @@ export interface DesignFindings {
   atEdge: EdgePadErrors | null;
   /** And those by old zone fills: order files are made with new ones. */
   oldFills: number;
+  /** There may be more DRC errors than are counted, as KiCad's list of some type was full. */
+  mayBeMore: boolean;
   analyses: readonly JudgedAnalysis[];
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
@@ -106,6 +109,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
   const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
+  const mayBeMore = fullTypes(drc.filter(({ severity }) => severity === "error")).length > 0;
   const noPads = { count: unpadded.length, refs };
   const emerge = em.state === "ready";
   return {
@@ -120,6 +124,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     open,
     atEdge,
     oldFills,
+    mayBeMore,
     analyses,
     unrun,
     unchecked,

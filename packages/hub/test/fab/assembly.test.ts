@@ -423,6 +423,7 @@ describe("the order notes", () => {
       open: false,
       atEdge: null,
       oldFills: 0,
+      mayBeMore: false,
       analyses: [],
       unrun: [],
       unchecked: [],
@@ -524,6 +525,7 @@ Before ordering
       open: true,
       atEdge,
       oldFills: 0,
+      mayBeMore: false,
       analyses,
       unrun,
       running: new Set<string>(),
@@ -581,6 +583,8 @@ Before ordering
       text: "DRC: 3 errors, 1 of them about pads of J2, at the board’s edge by design, 2 of them by old zone fills, which are made anew for the order files (Review).",
       short: "DRC: 3 errors · 1 for J2’s edge pads · 2 by old zone fills · Review",
     });
+    const cut = { ...design, errors: new Map([["DRC" as const, 199]]), atEdge: null, mayBeMore: true };
+    expect(orderNotes({ ...told, design: cut }).missing[0]!.short).toBe("DRC: at least 199 errors · Review");
     const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not measured"), unmeasured: true };
     expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({
       text: "A check could not be judged: SB-7 Corner, 1 pass · 1 not measured (Simulate).",

@@ -80,6 +80,12 @@ export function fullTypes(listed: readonly { type: string; source?: Finding["sou
   return [...types].flatMap(([type, { length }]) => (length >= mostListed(type) ? type : []));
 }
 
+/** What a count of findings misses, where the list of some types was full; empty where none was. */
+export function beyondListText(listed: Parameters<typeof fullTypes>[0]): string {
+  const types = fullTypes(listed);
+  return types.length > 0 ? `KiCad’s DRC lists only so many of a type: there may be more of ${types.join(", ")}.` : "";
+}
+
 /** What nobody knows of a change, where the list of some types was full before or after it. */
 export const fullListsText = (types: readonly string[]): string =>
   `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;

@@ -58,6 +58,13 @@ test("errors that old zone fills are at fault for are told of", () => {
   );
 });
 
+test("a count is not passed for all there is where KiCad’s list was full", () => {
+  const holes = Array.from({ length: 199 }, () => finding({ source: "drc", type: "drill_out_of_range" }));
+  const noteOf = (findings: Finding[]) => group("drc", { checks: { erc: null, drc: run(findings) } }).note;
+  expect(noteOf(holes)).toMatch(/there may be more of drill_out_of_range\.$/);
+  expect(noteOf(holes.slice(1))).toBeUndefined();
+});
+
 test("the places of one finding are told apart, also within a part", () => {
   const pads = ["Pad A1 [GND] of J3 on F.Cu", "Pad B12 [GND] of J3 on F.Cu", "Pad 1 of J4 on F.Cu"];
   const printed = "Reference field of C13";

@@ -51,7 +51,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, oldFills, analyses, emerge } =
+  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, oldFills, mayBeMore, analyses, emerge } =
     input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
@@ -67,7 +67,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     const seen: Seen = CHECKS[check];
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
-      const found = `${check}: ${plural(count, "error")}`;
+      const found = `${check}: ${check === "DRC" && mayBeMore ? "at least " : ""}${plural(count, "error")}`;
       const [meant, old] = check === "DRC" ? [atEdge, oldFills] : [null, 0];
       const byFills = old > 0 && `${old} of them by old zone fills, which are made anew for the order files`;
       const why = [

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { beyondListText, type Finding } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
@@ -89,17 +89,20 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
   const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
-  if (errors.length > 0)
-    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`, {
+  if (errors.length > 0) {
+    const counted = `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`;
+    out.hit("LW-701", "board", joined([counted, beyondListText(errors)], " "), {
       names: unique(errors.map(findingName)),
       repeats: errors,
     });
+  }
 
   const open = opensOf(facts);
   if (typeof open === "string") out.skip("LW-702", open);
   else if (open.length > 0) {
     const nets = unique(open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? [])));
-    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstFew(nets, 6, ", ")}).`, {
+    const counted = `${plural(open.length, "unconnected item")} (${firstFew(nets, 6, ", ")}).`;
+    out.hit("LW-702", "board", joined([counted, beyondListText(open)], " "), {
       names: nets,
       repeats: open,
     });

@@ -1,6 +1,7 @@
 // KiCad's electrical and design rules checks.
 
 import {
+  beyondListText,
   type CheckReport,
   type Design,
   edgePadErrors,
@@ -90,6 +91,7 @@ export function checksAnswer(
     oldFills,
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
+    beyondListText(findings),
     reliefHint(live) ?? "",
     referenceHint(live) ?? "",
     rows.length > 0

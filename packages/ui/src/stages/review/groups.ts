@@ -3,6 +3,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import {
+  beyondListText,
   type CheckProblem,
   type CheckRun,
   type CheckRuns,
@@ -559,11 +560,12 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   const made = groupsMade.get(run.findings);
   if (made) return made;
   const rows = run.findings.flatMap((finding) => findingRow(finding) ?? []);
+  const note = joined([run.oldFills !== undefined && oldFillsText(run.oldFills), beyondListText(run.findings)], " ");
   // A check that could not run has no findings either, and must not pass for a clean one.
   const group = {
     ...checkGroup(id, rows, run.problems.length > 0 ? "Failed" : null),
     ranAt: run.ranAt,
-    ...(run.oldFills && { note: oldFillsText(run.oldFills) }),
+    ...(note && { note }),
   };
   groupsMade.set(run.findings, group);
   return group;
