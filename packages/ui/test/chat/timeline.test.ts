@@ -45,7 +45,22 @@ test("running text gives chips only for references, upper-case nets and known Br
   };
   chipLinker(index, brief)(tree);
   const written = tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value ?? type}>`));
-  expect(written.join("")).toBe("A LED reset of /power/<VBUS>, R5.1, <Q-3>, Q-4, OUT+ and <R5>.<link>");
+  expect(written.join("")).toBe("A LED reset of </power/VBUS>, R5.1, <Q-3>, Q-4, OUT+ and <R5>.<link>");
+});
+
+test("a net's full name in running text gives that net's chip, whatever its last word means alone", () => {
+  const nets = ["/Power in/GND", "GND", "/USB/D+", "USB", "/SDA", "/SCL", "/L/OUT", "/R/OUT", "/reset"];
+  const index = designIndex({ parts: [], nets: nets.map((name) => ({ name, nodes: [] })) } as never);
+  const written = (...texts: string[]) => {
+    const children = texts.map((value, at) => ({ type: at % 2 ? "inlineCode" : "text", value }));
+    const tree: MarkdownNode = { type: "paragraph", children };
+    chipLinker(index, null)(tree);
+    return tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value}>`)).join("");
+  };
+  expect(written("/Power in/GND, (/USB/D+) and /L/OUT.")).toBe("</Power in/GND>, (</USB/D+>) and </L/OUT>.");
+  expect(written("SDA/SCL, /tmp/GND, /reset, OUT; ", "SDA", "/SCL")).toBe(
+    "<SDA>/<SCL>, /tmp/<GND>, /reset, OUT; <SDA>/<SCL>",
+  );
 });
 
 test("a net's full name means that net, though a sheet has one of its own whose name ends so, and a name of several none", () => {

@@ -19,33 +19,50 @@ const KINDS = new Set(
   ),
 );
 
+/** How many words a net's full name may have: those of the sheets that it lies in, and its own. */
+const DEEPEST = 12;
+
 export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (tree: MarkdownNode) => void {
-  // A net called "reset", "A" or "LED" would turn ordinary words into chips.
+  // A net called "reset" or "A" would turn ordinary words into chips.
+  const isLoud = (word: string) => word.length > 1 && word === word.toUpperCase() && /[A-Z0-9_]/.test(word);
   const isNet = (word: string) =>
-    word.length > 1 &&
-    word === word.toUpperCase() &&
-    /[A-Z0-9_]/.test(word) &&
-    !KINDS.has(word) &&
-    index !== null &&
-    netByAlias(index, word) !== null;
+    isLoud(word) && !KINDS.has(word) && index !== null && netByAlias(index, word) !== null;
   const linkable = (word: string) => index?.parts.has(word) || isNet(word) || (isBriefId(word) && brief?.has(word));
 
-  const split = (text: string): MarkdownNode[] => {
+  const split = (text: string, isFirst: boolean): MarkdownNode[] => {
     const nodes: MarkdownNode[] = [];
     let done = 0;
-    for (const { 0: token, index: at } of text.matchAll(/[\p{L}\p{N}_+\-.#]+/gu)) {
-      const name = [token, token.replace(/[.-]+$/, "")].find(linkable);
+    const tokens = [...text.matchAll(/[\p{L}\p{N}_+\-.#]+/gu)].map(({ 0: token, index: at }) => ({
+      at,
+      words: [token, token.replace(/[.-]+$/, "")],
+    }));
+    /** The longest full name of a net, "/Power/EN", that begins with this token: "EN" alone may be another's. */
+    const fullName = (from: number): string | undefined => {
+      const start = tokens[from]!.at - 1;
+      // Of "SDA/SCL" the slash only parts the two.
+      const isPath = text[start] === "/" && (start === 0 ? isFirst : /[\s([“"']/.test(text[start - 1]!));
+      if (!isPath) return undefined;
+      return tokens
+        .slice(from, from + DEEPEST)
+        .flatMap(({ at, words }) => words.filter(isLoud).map((word) => text.slice(start, at) + word))
+        .findLast((name) => index?.nets.has(name));
+    };
+    for (const [i, { at, words }] of tokens.entries()) {
+      if (at < done) continue;
+      const full = fullName(i);
+      const name = full ?? words.find(linkable);
       if (!name) continue;
-      nodes.push({ type: "text", value: text.slice(done, at) }, { type: "inlineCode", value: name });
-      done = at + name.length;
+      const start = full ? at - 1 : at;
+      nodes.push({ type: "text", value: text.slice(done, start) }, { type: "inlineCode", value: name });
+      done = start + name.length;
     }
     return [...nodes, { type: "text", value: text.slice(done) }].filter((node) => node.value);
   };
   const walk = (node: MarkdownNode): void => {
     if (!node.children || LEFT_ALONE.has(node.type)) return;
     node.children.forEach(walk);
-    node.children = node.children.flatMap((child) =>
-      child.type === "text" && child.value ? split(child.value) : child,
+    node.children = node.children.flatMap((child, at) =>
+      child.type === "text" && child.value ? split(child.value, at === 0) : child,
     );
   };
   return walk;
