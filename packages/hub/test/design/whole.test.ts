@@ -194,6 +194,29 @@ it.each([true, false])(
   },
 );
 
+it("names no via as in the way that was set for a pad beforehand and is taken back", async () => {
+  const across = line("LONG", [10, -9], [10, 9]);
+  const drop = { ...line("GND", [20, 0], [19, 0]), from: "J2.1", to: "", drop: [19, 0] as Point, vias: 1 };
+  const { net, from, to } = across;
+  const hemmed = { net, from, to, why: "no path", obstacles: ["via at 19, 0 (GND)"], closedBy: ["GND"] };
+  const ends = ["10 -9", "10 9"].map((at, i) => part(`U${i + 1}`, at, ["LONG", "0 0"]));
+  let isLed = false;
+  const { failed, drawn } = await routeWhole(ground(...ends, all), specOf(["LONG"]), {
+    async route(_, { cutOff, ahead }) {
+      isLed ||= ahead === true;
+      if (ahead) return { ...none, routed: [drop] };
+      return cutOff ? none : isLed ? { ...none, failed: [hemmed] } : { ...none, routed: [across] };
+    },
+    draw: async (routes) =>
+      routes.includes(across) ? ground(...ends, track("LONG", "10 -9", "10 9"), ...parted) : ground(...ends, all),
+    specOf,
+  });
+  expect(drawn).toEqual([]);
+  expect(failed).toEqual([
+    { ...hemmed, why: expect.stringMatching(/^its way cuts GND apart at J/), cuts: "GND", without: [], obstacles: [] },
+  ]);
+});
+
 it.each([
   ["", Number.POSITIVE_INFINITY],
   [", also once its time is over", 0],

@@ -81,6 +81,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const tools = counted(given, spec);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
   const reasons = new Map<string, Reason>();
+  /** The same for those that are looked for again round vias which were set for them. */
+  const first = new Map<string, Reason>();
   const spared = new Set<string>();
   const blocked = new Map<string, Ends[]>();
   let now = start;
@@ -126,7 +128,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     const doubtful: string[] = [];
     for (const { route, net, pads, reason } of whole.out) {
       // It is looked for again, round the vias of those pads.
-      if (pads.some((pad) => led.includes(pad))) continue;
+      if (pads.some((pad) => led.includes(pad))) {
+        first.set(linkName(route), { ...reason, obstacles: [] });
+        continue;
+      }
       reasons.set(linkName(route), reason);
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
@@ -145,6 +150,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
       now = bare.board;
       rejoined = bare.rejoined;
       open = openOn(now, { ...spec, blocked });
+      // What was in the way then is not there now.
+      for (const [link, reason] of first) if (!reasons.has(link)) reasons.set(link, reason);
     }
   }
   const more = short();
@@ -317,7 +324,8 @@ interface Removed extends Suspect {
 }
 
 /** Why a connection stays open whose way was taken out. */
-type Reason = Pick<FailedConnection, "why" | "cuts" | "without" | "late">;
+type Reason = Pick<FailedConnection, "why" | "cuts" | "without" | "late"> &
+  Partial<Pick<FailedConnection, "obstacles">>;
 
 /** Some routes on the board, and what they cut apart there for good. */
 interface Drawn {
