@@ -830,7 +830,8 @@ describe("blocks", () => {
       "+24V": "J1.1 U1.1:VIN:power_in R1.1",
       "+3V3": "U1.3:VOUT:power_out U2.4:VDD:power_in U3.1:VDD:power_in",
       LEVEL: "R1.2 R2.1 U2.1:PA0 U2.2:PA1",
-      GND: "J1.2 U1.2:GND:power_in U2.3:VSS:power_in U3.2:VSS:power_in R2.2",
+      CORE: "U2.5:VCAP:power_out C1.1",
+      GND: "J1.2 U1.2:GND:power_in U2.3:VSS:power_in U3.2:VSS:power_in R2.2 C1.2",
     };
     const netlist = netlistOf(nets, { R1: { value: "100k" }, R2: { value: "10k" } });
     const ampsWith = (currents: Record<string, number>) => {
@@ -841,7 +842,7 @@ describe("blocks", () => {
       return Object.fromEntries(blocks.map(({ id, amps }) => [id, amps]));
     };
     expect(ampsWith({ "+24V": 4.3 })).toEqual({ j1: 4.3, u1: 4.3, u2: null, u3: null });
-    expect(ampsWith({ "+3V3": 0.5 })).toEqual({ j1: null, u1: 0.5, u2: null, u3: null });
+    expect(ampsWith({ "+3V3": 0.5, CORE: 0.05 })).toEqual({ j1: null, u1: 0.5, u2: null, u3: null });
   });
 
   it.each([

@@ -26,7 +26,10 @@ export function currentsOf(seeds: readonly Seed[], { t, rows, partsOn }: Wiring,
   for (const { kind, nets, current } of rows) {
     if (!CARRYING.includes(kind) || typeof current !== "number") continue;
     for (const net of nets) {
-      const joined = blocksWith(partsOn(net).filter(takes));
+      const takers = partsOn(net).filter(takes);
+      // What a chip makes for itself, with no more than a capacitor on it, is a part of what the chip takes.
+      if (takers.length < 2) continue;
+      const joined = blocksWith(takers);
       for (const block of joined.length > 2 ? blocksWith(feedersOf(net).flat()) : joined)
         currents.set(block, Math.max(current, currents.get(block) ?? 0));
     }
