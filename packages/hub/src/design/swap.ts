@@ -11,7 +11,7 @@ import type { SwapPlan } from "@gavrovesk/kicad/swap";
 import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import { AROUND, type CheckReport, lookedAround } from "@gavrovesk/protocol/kicad/reports";
-import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
+import { heldWhileSwapping, tellsKept } from "@gavrovesk/protocol/swap";
 import { firstFew, messageOf } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
@@ -364,8 +364,11 @@ async function carryOutChecked(
   if (!names.includes("drc")) {
     if (around) told.warnings = [...told.warnings, lookedAround(refs.join(", "))];
     else counts = boardCounts(before, after);
-    if (told.board && judged.board && boardChanged)
-      told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
+    if (told.board && judged.board && boardChanged) {
+      const onlyFields = told.board.footprints.every(tellsKept) && told.board.padNets.length === 0;
+      const drc = newBoardFindings(before, after, refs, judged.board.stale, onlyFields);
+      told.board = { ...told.board, drc };
+    }
   }
   if (!apply) return planOf(told);
   if (around) await keepPart(folder, design, kicad, { findings: [], problems: [] }, lookedAround(refs.join(", ")));

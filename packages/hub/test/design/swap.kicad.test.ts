@@ -341,6 +341,7 @@ it("tells new findings from known ones in other words", () => {
     "Overlap: Footprint C1; Footprint U1",
     expect.stringMatching(/list was full for courtyards_overlap .* can’t tell/),
   ]);
+  expect(newBoardFindings(others, others, ["U1"], false, true)).toEqual([]);
   const via = (type: string) => finding("drc", type, type, "Via [B] on F.Cu", "Pad 1 [A] of U1 on F.Cu");
   expect(newBoardFindings([], ["clearance", "shorting_items", "clearance"].map(via), ["U1"], true)).toEqual([
     "shorting_items: Via [B] on F.Cu; Pad 1 [A] of U1 on F.Cu",

@@ -59,13 +59,15 @@ const gravity = ({ type, severity }: Finding): number => (type === SHORT ? 0 : s
 /**
  * A line for each new finding on the board, those with the same words in one, and one for what full lists leave open:
  * of their types, only what is of the new part is known to be new. While the fills are `stale`, made for the old pads,
- * those of zones around the part are told in one: KiCad's command-line tool checks fills as they were saved.
+ * those of zones around the part are told in one: KiCad's command-line tool checks fills as they were saved. Where
+ * `onlyFields` changed, nothing but a text can have come too near to something.
  */
 export function newBoardFindings(
   before: readonly Finding[],
   after: readonly Finding[],
   refs: readonly string[],
   stale: boolean,
+  onlyFields = false,
 ): string[] {
   // KiCad 10.0.6 now and then misses a library that it is still loading
   const ofLibrary = ({ type, items }: Finding) =>
@@ -74,9 +76,10 @@ export function newBoardFindings(
   const onBoard = (findings: readonly Finding[]) =>
     findings.filter((finding) => finding.source !== "erc" && !ofLibrary(finding));
   const [had, has] = [onBoard(before), onBoard(after)];
-  const { fresh, full } = judgeUnseen(had, has, added(had, has, refs), ({ items }) =>
+  const { fresh, full: cut } = judgeUnseen(had, has, added(had, has, refs), ({ items }) =>
     items.some(({ description }) => isOf(refs, description)),
   );
+  const full = onlyFields ? cut.filter((type) => /^(?:silk|text)_/.test(type)) : cut;
   const isStale = ({ items }: Finding) =>
     stale &&
     items.some(({ description }) => /^Zone\b/.test(description)) &&
