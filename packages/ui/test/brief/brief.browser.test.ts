@@ -97,6 +97,18 @@ test("what a form shows is what Save and Keep mine save, whatever somebody else 
   await field(page, "Requirement").fill("Six rooms.");
   await button(page, "Keep mine").click();
   await saved({ text: "Six rooms.", verify: "Count them", note: "Theirs" });
+
+  await open();
+  await field(page, "Requirement").fill("Seven rooms.");
+  await field(page, "Note").fill("Mine");
+  await edit({ op: "requirement", id: "REQ-1", text: "Eight rooms." });
+  await button(requirements, "Save").click();
+  await button(page, "Use theirs").click();
+  // The note nobody else has changed.
+  await shows("Requirement", "Eight rooms.");
+  await shows("Note", "Mine");
+  await button(requirements, "Save").click();
+  await saved({ text: "Eight rooms.", note: "Mine" });
 });
 
 test("what is typed while the hub is away is saved when it is back, and a refusal reads like a sentence", async () => {

@@ -50,16 +50,16 @@ export function useBriefDocument(projectId: string, version: string) {
   return { api, ...state };
 }
 
-/** `onDone` runs when the edit is saved or given up for theirs, and the page shows the result. */
-export function useBriefSave(onDone?: () => void) {
+/** `onDone` runs when the edit is saved or given up for `theirs`, and the page shows the result. */
+export function useBriefSave(onDone?: (theirs: boolean) => void) {
   const { api } = useBrief();
   const [busy, setBusy] = useState(false);
   const save = async (op: BriefOp, was?: object, form = false) => {
     setBusy(true);
-    const { saved, theirs } = await api.edit([op], was, form);
+    const { saved, theirs = false } = await api.edit([op], was, form);
     if (saved || theirs) {
       await api.reading;
-      onDone?.();
+      onDone?.(theirs);
     }
     setBusy(false);
   };

@@ -35,6 +35,8 @@ interface EditedItem {
 export interface Form extends Pick<Typed<unknown>, "changed" | "done"> {
   /** The item as it was when the first of the values was typed; undefined while none is. */
   seen: EditedItem | undefined;
+  /** Gives up what was typed over what others have changed since; answers whether anything else is typed. */
+  giveWay(now: EditedItem): boolean;
 }
 
 /**
@@ -57,7 +59,14 @@ export function useFields<Fields extends object>(subject: string, start: Fields,
         return Object.keys(typed).length > 0 ? { typed: typed as Partial<Fields>, seen: now?.seen ?? item } : null;
       }),
   });
-  const form: Form = { changed, done, seen: value?.seen };
+  const giveWay = (now: EditedItem) => {
+    const [was, is] = [value?.seen, now].map((item) => new Map(Object.entries(item ?? {})));
+    const isLeft = ([name]: [string, unknown]) => is!.has(name) && isSame(was!.get(name), is!.get(name));
+    const left = Object.entries(value?.typed ?? {}).filter(isLeft);
+    if (left.length > 0) set({ typed: Object.fromEntries(left) as Partial<Fields>, seen: now });
+    return left.length > 0;
+  };
+  const form: Form = { changed, done, seen: value?.seen, giveWay };
   return [values, field, form] as const;
 }
 
@@ -86,8 +95,12 @@ export function ItemEditor(props: ItemEditorProps) {
     form.done();
     then();
   };
-  const { busy, save } = useBriefSave(close);
   const id = item?.id;
+  // The item is theirs by then.
+  const giveWay = useStable(() => item !== undefined && findItem(brief, item.id) !== null && form.giveWay(item));
+  const { busy, save } = useBriefSave((theirs) => {
+    if (!theirs || !giveWay()) close();
+  });
   const removed = !busy && id !== undefined && findItem(brief, id) === null;
   const sent = removed ? again : op;
   const edit = item && sent && !removed ? editOf(sent, item, form.seen) : null;
