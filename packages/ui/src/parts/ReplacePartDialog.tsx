@@ -282,7 +282,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       <Lines tone="warn" lines={[plan?.board?.notes ?? [], plan?.warnings ?? []].flat().map(shortened)} />
       <div className="wrap">
         <button type="button" ref={replace} className="button primary sm" disabled={!ready} onClick={apply}>
-          Replace
+          {applying.busy !== null && <Spinner />} Replace
         </button>
         <button type="button" className="button sm" onClick={() => leave(onBack)}>
           Back
