@@ -174,10 +174,15 @@ describe("The routing plan", () => {
   it("joins a chip's pins to their own capacitors before the rails' vias wall them in", () => {
     const pads: [string, string][] = ["DEC", "VCC", "S1"].map((net, i) => [net, `${i} 0`]);
     const caps = ["DEC", "VCC"].map((net, i) => part(`C${i}`, `${i} 3`, [net, "0 0"]));
-    const file = boardOf(edge, part("U1", "0 0", ...pads), part("U2", "9 0", ["VCC", "0 0"], ["S1", "1 0"]), ...caps);
-    const rows = [row("rail", "power", ["VCC"]), row("io", "signal", ["DEC", "S1"])];
+    const coils = ["DEC LX", "LX VCC"].map((nets, i) => {
+      const [a, b] = nets.split(" ") as [string, string];
+      return part(`L${i}`, `${i} 6`, [a, "0 0"], [b, "0 1"]);
+    });
+    const chips = [part("U1", "0 0", ...pads), part("U2", "9 0", ["VCC", "0 0"], ["S1", "1 0"])];
+    const file = boardOf(edge, ...chips, ...caps, ...coils);
+    const rows = [row("rail", "power", ["VCC"]), row("io", "signal", ["DEC", "LX", "S1"])];
     expect(proposePlan(planned(rows), file).map(({ title, nets }) => `${title}: ${nets.join()}`)).toEqual([
-      "Chips’ own capacitors: DEC",
+      "Chips’ own capacitors: DEC,LX",
       "Power rails: VCC",
       "Decoupling U1: VCC",
       "Decoupling U2: VCC",

@@ -215,16 +215,22 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     ]);
   }
 
+  // A chip's own converter has coils there, too; that of another makes a rail.
+  const isPart = (net: string) => (ref: string) =>
+    prefixOf(ref) === "C" || isCrystal(ref) || (prefixOf(ref) === "L" && !power.has(net));
   const leadsToOwnPassives = (net: string) => {
     const [chips, others] = [true, false].map((isChip) => unique(partsOn(net)).filter((ref) => isIc(ref) === isChip));
-    return chips!.length === 1 && others!.length > 0 && others!.every((ref) => prefixOf(ref) === "C" || isCrystal(ref));
+    return chips!.length === 1 && others!.length > 0 && others!.every(isPart(net));
   };
+  const small = routable(byNet.keys()).filter((net) => !planeNets.includes(net) && !grounds.has(net));
+  const atPins = small.filter(leadsToOwnPassives);
+  const coils = atPins.flatMap(partsOn).filter((ref) => prefixOf(ref) === "L");
+  const isBetweenCoils = (net: string) =>
+    partsOn(net).every(isPart(net)) && partsOn(net).some((ref) => coils.includes(ref));
   add({
     kind: "decoupling",
     title: "Chips’ own capacitors",
-    nets: routable(byNet.keys()).filter(
-      (net) => !planeNets.includes(net) && !grounds.has(net) && leadsToOwnPassives(net),
-    ),
+    nets: [...atPins, ...small.filter(isBetweenCoils)],
     reason: "From a chip’s pin to the capacitor beside it: the vias and tracks of the rails would wall them in.",
     tier: TIER_OF["high-current"],
   });

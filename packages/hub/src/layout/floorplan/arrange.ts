@@ -137,13 +137,13 @@ function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
       [short, long],
     ];
   });
-  // A row of small parts along a terminal, each at its pin, needs little room besides.
+  // A row of small parts along a terminal, each at its pin and turned as its lines ask, needs little room besides.
   const along = sites.flatMap(({ pins }) =>
     pins.flatMap(({ ends: [a, b] }): Size[] => {
       const [width, height] = sizeOf(boxOf([a, b].map(centreOf)));
       const span = up(Math.max(width, height));
       if (sizes.some((size) => Math.max(...size) >= span)) return [];
-      const deep = up(Math.max(widest, need / span));
+      const deep = up(Math.max(longest, need / span));
       return [width > height ? [span, deep] : [deep, span]];
     }),
   );
