@@ -972,7 +972,9 @@ it("tells and draws what the router found", () => {
     "route_step nets (2 nets): 2 of 2 connections drawn.",
     "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 4.45 mm.",
     expect.stringMatching(/D\+ goes far round from U1\.1 to U2\.1, .* close J1\.4 \(VBUS\): place U2 /),
-    expect.stringMatching(/^D\+\/D- U1\.1 → U2\.1 goes far round the pair’s own tracks U1\.1 → J1\.1, .*: swap /),
+    expect.stringMatching(
+      /^D\+\/D- U1\.1 → U2\.1 goes far round the pair’s own tracks U1\.1 → J1\.1, .*: turn U2 or J1, or swap /,
+    ),
   ]);
   const parted = [22, null].map((coupled) => ({ ...line, parted: { other: "D-", length: 6, coupled } }));
   expect(routeNotes(namedStep(["S"], [], null), { ...result, routed: parted, failed: [] })[1]).toMatch(

@@ -221,7 +221,8 @@ test("the ways that were short before their net made room are told", () => {
     part("U2", "24 0", ["A", "0 0", 1, pin("power_in")]),
   ];
   const taps = ["0 1", "0 2", "0 3", "24 1", "24 2", "24 3"].map((at, i) => part(`R${i}`, at, ["A", "0 0"]));
-  const own = [track("A", "0 0", "0 3"), track("A", "24 0", "24 3")];
+  const beyond = [part("D1", "24.5 0", ["A", "0 0"]), track("A", "24 0", "24.5 0")];
+  const own = [track("A", "0 0", "0 3"), track("A", "24 0", "24 3"), ...beyond];
   const near = boardOf(...fed, ...taps, ...own, track("A", "0 0", "24 0"));
   const far = boardOf(
     ...fed,
@@ -232,7 +233,13 @@ test("the ways that were short before their net made room are told", () => {
     track("A", "24 40", "24 3"),
   );
   const notes = [["A"], []].map((moved) => longerNote(near, far, moved, () => null, ["A"]));
-  expect(notes).toEqual([0, 1].map(() => expect.stringMatching(/: A U1\.1 – U2\.1 24 → 104 mm\. Where/)));
+  expect(notes).toEqual(
+    [0, 1].map(() =>
+      expect.stringMatching(
+        /: A U1\.1 – U2\.1 24 → 104 mm\. .* between: \["U2\.1", "R3\.1"\]\}, .* first: \["U1\.1", "U2\.1"\]/,
+      ),
+    ),
+  );
   const told = (nets: string[], dear?: Map<string, number>) =>
     roomNote(before, after, ["A"], { nets, ...(dear && { dear }) });
   const made = "Tracks of A made room and were drawn again.";

@@ -9,7 +9,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { givingOn } from "../../layout/checks/routing/farfed.js";
+import { givingOn, joining } from "../../layout/checks/routing/farfed.js";
 import { type BoardPad, copperByNet, padName, padsByNet } from "../../layout/checks/survey.js";
 import { loadsOn, type RowOf } from "../../layout/padvias.js";
 
@@ -101,12 +101,13 @@ export function longerNote(
     return all.flatMap(({ ends, had, has }) => {
       if (!Number.isFinite(has) || has <= LONGER * had + ROUND) return [];
       const between = ends.map(padName).sort().join(" – ");
-      return { text: `${net} ${between} ${Math.round(had)} → ${Math.round(has)} mm`, by: has - had };
+      return { text: `${net} ${between} ${Math.round(had)} → ${Math.round(has)} mm`, by: has - had, ends };
     });
   });
-  if (ways.length === 0) return null;
-  const texts = unique(ways.sort((one, other) => other.by - one.by).map(({ text }) => text));
-  return `Longer now between pads of these: ${firstFew(texts, SHOWN, "; ")}. Where one has to be short, draw it again alone: remove_copper {net, between: [pad, pad]}, route_step {nets: [net], first: [pad, pad]}.`;
+  const [worst] = ways.sort((one, other) => other.by - one.by);
+  if (!worst) return null;
+  const texts = unique(ways.map(({ text }) => text));
+  return `Longer now between pads of these: ${firstFew(texts, SHOWN, "; ")}. Where one has to be short, join it anew, as here the first: ${joining(after, ...worst.ends)}.`;
 }
 
 /** In mm; infinite where no tracks lead there. */

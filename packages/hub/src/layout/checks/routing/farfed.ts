@@ -95,19 +95,29 @@ function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf): (Far
  * How an agent joins a pin directly to a pad that its tracks lead far round to. Its chip's other pins that are `far` come
  * along; the rest of the supply stays.
  */
-const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: readonly BoardPad[]): string => {
+export const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: readonly BoardPad[] = [to]): string => {
   const together = far.filter(({ part }) => part === to.part);
-  return `pcb_edit with ${removing(to.net!, linkFrom(board, together))}, route_step {nets: ["${to.net}"], first: ["${padName(from)}", "${padName(to)}"]}, in this order`;
+  return `pcb_edit with ${removing(to.net!, linkFrom(board, from, together))}, route_step {nets: ["${to.net}"], first: ["${padName(from)}", "${padName(to)}"]}, in this order`;
 };
 
-/** Between which two pads the tracks of a net lead on from some of its pads to the next one. */
-export function linkFrom(board: BoardFile, own: readonly BoardPad[]): [own: string, next: string] {
-  const net = own[0]!.net!;
-  const wayOf = trackWays(board, net, copperByNet(board).get(net));
+/** How much longer a way may be over a pad that it passes, in mm. */
+const PASSING = 0.5;
+
+/** Between which two pads the tracks that lead from one of a net come to some others of it. */
+export function linkFrom(board: BoardFile, from: BoardPad, own: readonly BoardPad[]): [own: string, next: string] {
+  const net = from.net!;
+  const lengthOf = trackWays(board, net, copperByNet(board).get(net));
+  const start = padName(from);
+  const wayOf = (one: string, other: string) =>
+    one === other ? 0 : (lengthOf(one, other) ?? Number.POSITIVE_INFINITY);
   const names = own.map(padName);
   const others = unique((padsByNet(board).get(net) ?? []).map(padName)).filter((name) => !names.includes(name));
-  const ways = names.flatMap((from) => others.map((to): [string, string] => [from, to]));
-  return greatest(ways, (ends) => -(wayOf(...ends) ?? Number.POSITIVE_INFINITY))!;
+  const ways = names.flatMap((to) =>
+    others
+      .filter((over) => wayOf(start, over) + wayOf(over, to) <= wayOf(start, to) + PASSING)
+      .map((over) => ({ ends: [to, over] as [string, string], length: wayOf(over, to) })),
+  );
+  return greatest(ways, ({ length }) => -length)!.ends;
 }
 
 /** The pads from which a supply's pins get their current: where it comes from, and its capacitors at once. */

@@ -71,7 +71,7 @@ export function joinedFirst(board: BoardFile, end: BoardPad, own: BoardPad, leng
   const [from, to] = [padName(end), padName(own)];
   const lines = linesBetween(board, end, own);
   const removed = [
-    removing(net, linkFrom(board, [own])),
+    removing(net, linkFrom(board, end, [own])),
     ...lines.map((line) => `remove_copper {net: "${line}"}`),
   ].join(", ");
   const drawn = [net, ...lines].map((each) => `"${each}"`).join(", ");
