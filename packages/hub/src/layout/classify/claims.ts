@@ -371,14 +371,19 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   const chips = unique(pins.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
   if (chips.length > 1) return null;
   for (const { ref } of pins) {
+    const isLeading = partIs(t, ref, isCoil);
+    // Most parts are neither, and the rails behind them have thousands of pins.
+    if (!isLeading && !partIs(t, ref, isShunt)) continue;
     const others = netsOf(t, ref).filter((net) => net !== name && !t.isGround(net));
-    const by = others.flatMap(t.on).find((pin) => isSwitchPin(t, pin) || isChopper(t, pin));
-    if (by && partIs(t, ref, isCoil) && chips.every((chip) => chip === by.ref))
-      return load(by.ref, `${ref} leads the current of ${pinWord(by.node)} there; confirm it`);
+    if (isLeading) {
+      const by = others.flatMap(t.on).find((pin) => isSwitchPin(t, pin) || isChopper(t, pin));
+      if (by && chips.every((chip) => chip === by.ref))
+        return load(by.ref, `${ref} leads the current of ${pinWord(by.node)} there; confirm it`);
+      continue;
+    }
     const isTerminal = pins.some((pin) => TERMINALS.has(prefixOf(pin.ref)));
     const [chip] = chips;
-    if (chip && isTerminal && others.length > 0 && partIs(t, ref, isShunt))
-      return load(chip, `${ref} measures its current; confirm it`);
+    if (chip && isTerminal && others.length > 0) return load(chip, `${ref} measures its current; confirm it`);
   }
   return null;
 }

@@ -115,6 +115,14 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
   const isOutlet = (part: NetlistPart) =>
     (isCoil(part) || prefixOf(part.ref) === "D") && netsOf(t, part.ref).some((net) => switchPins.has(net));
   const outlets = [...switchPins.keys()].flatMap(t.on).filter(({ ref }) => isOutlet(t.parts.get(ref)!));
+  const chips = [...t.pinsOf.keys()].filter(isIc);
+  const converters = chips.filter((ref) => netsOf(t, ref).some((net) => switchPins.has(net)));
+  const inputs = converters.flatMap((ref) => pinsOfPart(t, ref).filter((pin) => isInputPin(t, pin)));
+  const inputsOn = groupBy(inputs, ({ net }) => net);
+  const boostedOn = groupBy(
+    chips.flatMap((ref) => boostOutput(t, ref) ?? []),
+    ({ net }) => net,
+  );
   const made = new Set(outlets.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !switchPins.has(net)));
   return {
     t,
@@ -126,6 +134,9 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
     switchPin,
     isSwitchNet: (net: string) => switchPins.has(net),
     isOutlet,
+    /** Where converters take their current in from a rail, and where those that step up without a diode feed it. */
+    inputsOn: (rail: string) => inputsOn.get(rail) ?? [],
+    boostedOn: (rail: string) => boostedOn.get(rail) ?? [],
     isRail: (net: string) => t.rails.has(net) || (made.has(net) && !t.isGround(net)),
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
@@ -274,8 +285,8 @@ const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.s
  * on its sheet, then of the nearest on the board.
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  const { t, gap, places, ics, isSwitchNet, ownersOn } = circuit;
-  const inputs = ics(rail).filter((pin) => isInputPin(t, pin) && netsOf(t, pin.ref).some(isSwitchNet));
+  const { t, gap, places, ownersOn } = circuit;
+  const inputs = circuit.inputsOn(rail);
   if (inputs.length > 0 && places.has(cap.ref)) {
     const owner = ownersOn(rail).get(cap.ref);
     return owner?.isSource ? undefined : inputs.find(({ ref }) => ref === owner?.ref);
@@ -283,15 +294,15 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
   const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
   const isElsewhere = ({ ref }: NetPin) => Number(!sheetOf(cap) || sheetOf(t.parts.get(ref)!) !== sheetOf(cap));
   const away = (pin: NetPin) => placedApart(t, gap, pin, cap.ref);
-  return inputs.sort(
+  return [...inputs].sort(
     (a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref),
   )[0];
 }
 
 /** The output of the boost converter that a capacitor is for: the current is switched between these two. */
-function boostedPin({ t, places, ics, ownersOn }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+function boostedPin({ places, boostedOn, ownersOn }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
   const owner = places.has(cap.ref) && ownersOn(rail).get(cap.ref)?.ref;
-  return ics(rail).find((pin) => (owner === false || owner === pin.ref) && boostOutput(t, pin.ref)?.pin === pin.pin);
+  return boostedOn(rail).find(({ ref }) => owner === false || owner === ref);
 }
 
 /** The pin on a rail that a large capacitor is drawn beside: of what takes the rail, or of what makes it. */
