@@ -402,6 +402,8 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   const { file, text } = withA(settings);
   const locked = new BoardFile(file, text.replaceAll("(segment", "(segment (locked yes)"));
   expect(told([], null, [], false, ["B"], locked)).toMatch(/^Other tracks leave B no way: move/);
+  const clocked = new BoardFile(file, text.replaceAll('"U2"', '"Y2"'));
+  expect(told([], null, [], false, ["B"], clocked), "a crystal's line stays").toMatch(/^Other tracks leave B no way/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
   expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave B no way: move/);
 });

@@ -22,8 +22,8 @@ import {
   hasChoice,
   isSwap,
   MOST_NAMED,
+  offeredOnes,
   partsOf,
-  plainOnes,
   type Settings,
   stillOpen,
   type TakerTools,
@@ -50,7 +50,7 @@ export async function roomFor(
   signal: AbortSignal,
   { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Room> {
-  const freed = await takingRoom(result, plainOnes(result, settings), settings, tools, signal, { until });
+  const freed = await takingRoom(result, offeredOnes(result, settings), settings, tools, signal, { until });
   const takers = freed.map(({ by }) => by);
   if (takers.every((net) => tried.has(net)) || isOver({ until })) return { freed, left: null };
   const nets = unique(freed.flatMap((each) => each.nets));
@@ -162,7 +162,7 @@ function untried(
   settings: Settings,
 ): string[] {
   const closed = closedIn(result);
-  const plain = plainOnes(result, settings).filter(
+  const plain = offeredOnes(result, settings).filter(
     (net) => removalsFor(result.board, net, closed, settings).length > 0,
   );
   const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
@@ -285,7 +285,7 @@ export function closedNote(
   // What was tried in vain is no advice.
   const plain = anew ? [] : untried(start, { result, moved, tried }, settings);
   if (plain.length === 0) {
-    if (isCutShort && plainOnes(result, settings).length > 0)
+    if (isCutShort && offeredOnes(result, settings).length > 0)
       return told(
         `Other tracks leave ${whose} no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );

@@ -7,8 +7,8 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
-import { copperByNet } from "../../layout/checks/survey.js";
-import { fnMatches, PORT, pinFn } from "../../layout/classify/names.js";
+import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
+import { fnMatches, isCrystal, PORT, pinFn } from "../../layout/classify/names.js";
 import { isConnector, toldOf } from "../../layout/roles/parts.js";
 import { isLocked, isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
@@ -87,6 +87,12 @@ export function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">
     return drawn.length > 0 && !drawn.some(isLocked) && !controlled && !SETTLED.has(kind) && !poured.has(net);
   });
 }
+
+/** The same for an advised call, in which nothing keeps a crystal's short lines from vias and ways round others. */
+export const offeredOnes = (result: Pick<WholeStep, "board" | "failed">, settings: Settings): string[] =>
+  plainOnes(result, settings).filter(
+    (net) => !(padsByNet(result.board).get(net) ?? []).some(({ part }) => isCrystal(part.reference)),
+  );
 
 /** The parts at a connection's ends: it may also end on a track, a via or a plane, whose names are several words. */
 export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
