@@ -26,6 +26,7 @@ import {
   spokesOn,
   stoodOn,
   toStray,
+  uncrossing,
   walledPins,
   widthsBetween,
 } from "@gavrovesk/kicad/steproute";
@@ -1258,6 +1259,9 @@ test("a pair that joins three parts leaves both its links a way", () => {
   const why = expect.stringContaining("the pair’s own tracks to another part are in its way: turn J1 or U1, or swap");
   expect(narrow.failed).toEqual(["P", "N"].map((net) => expect.objectContaining({ net, why })));
   expect(narrow.failed[0]).not.toHaveProperty("closedBy");
+  const doubled = ["J1.A6", "J1.B6"].map((pad) => ["D1.1", pad] as const);
+  expect(uncrossing(doubled)).toMatch(/^turn D1 or J1, or swap/);
+  expect(uncrossing([...doubled, ["U1.7", "D1.1"]])).toMatch(/^turn J1 or U1, or swap/);
 });
 
 test("a branch of a pair makes room for its line, and runs as two single tracks for that", () => {

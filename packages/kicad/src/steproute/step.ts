@@ -160,8 +160,10 @@ const isOf = ({ a, b }: PairConnection, { from, to }: { from: string; to: string
  * order. On a part between those they would only cross on its other side.
  */
 export function uncrossing(links: readonly (readonly [from: string, to: string])[]): string {
-  const refs = links.flatMap((ends) => ends.map(refOf));
-  const outer = unique(refs.filter((ref) => refs.indexOf(ref) === refs.lastIndexOf(ref)));
+  // A socket's doubled pads may have two links to the same part.
+  const joined = new Map(links.map((ends) => ends.map(refOf).sort()).map((refs) => [refs.join(" "), refs]));
+  const refs = [...joined.values()].flat();
+  const outer = refs.filter((ref) => refs.indexOf(ref) === refs.lastIndexOf(ref));
   return `turn ${outer.join(" or ")}, or swap the pair’s two nets on one of them whose pins may be in any order, as a plain terminal’s`;
 }
 
