@@ -287,6 +287,16 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
     ];
     for (const op of there) expect(await tracksAfter(op)).toEqual([["A", "B"], ["C1 stands there already"]]);
   }
+  // The reason is kept in the layout plan, and what that says of the part's edge with it.
+  const toRecord = async (op: PcbOp, edges: object[] = []) => {
+    const { summary } = await run([op], { ...emptyLayout(), edges } as never, routed);
+    return summary.join().replace(/^.*layout_edit edge /, "");
+  };
+  const again: PcbOp = { op: "place", ref: "C1", at, rotation, reason: "Beside the lid" };
+  expect([await toRecord(again), await toRecord(again, [{ id: "C1", edge: "left" }])]).toEqual([
+    '{id: "C1", edge: null, reason}',
+    '{id: "C1", reason}',
+  ]);
   // Of a block, only the tracks of what moves go.
   const block = (...ops: PcbOp[]) => ops.map((op) => ({ ...op, tracks: "remove", arranged: true }) as PcbOp);
   expect(await tracksAfter(...block(...ops))).toEqual([["A", "B"], []]);

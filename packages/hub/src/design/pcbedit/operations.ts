@@ -484,10 +484,16 @@ const leadingTo = (board: BoardFile, refs: readonly string[]): ReadonlySet<strin
   return new Set(ending.flatMap(({ uuid }) => (isOffset(uuid) ? [] : uuid)));
 };
 
-/** A step without a change is not recorded, nor is the reason that it was to give its part. */
-const standing = ([ref]: readonly string[], op: PcbOp): string => {
-  const hint = `; to have it stay there for your reason, record that: layout_edit edge {id: "${ref}", edge: null, reason}`;
-  return `${ref} stands there already${"reason" in op && op.reason ? hint : ""}`;
+/**
+ * A step without a change is not recorded, nor is the reason that it was to give its part. What the plan says of the
+ * part's edge stays: without one, nobody would miss it there.
+ */
+const standing = ([ref]: readonly string[], op: PcbOp, { edges }: EditJob["layout"]): string => {
+  const there = `${ref} stands there already`;
+  if (!("reason" in op) || !op.reason) return there;
+  const place = op.op === "edge" ? `kind, edge: "${op.edge}", ` : "edge: null, ";
+  const item = `{id: "${ref}", ${edges.some(({ id }) => id === ref) ? "" : place}reason}`;
+  return `${there}; to have it stay there for your reason, record that: layout_edit edge ${item}`;
 };
 
 /** What an edit has made up to now, which later operations leave alone. */
@@ -658,7 +664,7 @@ class Operations {
       oneSide,
     });
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
-      edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref], op));
+      edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref], op, layout));
     const done = this.#change(board, changes);
     const moving = this.#moving.find(({ last }) => last === op);
     if (moving) this.#clearUnder(moving.refs);
@@ -726,7 +732,7 @@ class Operations {
         moved.map(({ ref }) => ref),
       );
     if (areOnCopper()) Object.assign(edited, outcome);
-    else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs, last));
+    else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs, last, this.job.layout));
   }
 
   /** Takes off the tracks of some parts that others were put on, as far as the next pads. */
