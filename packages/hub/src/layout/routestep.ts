@@ -21,7 +21,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { firstFew, listed, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import { pinWidth, singly } from "../design/copper/width.js";
@@ -349,18 +349,37 @@ export function underNodesNote(
   );
 }
 
-/** The tracks that had to cross a crystal's line on the next layer, or a crystal's line that had to cross others. */
+/**
+ * The tracks that had to cross a crystal's line on the next layer, and those lines that cross tracks which were there
+ * before: the router leads only the others round.
+ */
 export function acrossCrystalsNote(
   routed: readonly RoutedConnection[],
   board: BoardFile,
   settings: Pick<CopperSettings, "geometry">,
 ): string | null {
   const across = acrossCrystalLines(board, settings);
-  return detourNote(
-    "Crystals’ lines and other tracks cross here on neighbouring layers, which brings noise into the crystal, as no other way was found that is about as short",
-    routed,
-    (way) => listed("across ", across(way)),
-  );
+  const lines = crystalLines(board, settings)?.nets ?? [];
+  const [own, others] = [true, false].map((isLine) => routed.filter(({ net }) => lines.includes(net) === isLine));
+  const drawn = new Set(others!.map(({ net }) => net));
+  const notes = [
+    detourNote(
+      "Tracks cross crystals’ lines here on neighbouring layers, which brings noise into the crystal, as no other way was found that is about as short",
+      others!,
+      (way) => listed("across ", across(way)),
+    ),
+    detourNote(
+      "Crystals’ lines cross tracks here that were on neighbouring layers before, which brings noise into the crystal",
+      own!,
+      (way) =>
+        listed(
+          "across ",
+          across(way).filter((net) => !drawn.has(net)),
+        ),
+      "draw those tracks again, and they go round where that is short",
+    ),
+  ];
+  return joined(notes, " ") || null;
 }
 
 /** So many times as long as straight, and so many mm, a way may be before it is told. */

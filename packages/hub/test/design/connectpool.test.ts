@@ -591,6 +591,13 @@ it.each([
   const note = acrossCrystalsNote(routeStep(board, spec, rules).routed, board, { geometry });
   if (told) expect(note).toMatch(told);
   else expect(note).toBeNull();
+  // The line itself goes straight across what was there before.
+  const across = track("A", "0 0", "10 0").replace("F.Cu", "In1.Cu");
+  const open = boardOf(edge, ...ends, part("Y1", "5 -5", ["XO", "0 0"]), chip, across);
+  const line = stepSpec(namedStep(["XO"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, open);
+  expect(acrossCrystalsNote(routeStep(open, line.spec, line.rules).routed, open, { geometry })).toMatch(
+    /were on neighbouring layers before, .*; draw those tracks again, .*: XO U1\.1 → Y1\.1 \(across A\)\.$/,
+  );
 });
 
 it("leads a converter's supply round its coil, not between that's pads", () => {
