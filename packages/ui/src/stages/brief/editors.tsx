@@ -39,16 +39,20 @@ export interface Form extends Pick<Typed<unknown>, "changed" | "done"> {
   giveWay(now: EditedItem): boolean;
 }
 
+interface TypedFields<Fields> {
+  typed: Partial<Fields>;
+  /** The item as it was when the first of them was typed, and the fields' values then. */
+  seen: EditedItem | undefined;
+  from: Fields;
+}
+
 /**
  * An editor's values, `field(name)`, which are the properties that tie a control to one of them, and the form for its
  * `ItemEditor`. What is typed stays until that has saved or given it up; the other values follow `start`, since Save
  * leaves them as they are by then.
  */
 export function useFields<Fields extends object>(subject: string, start: Fields, item?: EditedItem) {
-  const { value, changed, set, done } = useTyped<{ typed: Partial<Fields>; seen: EditedItem | undefined } | null>(
-    `brief ${subject}`,
-    null,
-  );
+  const { value, changed, set, done } = useTyped<TypedFields<Fields> | null>(`brief ${subject}`, null);
   const values: Fields = { ...start, ...value?.typed };
   const field = <Name extends keyof Fields>(name: Name): Bound<Fields[Name]> => ({
     value: values[name],
@@ -56,14 +60,15 @@ export function useFields<Fields extends object>(subject: string, start: Fields,
       set((now) => {
         const { [name]: _, ...others } = { ...now?.typed } as Partial<Fields>;
         const typed = isSame(text, start[name]) ? others : { ...others, [name]: text };
-        return Object.keys(typed).length > 0 ? { typed: typed as Partial<Fields>, seen: now?.seen ?? item } : null;
+        const { seen, from } = now ?? { seen: item, from: start };
+        return Object.keys(typed).length > 0 ? { typed: typed as Partial<Fields>, seen, from } : null;
       }),
   });
   const giveWay = (now: EditedItem) => {
-    const [was, is] = [value?.seen, now].map((item) => new Map(Object.entries(item ?? {})));
-    const isLeft = ([name]: [string, unknown]) => is!.has(name) && isSame(was!.get(name), is!.get(name));
-    const left = Object.entries(value?.typed ?? {}).filter(isLeft);
-    if (left.length > 0) set({ typed: Object.fromEntries(left) as Partial<Fields>, seen: now });
+    if (!value?.seen) return false;
+    const isLeft = (name: string) => isSame(value.from[name as keyof Fields], start[name as keyof Fields]);
+    const left = Object.entries(value.typed).filter(([name]) => isLeft(name));
+    if (left.length > 0) set({ typed: Object.fromEntries(left) as Partial<Fields>, seen: now, from: start });
     return left.length > 0;
   };
   const form: Form = { changed, done, seen: value?.seen, giveWay };
