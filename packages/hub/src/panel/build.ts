@@ -108,7 +108,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const began = Date.now();
   const id = `${new Date(began).toISOString().slice(0, 19).replace(/[-:]/g, "").replace("T", "-")}-${randomUUID().slice(0, 6)}`;
   const folder = join(cacheDir, id);
-  const blank = { seconds: 0, summary: null, drc: null, findings: plan.findings, log: null };
+  const blank = { seconds: 0, summary: null, drc: null, findings: [...plan.findings], log: null };
   const record: PanelBuild = {
     id,
     at: input.now(),

@@ -1,6 +1,7 @@
 // What is known of a panel before it is built: its size, its tabs, and all that can be judged from the settings and the
 // board alone. It reads nothing but its arguments.
 
+import { once } from "@gavrovesk/kicad/util";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
@@ -8,6 +9,7 @@ import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf, hasRule } from "../fab/rules.js";
+import { remember } from "../remember.js";
 import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, present, type RimItem, runsAcross } from "./facts.js";
@@ -18,7 +20,19 @@ import { BENT, BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, te
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
 
+/** The latest plans of a board for a fab. What proposes settings compares several, at each look at the panel. */
+const plansOf = once((_: PanelFacts) => once((_: Fab) => new Map<string, PanelPlan>()));
+const PLANS_KEPT = 12;
+
 export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
+  const kept = plansOf(facts)(fab);
+  const key = JSON.stringify(settings);
+  const plan = kept.get(key) ?? makePlan(facts, settings, fab);
+  remember(kept, key, plan, PLANS_KEPT);
+  return plan;
+}
+
+function makePlan(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
   const { name, width, height, copperLayers, thickness, kicad, footprints, overhang, antennas } = facts;
   const { role } = edgeLinks(settings);
   const size = panelSize(facts, settings);
