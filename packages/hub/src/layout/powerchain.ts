@@ -2,9 +2,20 @@
 
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isOutputPin, takesSupply } from "./classify/names.js";
-import { isFuse, isHighOhmic, isInductor, isJumper, isLed, isRes, isSwitch, isTvs } from "./roles/parts.js";
+import {
+  isFuse,
+  isHighOhmic,
+  isInductor,
+  isJumper,
+  isLed,
+  isRes,
+  isShunt,
+  isSwitch,
+  isTvs,
+  type Told,
+} from "./roles/parts.js";
 import {
   drawnDownAt,
   isControl,
@@ -47,7 +58,8 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
 /**
  * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A
  * connector on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the
- * board turns on is an output where another connector brings the supply.
+ * board turns on is an output where another connector brings the supply, and so are several that hang on another's
+ * supply by a fuse or a shunt each.
  */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
@@ -66,10 +78,21 @@ export function powerChain(t: NetTopology): string[] {
     refsOn(t, net, (ref) => partIs(t, ref, isRes)).flatMap((ref) => netsOf(t, ref).filter((other) => other !== net));
   const isOffAtFirst = (ref: string) => heldAt(pinsOfPart(t, ref), behindResistors, t.isGround) !== undefined;
 
+  const entries = parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref));
+  const entered = new Set(entries.flatMap((ref) => liveNets(t, ref)));
+  /** The nets of connectors that a supply is shared out to, each past a fuse or shunt as the others have. */
+  const sharedOut = (net: string) => {
+    const guards = stretchesFrom(net).filter((next) => entered.has(next.net) && partIs(t, next.ref, isGuard));
+    const alike = groupBy(guards, ({ ref }) => `${t.parts.get(ref)!.lib} ${t.parts.get(ref)!.value}`);
+    return [...alike.values()].flatMap((each) => (each.length > 1 ? each.map((next) => next.net) : []));
+  };
+  const outputs = new Set([...entered].flatMap(sharedOut));
+  const isBrought = (net: string) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net) && !outputs.has(net);
+
   let best: string[] = [];
   let fewest = Number.POSITIVE_INFINITY;
-  for (const entry of parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref))) {
-    for (const start of liveNets(t, entry).filter((net) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net))) {
+  for (const entry of entries) {
+    for (const start of liveNets(t, entry).filter(isBrought)) {
       for (const [net, way] of powerWays(start, onwards)) {
         const regulator = regulatorOn.get(net);
         if (regulator === undefined) continue;
@@ -170,6 +193,8 @@ function behind(t: NetTopology, regulator: string): string[] {
   // A charger feeds its battery, too.
   return outputs.map(loadsOn).find((loads) => loads.length > 0) ?? [];
 }
+
+const isGuard = (part: Told) => isFuse(part) || isShunt(part);
 
 const isOutlet = (t: NetTopology, ref: string) => prefixOf(ref) === "D" || partIs(t, ref, isInductor);
 

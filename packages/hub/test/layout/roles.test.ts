@@ -373,6 +373,17 @@ describe("what parts are for", () => {
       GND: "J1.2 J2.2 Q1.3:S2 U1.3:GND U2.2:GND",
     };
     expect(powerChain(modelsOf(netlistOf(bridge)).t)).toEqual(["J1", "U1", "U2"]);
+    // Pumps hang on the terminal's supply by a shunt each; its own fuse is another part.
+    const pumps = {
+      "/VIN": "J1.1 F1.1 R1.1 R2.1",
+      "/PUMP1": "R1.2 J2.1",
+      "/PUMP2": "R2.2 J3.1",
+      "/FUSED": "F1.2 U1.1:VIN:power_in",
+      "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+      GND: "J1.2 J2.2 J3.2 U1.3:GND U2.2:GND",
+    };
+    const shunts = { R1: { value: "10m" }, R2: { value: "10m" } };
+    expect(powerChain(modelsOf(netlistOf(pumps, shunts)).t)).toEqual(["J1", "F1", "U1", "U2"]);
     const fromModule = {
       "+12V": "PS1.1:VOUT:power_out J1.1 U1.1:VIN:power_in",
       "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
