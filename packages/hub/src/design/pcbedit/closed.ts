@@ -251,7 +251,8 @@ export function closedNote(
     const by = unique(closed.flatMap(({ shut = [] }) => shut.flatMap((each) => (each.pin === pin ? each.by : []))));
     return by.length > 0 ? `${pin} is shut in by tracks of ${firstFew(by, MOST_WALLS, ", ")}` : [];
   });
-  const told = (text: string) => [why, firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". ");
+  const told = (text: string) => (why ? `${why}. ${text}` : text);
+  const toldWhy = (text: string) => told([firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". "));
   const found = (nets: readonly string[], named: readonly string[], left: readonly string[], doubt = "") => {
     const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
     const rest = left.length > 0 ? ` For the rest, ${room}` : "";
@@ -286,13 +287,13 @@ export function closedNote(
   const plain = anew ? [] : untried(start, { result, moved, tried }, settings);
   if (plain.length === 0) {
     if (isCutShort && offeredOnes(result, settings).length > 0)
-      return told(
+      return toldWhy(
         `Other tracks leave ${whose} no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );
-    return told(`Other tracks leave ${whose} no way: ${room}`);
+    return toldWhy(`Other tracks leave ${whose} no way: ${room}`);
   }
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
-  return told(
+  return toldWhy(
     `Tracks that stood before leave ${whose} no way${late}. To have places looked for that leave room for all, in one call: ${call(plain, together(closed, plain))}${handNote(plain)} If that leaves some, ${room}`,
   );
 }
