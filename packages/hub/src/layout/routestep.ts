@@ -477,7 +477,8 @@ export function routeNotes(
     ({ pair, apart, single = 0, length }) => pair || (apart === "first" && single < length / 2),
   ).length;
   const late = failed.filter((each) => each.late);
-  const tried = failed.filter((each) => !each.late);
+  const off = failed.filter(({ offLayers }) => offLayers !== undefined);
+  const tried = failed.filter((each) => !each.late && !off.includes(each));
   const kinds = [
     drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,
     pairs > 0 && `${plural(pairs, "pair")} coupled`,
@@ -516,7 +517,14 @@ export function routeNotes(
     ),
     ...(late.length > 0 ? [lateNote(late, nets, routed.length > 0)] : []),
     ...tried.map((each) => `Not drawn: ${undrawnText(each)}.`),
+    ...(off.length > 0 ? [offLayersNote(off)] : []),
   ];
+}
+
+/** A step on a plane's layer alone reaches few pads: one line does for all others. */
+function offLayersNote(off: readonly FailedConnection[]): string {
+  const pads = unique(off.map(({ net, offLayers }) => `${offLayers} (${net})`));
+  return `Not drawn, as these pads have no copper on the step’s layers: ${firstFew(pads, 6, ", ")}.`;
 }
 
 /** What was not drawn, why, and what is near it. */

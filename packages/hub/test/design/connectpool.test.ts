@@ -946,6 +946,7 @@ it("tells and draws what the router found", () => {
     ],
     failed: [
       { net: "X", from: "U1.9", to: "U2.9", why: "no path", obstacles: ["a", "b", "c", "d"] },
+      ...["C1.2", "C2.2"].map((from) => ({ net: "G", from, to: "", why: "", obstacles: [], offLayers: from })),
       ...["Y", "Z"].map((net) => ({ net, from: "U1.1", to: "U2.1", why: "", obstacles: [], late: true as const })),
     ],
     ripped: 2,
@@ -958,10 +959,11 @@ it("tells and draws what the router found", () => {
     { op: "track", net: "S", path: [{ via: [3, 4] }], from: "U1.1", group: "RS-1", routed: true },
   ]);
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
-    "route_step nets (3 nets): 3 of 6 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
+    "route_step nets (3 nets): 3 of 8 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
     "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
     "Left open, as the step’s time was over before all ways were tried for them (call route_step again): Y U1.1 → U2.1; Z U1.1 → U2.1.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
+    "Not drawn, as these pads have no copper on the step’s layers: C1.2 (G), C2.2 (G).",
   ]);
   // The same call would come no farther.
   const lateOf = (...nets: string[]) => {

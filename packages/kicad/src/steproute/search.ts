@@ -267,10 +267,13 @@ export function search(
   const width = connection.width ?? sizeOf(spec, net).width;
   const pitch = pitchFor(width, coarse, a.at, b && b.onto !== "zone" ? b.at : padBeside(a.at, obstacles));
 
-  const refuse = (why: string, near: string[] = []): SearchResult => ({ ok: false, why, obstacles: near, states: 0 });
+  const refuse = (why: string, near: string[] = [], offLayers?: string): SearchResult => ({
+    ...{ ok: false, why, obstacles: near, states: 0 },
+    ...(offLayers !== undefined && { offLayers }),
+  });
   for (const end of [a, b]) {
     if (end && !layers.some((layer) => end.layers.includes(layer)))
-      return refuse(`${end.name} has no copper on the step's layers (${layers.join(", ")})`);
+      return refuse(`${end.name} has no copper on the step's layers (${layers.join(", ")})`, [], end.name);
   }
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 

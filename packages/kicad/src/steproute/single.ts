@@ -216,6 +216,7 @@ export function drawMissing(
   const barred = !barring && across.size > 0 ? barredInTurn(work, i, firstAcross) : barring;
   return {
     ...{ ...ends, why: found.why, obstacles: near.length > 0 ? near.slice(0, MOST_NAMED) : found.obstacles },
+    ...(found.offLayers !== undefined && { offLayers: found.offLayers }),
     ...barred,
     ...(nets.length > 0 && { closedBy: nets }),
     ...(copper.length > 0 && { inWay: copper }),

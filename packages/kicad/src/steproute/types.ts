@@ -227,7 +227,14 @@ export type SearchResult =
       drop?: Point;
       states: number;
     }
-  | { ok: false; why: string; obstacles: string[]; states: number };
+  | {
+      ok: false;
+      why: string;
+      obstacles: string[];
+      states: number;
+      /** Its pad without copper on the step's layers. */
+      offLayers?: string;
+    };
 
 export interface RoutedConnection {
   net: string;
@@ -293,6 +300,8 @@ export interface FailedConnection {
   obstacles: string[];
   /** The step's time was over before all its ways were tried: why it is open is not known. */
   late?: true;
+  /** Its pad without copper on the step's layers, where that is why. */
+  offLayers?: string;
   /** Thin tracks join its ends: it is no open connection, and nothing makes room for it. */
   isThin?: true;
   /** The nets whose tracks close its way: with them elsewhere there is one past all pads. */

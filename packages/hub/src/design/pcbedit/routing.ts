@@ -324,7 +324,9 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const madeRoom = moved.length > 0 ? roomNote(board, result.board, moved, spec) : null;
-  const notes = [...notesOn(step, { ...result, loose }, madeRoom, added), ...told];
+  // What has no copper on the step's layers may have its via to the plane all the same.
+  const failed = result.failed.filter(({ offLayers }) => !vias.some(({ near }) => near === offLayers));
+  const notes = [...notesOn(step, { ...result, failed, loose }, madeRoom, added), ...told];
   if (isNothing) {
     const reasons = notes.filter((note) => !besides.includes(note));
     return {
