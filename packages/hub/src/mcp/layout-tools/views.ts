@@ -85,6 +85,12 @@ async function geometryLines({ label, lines, isOpen }: ControlledGeometry, hub: 
           "Ground beside a line makes it narrower: take the cpwg rows where ground will be poured on F.Cu, the others where it won’t.",
         ]
       : []),
+    // As the class's own clearance it would also hold between the chip's pads, which often lie closer.
+    ...(lines.some(({ input }) => input.g !== undefined)
+      ? [
+          "G is the distance to the ground poured beside the line. The pour’s own clearance keeps it: the class’s may be smaller.",
+        ]
+      : []),
     ...notes,
   ];
 }
