@@ -76,6 +76,7 @@ export function coverage(
   const { nx, ny } = window;
   const left = grid.x0 + window.ix0 * cell;
   const top = grid.y0 + window.iy0 * cell;
+  const bottom = top + ny * cell;
   const pitch = cell / strips;
   const lines = ny * strips;
   const lineFrom = (y: number) => Math.min(lines, Math.max(0, Math.ceil((y - top) / pitch - 0.5)));
@@ -89,6 +90,8 @@ export function coverage(
       for (let i = 0; i < ring.length; i++) {
         const [p, q] = [ring[i]!, ring[(i + 1) % ring.length]!];
         const [a, b] = p[1] < q[1] ? [p, q] : [q, p];
+        // Of a large pour most edges lie above or below a small window.
+        if (b[1] < top || a[1] > bottom) continue;
         const [from, to] = [lineFrom(a[1]), lineFrom(b[1])];
         const slope = (b[0] - a[0]) / (b[1] - a[1]);
         for (let k = from; k < to; k++)

@@ -4,6 +4,7 @@
 import type { NetItem, PadItem, ViaItem } from "@gavrovesk/kicad/connectivity";
 import { padRings } from "@gavrovesk/kicad/em";
 import { boxOf } from "@gavrovesk/kicad/geometry";
+import { once } from "@gavrovesk/kicad/util";
 import { areaOf, boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
@@ -85,8 +86,9 @@ export function sheetsOf(
 export const isHole = (item: NetItem): item is PadItem | ViaItem =>
   item.kind === "via" || (item.kind === "pad" && item.layers.size > 1);
 
-export const ringsOf = (item: NetItem): Polygon[] =>
-  item.kind === "fill" ? [[item.poly]] : padRings(item.shape).map((ring) => [ring]);
+export const ringsOf = once((item: NetItem): readonly Polygon[] =>
+  item.kind === "fill" ? [[item.poly]] : padRings(item.shape).map((ring) => [ring]),
+);
 
 /**
  * How far each cell is from the nearest one of some, in cells, to 8%; `edge` is how far the

@@ -61,8 +61,20 @@ const around = ([x, y]: Point, by: number) => grow({ x1: x, y1: y, x2: x, y2: y 
 /** Mostly a via stands right beside its pad, in mm. */
 const BESIDE = 2;
 
+const toOtherLayers = once((_: CopperWays) => new Map<string, number>());
+
 /** The shortest way; infinite where none within so many mm leads to an end. */
 export function shortestWay(ways: CopperWays, ...[from, within, isEnd]: Parameters<CopperWays>): number {
+  if (isEnd) return searchedWay(ways, from, within, isEnd);
+  // Several checks and the overlay ask for the same.
+  const known = toOtherLayers(ways);
+  const asked = `${from} ${within}`;
+  const way = known.get(asked) ?? searchedWay(ways, from, within);
+  known.set(asked, way);
+  return way;
+}
+
+function searchedWay(ways: CopperWays, ...[from, within, isEnd]: Parameters<CopperWays>): number {
   for (let reach = BESIDE; ; reach *= 2) {
     for (const way of ways(from, Math.min(reach, within), isEnd)) return way;
     if (reach >= within) return Number.POSITIVE_INFINITY;
