@@ -199,10 +199,12 @@ export function footprintChords(
   layers: ReadonlySet<string>,
   layer: LayerName = asWritten,
 ): Chord[] {
-  const place = (point: Point) => onBoard(footprint.at, footprint.angle, point);
-  return graphicsOn(glance(footprint.node), layers, layer).flatMap((item) =>
-    shapeChords(item).map(({ a, b, arc }) => ({ a: place(a), b: place(b), arc })),
-  );
+  return placedChords(footprint, graphicsOn(glance(footprint.node), layers, layer));
+}
+
+function placedChords({ at, angle }: Pick<FootprintInfo, "at" | "angle">, items: readonly CstList[]): Chord[] {
+  const place = (point: Point) => onBoard(at, angle, point);
+  return items.flatMap((item) => shapeChords(item).map(({ a, b, arc }) => ({ a: place(a), b: place(b), arc })));
 }
 
 function graphicsOn(list: CstList, layers: ReadonlySet<string>, layer: LayerName): CstList[] {
@@ -239,16 +241,17 @@ const chordBox = (chords: readonly Chord[]) => boxOf(chords.flatMap(({ a, b }) =
 /** The extent of each footprint's courtyard, front before back. */
 export function courtyards(board: BoardFile, footprints = board.footprints()): Courtyard[] {
   const layer = (name: string) => board.layer(name);
-  return footprints.flatMap((footprint) =>
-    (["front", "back"] as const).flatMap((side) => {
-      const chords = footprintChords(footprint, side === "front" ? FRONT_COURTYARD : BACK_COURTYARD, layer);
+  return footprints.flatMap((footprint) => {
+    const drawn = graphicsOn(glance(footprint.node), COURTYARDS, layer);
+    return (["front", "back"] as const).flatMap((side) => {
+      const own = drawn.filter((item) => layer(itemLayer(item)) === (side === "front" ? "F.CrtYd" : "B.CrtYd"));
+      const chords = placedChords(footprint, own);
       return chords.length === 0 ? [] : { ref: footprint.reference, side, box: chordBox(chords) };
-    }),
-  );
+    });
+  });
 }
 
-const FRONT_COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd"]);
-const BACK_COURTYARD: ReadonlySet<string> = new Set(["B.CrtYd"]);
+const COURTYARDS: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 
 // Copper, rule areas and footprints
 

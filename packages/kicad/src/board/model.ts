@@ -71,6 +71,7 @@ export class BoardFile {
   /** The board's own layer names, such as F.Silkscreen, to the canonical ones. */
   readonly layerNames: ReadonlyMap<string, string>;
   readonly layers: BoardLayers;
+  #footprints: readonly FootprintInfo[] | undefined;
 
   constructor(
     readonly file: string,
@@ -119,8 +120,10 @@ export class BoardFile {
     return [...names];
   }
 
+  /** Read once: of a large board that takes longer than most of what is asked of them. */
   footprints(): FootprintInfo[] {
-    return this.read(childrenOf(this.root, "footprint"));
+    this.#footprints ??= this.read(childrenOf(this.root, "footprint"));
+    return [...this.#footprints];
   }
 
   /** The first footprint with that reference. */

@@ -1,5 +1,6 @@
 // Which capacitor decouples which supply pin.
 
+import { lazily } from "@gavrovesk/kicad/util";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
@@ -44,7 +45,8 @@ export function assignDecoupling(
       const settled = free.length > 0 ? fitting.filter(isAt(pin)).map(({ ref }) => ref) : [];
       if (settled.length > 0) return { pin, net, caps: settled };
       const ranked = (owned.get(pin.ref) ?? [])
-        .map((cap) => ({ cap, drawn: onSheet(pin, cap), placed: onBoard(pin, cap) }))
+        // Where the copper is counts only between capacitors that are drawn equally near.
+        .map((cap) => lazily({ cap: () => cap, drawn: () => onSheet(pin, cap), placed: () => onBoard(pin, cap) }))
         .sort((a, b) => nearerFirst(a.drawn, b.drawn) || nearerFirst(a.placed, b.placed) || naturalOrder(a.cap, b.cap));
       const best = ranked.find(({ cap }) => !given.has(cap)) ?? ranked[0];
       if (best) given.add(best.cap);
