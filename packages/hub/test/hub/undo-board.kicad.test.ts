@@ -154,6 +154,31 @@ it.runIf(kicadMajor() >= 10)(
   },
 );
 
+it.runIf(kicadMajor() >= 10)(
+  "does again what was drawn in a newer KiCad's format where an Undo has brought the older one back",
+  async () => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const design = () => [AMP, BOARD].map((file) => text(scene, file).replace(FILLS, "").split("\n").sort());
+    const old = files(scene);
+    const { commit: to } = await hub.createCheckpoint(projectId, "");
+    kicadCli("sch", "upgrade", join(scene.root, AMP));
+    kicadCli("pcb", "upgrade", join(scene.root, BOARD));
+    const { commit: after } = await hub.createCheckpoint(projectId, "");
+    const chat = await working(scene, "One");
+    await chat.draw({ op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+    await chat.edit(AMP, give("R201"), { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" });
+    const change = await chat.stop();
+    const end = design();
+    const undone = await hub.restore(projectId, change.to, { after: change.after, undo: true });
+    if (!undone.ok) throw new Error();
+    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+    expect(files(scene)).toEqual(old);
+    expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+    expect(design()).toEqual(end);
+  },
+);
+
 it("does all of a reply again but what lies on another's that is undone, also what the other had taken off", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

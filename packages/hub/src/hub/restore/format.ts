@@ -1,6 +1,7 @@
 // A newer KiCad writes a sheet or board anew when the person first saves it there. What was recorded before is compared
 // with it, and taken back in it, as that KiCad writes it: else every item would seem to have been changed by that save.
 
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { withReferencesOf } from "@gavrovesk/kicad/pcbsync";
 import { syntaxOf } from "@gavrovesk/kicad/versions";
@@ -29,15 +30,19 @@ export async function readAlike(
   return [...texts, now];
 }
 
-/** A file's text at a version, in the format of a later text where a KiCad here can write that; null for none. */
+/**
+ * A file's text at a version, in the format of a later text where a KiCad here can write that; null for none.
+ * @param other a text that stands there in place of the version's own
+ */
 export async function readLike(
   hub: Hub,
   projectId: string,
   version: string,
   path: string,
   later: string,
+  other?: string,
 ): Promise<string | null> {
-  const text = await recorded(hub, projectId, version, path);
+  const text = other ?? (await recorded(hub, projectId, version, path));
   if (text === null || !isOlder(text, later)) return text;
   // KiCad 10 is the first that can be asked to, and writes no format but its own.
   const isBoard = path.endsWith(".kicad_pcb");
@@ -47,13 +52,14 @@ export async function readLike(
   const then = await pathThen(hub, projectId, version, path);
   const upgrade = async (dir: string) => {
     const root = await hub.history(projectId).materialize(version, dir);
+    if (other !== undefined) await writeFile(join(root, then), other);
     const args = [isBoard ? "pcb" : "sch", "upgrade", then];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
     if (error) return undefined;
     const upgraded = await readTextOrNull(join(root, then));
     return upgraded === null || isBoard ? upgraded : withReferencesOf(text, upgraded);
   };
-  const question = ["upgraded", projectId, version, then, keyOf(kicad)] as const;
+  const question = ["upgraded", projectId, version, then, keyOf(kicad), other] as const;
   const upgraded = await lately(question, () => inScratchFolder(kicad, "gavrovesk-format-", upgrade));
   return upgraded === undefined ? text : upgraded;
 }

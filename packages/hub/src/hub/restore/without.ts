@@ -108,10 +108,26 @@ export async function fileWithout(
   path: string,
   steps: Extent["steps"],
   order: Reordered | null,
-  { kept = [], leavesTheirs = false, follows = false, isRedo = false }: Taking = {},
+  taking: Taking = {},
 ): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
+  const left = await textWithout(hub, projectId, path, steps, order, taking, now);
+  if (!left || !isStuck(left) || !isOlder(now.text, left.after)) return left;
+  // An Undo may have brought the file back as an older KiCad wrote it: it has no words for all that a newer one draws.
+  const text = await readLike(hub, projectId, left.to, path, left.after, now.text);
+  return text === null ? left : textWithout(hub, projectId, path, steps, order, taking, { ...now, text });
+}
+
+async function textWithout(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  steps: Extent["steps"],
+  order: Reordered | null,
+  { kept = [], leavesTheirs = false, follows = false, isRedo = false }: Taking,
+  now: { text: string; hash: string },
+): Promise<FileWithout | Stuck | null> {
   const kind = kindOf(path);
   const butKept = async (before: string | null, after: string | null, some = kept) =>
     some.length > 0 && kind !== "pro" && before !== null && after !== null
