@@ -9,6 +9,7 @@ import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/rep
 import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
+import { signalLines } from "./finepitch.js";
 import type { LayoutRecord } from "./model.js";
 import type { PartAtPin, PlacedPart } from "./reasoned.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
@@ -53,12 +54,14 @@ export interface LayoutFacts extends NetSettings {
 
 /** The class rows that the design asks for, at the plan's temperature rise; none without a netlist. */
 export function classProposal(
-  { netlist, kicadClasses, brief, defaults, classes }: LayoutFacts,
+  facts: LayoutFacts,
   { settings: { deltaT } }: { settings: Pick<LayoutRecord["settings"], "deltaT"> },
 ): ProposedClass[] {
+  const { netlist, kicadClasses, brief, defaults, classes } = facts;
   if (!netlist) return [];
   const widths = { defaultWidth: defaults.width, classWidths: classWidths(classes) };
-  return proposeClasses({ netlist, kicadClasses, brief, deltaT, ...widths }).classes;
+  const linesFor = (nets: readonly string[]) => signalLines(facts, fabOfFacts(facts), nets);
+  return proposeClasses({ netlist, kicadClasses, brief, deltaT, linesFor, ...widths }).classes;
 }
 
 /** The track widths that the project's net classes have. */
@@ -67,21 +70,30 @@ export const classWidths = (classes: LayoutFacts["classes"]): Map<string, number
     classes.flatMap(({ name, track_width: width }) => (typeof width === "number" ? [[name, width] as const] : [])),
   );
 
+/** The Default class's clearance, which all classes without one of their own have: the plan's may not be written yet. */
+export const usualClearance = (
+  { defaults }: Pick<LayoutFacts, "defaults">,
+  { classes }: Pick<LayoutRecord, "classes">,
+): number =>
+  classes.find(({ kicad, clearance }) => kicad === "Default" && clearance !== null)?.clearance ?? defaults.clearance;
+
 /** What each net's copper keeps from others', in mm: by its row of the plan, else by its class. */
 export function clearanceOf(
   { classes, assignments, kicadClasses, defaults, boardRules }: LayoutFacts,
   layout: Pick<LayoutRecord, "classes">,
 ): (net: string | null) => number {
   const least = boardRules.minClearance ?? 0;
+  const usual = usualClearance({ defaults }, layout);
   const rows = new Map(layout.classes.flatMap(({ nets, clearance }) => nets.map((net) => [net, clearance] as const)));
   const ofClass = (name: unknown) => {
+    if (name === "Default") return usual;
     const clearance = classes.find((each) => each.name === name)?.clearance;
     return typeof clearance === "number" ? clearance : [];
   };
   return (net) => {
     if (net === null) return least;
     const [own] = [kicadClasses?.get(net) ?? assignments.get(net)].flat().flatMap(ofClass);
-    return Math.max(least, rows.get(net) ?? own ?? defaults.clearance);
+    return Math.max(least, rows.get(net) ?? own ?? usual);
   };
 }
 

@@ -4,6 +4,7 @@ import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "
 import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
 import { copperItems, wholePads } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { once } from "@gavrovesk/kicad/util";
 import { allZones, pours } from "@gavrovesk/kicad/zones";
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
@@ -144,18 +145,17 @@ export function pourGap(
   return Math.max(own, pour?.clearance ?? 0, net === undefined ? 0 : clearanceOf(net));
 }
 
-const FINE_PADS = 24;
-const FINE_PITCH = 0.500001;
+/** From so many pads on, this close together, a part counts as one of fine pitch. */
+export const FINE_PADS = 24;
+export const FINE_PITCH = 0.500001;
 
 export function density(board: BoardFile): PadDensity {
-  const footprints = board.footprints().map((footprint) => ({ footprint, own: outerPads(footprint) }));
+  const footprints = outerPadsOn(board);
   const pads = sum(footprints.map(({ own }) => own.length));
-  const finePitch: string[] = [];
+  const finePitch = finePitched(board).map(({ ref, pitch, pads }) => `${ref} (${pitch} mm, ${pads} pads)`);
   let bgaRows = 0;
   for (const { footprint, own } of footprints) {
     const smd = own.filter(({ type }) => type === "smd");
-    const pitch = smd.length >= FINE_PADS ? pitchOf(smd) : Number.POSITIVE_INFINITY;
-    if (pitch <= FINE_PITCH) finePitch.push(`${footprint.reference} (${round2(pitch)} mm, ${smd.length} pads)`);
     if (/BGA/i.test(footprint.libId))
       bgaRows = Math.max(bgaRows, Math.floor(new Set(smd.map(({ at }) => round2(at[1]))).size / 2));
   }
@@ -163,6 +163,19 @@ export function density(board: BoardFile): PadDensity {
   const areaCm2 = area === null ? null : round2(area / 100);
   return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
 }
+
+/** The parts of fine pitch, in file order. */
+export const finePitched = once((board: BoardFile): { ref: string; pitch: number; pads: number }[] =>
+  outerPadsOn(board).flatMap(({ footprint, own }) => {
+    const smd = own.filter(({ type }) => type === "smd");
+    const pitch = smd.length >= FINE_PADS ? pitchOf(smd) : Number.POSITIVE_INFINITY;
+    return pitch <= FINE_PITCH ? { ref: footprint.reference, pitch: round2(pitch), pads: smd.length } : [];
+  }),
+);
+
+const outerPadsOn = once((board: BoardFile) =>
+  board.footprints().map((footprint) => ({ footprint, own: outerPads(footprint) })),
+);
 
 /**
  * A footprint's pads without what lies in them: an exposed pad has its thermal vias there, and pieces for the paste.

@@ -1,8 +1,14 @@
+import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
+import { classProposal, type LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
+import { emptyLayout } from "@gavrovesk/hub/layout/model";
+import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
+import { boardOf, track } from "../../../kicad/test/copper.js";
+import { factsOf } from "./checked.js";
 import { GADGET, netlistOf } from "./circuit.js";
 
 const wires = (...names: string[]) => netlistOf(Object.fromEntries(names.map((name, i) => [name, `U1.${i} U2.${i}`])));
@@ -523,4 +529,27 @@ it("sizes copper by IPC-2221", () => {
   expect([0.1, 0.5, 1, 2].map((amps) => widthForKind("switching", amps, 20, 0.2))).toEqual([0.2, 0.5, 0.5, 0.8]);
   expect([0.1, 0.15, 0.35, 0.6].map(viaCurrent)).toEqual([0, 0.2, 0.84, 1.1]);
   expect([30, -48, 500, 600].map((volts) => ipcSpacing(volts, "B2"))).toEqual([0.1, 0.6, 2.5, 3]);
+});
+
+it("proposes finer tracks for the signals of a chip with fine pins, as the fab makes them, where nobody has set or drawn others", () => {
+  const pins = Object.fromEntries(Array.from({ length: 24 }, (_, i) => [`IO${i}`, `U1.${i} J1.${i}`]));
+  const chip = (footprint: string) => netlistOf(pins, { U1: { footprint }, J1: { footprint: "FPC_P0.3mm" } });
+  const fine = { netlist: chip("Package_DFN_QFN:QFN-32-1EP_5x5mm_P0.5mm_EP3.45x3.45mm"), fab: fabOf("jlcpcb") };
+  const usual = { name: "Default", track_width: 0.2, clearance: 0.2, via_diameter: 0.6, via_drill: 0.3 };
+  const pads = Array.from({ length: 24 }, (_, i) => `(pad "${i}" smd rect (at ${i * 0.4} 0) (size 0.2 0.8))`);
+  const placed = `(footprint "Own:Chip" (property "Reference" "U1") ${pads.join(" ")})`;
+  const proposed = (facts: Partial<LayoutFacts>) => {
+    const [row] = classProposal(factsOf({ ...fine, classes: [usual], ...facts }), emptyLayout());
+    return [row!.width, row!.clearance, row!.via && `${row!.via.size}/${row!.via.drill}`];
+  };
+  const none = [null, null, null];
+  const least = (rules: object) => ({ boardRules: boardRules({ board: { design_settings: { rules } } }) });
+  expect(proposed({})).toEqual([0.15, 0.15, "0.5/0.3"]);
+  expect(proposed({ fab: fabOf("generic") })).toEqual([0.15, 0.15, "0.6/0.3"]);
+  expect(proposed(least({ min_track_width: 0.18, min_via_annular_width: 0.13 }))).toEqual([0.18, 0.15, "0.56/0.3"]);
+  expect(proposed({ netlist: chip("Own:Chip") })).toEqual(none);
+  expect(proposed({ netlist: chip("Own:Chip"), board: boardOf(placed) })).toEqual([0.15, 0.15, "0.5/0.3"]);
+  expect(proposed({ netlist: chip("Package_SO:TSSOP-24_4.4x7.8mm_P0.65mm") })).toEqual(none);
+  expect(proposed({ classes: [{ ...usual, clearance: 0.18 }] })).toEqual(none);
+  expect(proposed({ board: boardOf(track("IO3", "0 0", "5 0")) })).toEqual(none);
 });

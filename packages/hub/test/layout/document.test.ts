@@ -202,6 +202,22 @@ describe("operations", () => {
     expect(again.notes).toEqual(["signal: /SDA stays in pwr_vin; to move it, give both rows their nets."]);
   });
 
+  it("have an adopted class's signals drawn as is proposed, also one that was adopted earlier, but for what is recorded", () => {
+    const lines = { width: 0.15, clearance: 0.15, via: { size: 0.5, drill: 0.3 } };
+    const proposal = modelsOf(GADGET).rows.map((row) =>
+      row.id === "signal" ? { ...row, ...lines, evidence: ["fine pins"] } : row,
+    );
+    const adopt = { op: "class", id: "signal", adopt: true };
+    const adopted = (layout: LayoutRecord, more: object = {}) => {
+      const done = apply(layout, [{ ...adopt, ...more }], { proposal, classWidths: new Map([["Default", 0.2]]) });
+      return [done.layout.classes[0], done.notes];
+    };
+    const told = [expect.objectContaining(lines), ["signal: fine pins."]];
+    expect(adopted(emptyLayout())).toEqual(told);
+    expect(adopted(apply(emptyLayout(), [adopt]).layout)).toEqual(told);
+    expect(adopted(emptyLayout(), { width: 0.3 })).toEqual([expect.objectContaining({ ...lines, width: 0.3 }), []]);
+  });
+
   it("make no KiCad class of the project narrower for a current", () => {
     const given = { op: "class", id: "pwr_vin", kicad: "Main" };
     const ops = [
@@ -218,13 +234,14 @@ describe("operations", () => {
   it("let a width that came from a current follow it, and keep one that somebody gave, saying when it is too narrow", () => {
     const rail = { op: "class", id: "rail", kind: "power", kicad: "RAIL", nets: ["VIN"] };
     const widthFor: LayoutOpsContext["widthFor"] = (current, kind) => widthForKind(kind, current, 20, 0.2);
+    // The table has been written into the project meanwhile, by which the signals' tracks may have become finer.
+    const finer: LayoutOpsContext["widthFor"] = (current, kind) => widthForKind(kind, current, 20, 0.15);
     const after = (...changes: object[]) => {
       const ops = changes.map((change) => ({ ...rail, ...change }));
       let { layout, notes } = apply(emptyLayout(), ops.slice(0, 1), { widthFor });
       for (const op of ops.slice(1)) {
-        // The table has been written into the project meanwhile.
         const classWidths = new Map([["RAIL", layout.classes[0]!.width ?? 0]]);
-        ({ layout, notes } = apply(layout, [op], { classWidths, widthFor }));
+        ({ layout, notes } = apply(layout, [op], { classWidths, widthFor: finer }));
       }
       return [layout.classes[0]!.width, ...notes];
     };
@@ -232,6 +249,8 @@ describe("operations", () => {
     expect(after({ current: 2 }, { current: 12 })).toEqual([6.1, `rail: width 6.1 mm from 12 A ${ipc}.`]);
     expect(after({ current: 12 }, { current: 3 })).toEqual([0.9, `rail: width 0.9 mm from 3 A ${ipc}.`]);
     expect(after({ current: 12 }, { current: null })).toEqual([null]);
+    expect(after({ current: 0.05 }, { current: 0.1 })).toEqual([0.2]);
+    expect(after({ current: 0.05 }, { current: 0.4 })[0]).toBe(0.4);
     expect(after({ current: 2, width: 1.2 }, { current: 1 })).toEqual([1.2]);
     const narrow = `rail: its width is 1.2 mm, and 12 A need 6.1 mm ${ipc}; give it that width.`;
     expect(after({ current: 2, width: 1.2 }, { current: 12 })).toEqual([1.2, narrow]);

@@ -151,7 +151,18 @@ export interface PhaseCheck extends PhaseResult {
 export interface ProposedClass
   extends Pick<
     ClassRow,
-    "id" | "kind" | "kicad" | "nets" | "pairs" | "current" | "voltage" | "target" | "rate" | "width"
+    | "id"
+    | "kind"
+    | "kicad"
+    | "nets"
+    | "pairs"
+    | "current"
+    | "voltage"
+    | "target"
+    | "rate"
+    | "width"
+    | "clearance"
+    | "via"
   > {
   /** Whether it is a ground apart from the main one. */
   isolated: boolean;

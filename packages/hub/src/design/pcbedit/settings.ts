@@ -10,7 +10,7 @@ import { isSupply, suppliesAcross } from "../../layout/acrossparts.js";
 import { CARRYING } from "../../layout/ipc.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
-import { boardRules, holeToHoleRule, netSettings, type ProjectClass, viaRules } from "../../layout/walk/project.js";
+import { boardRules, holeToHoleRule, netSettings, type ProjectClass } from "../../layout/walk/project.js";
 import type { CopperSettings, NetGeometry } from "../copper/types.js";
 
 /** Each net's classes as KiCad resolves them, patterns included; the one of the highest priority first. */
@@ -30,8 +30,7 @@ export function copperSettings(
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
   const planned = layout.layers?.vias[0];
-  const { minClearance, minTrack, edge, hole } = boardRules(settings);
-  const least = viaRules(settings);
+  const { minClearance, minTrack, edge, hole, via: least } = boardRules(settings);
   const allowed = (via: ViaSize): ViaSize => {
     const drill = Math.max(via.drill, least.drill);
     return { size: Math.max(via.size, least.size, round3(drill + 2 * least.ring)), drill };

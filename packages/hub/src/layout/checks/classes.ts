@@ -3,7 +3,7 @@
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
-import { fittedRefs, type LayoutFacts } from "../context.js";
+import { fittedRefs, type LayoutFacts, usualClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
@@ -36,7 +36,7 @@ export function checkClasses(
   unsized(out, layout);
   outgrown(out, facts, layout);
   untargeted(out, layout);
-  for (const row of rows) sizing(out, row, facts.defaults.clearance);
+  for (const row of rows) sizing(out, row, usualClearance(facts, layout));
   pairsTogether(out, rows, holders, proposal);
   readback(out, facts, held);
   ownValues(out, facts, layout);
@@ -96,11 +96,11 @@ function outgrown(out: Verdicts, { netlist, brief }: LayoutFacts, { classes }: L
   }
 }
 
-function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
+function sizing(out: Verdicts, row: ClassRow, usual: number) {
   const { id, voltage } = row;
   const need = classSpacing(voltage);
   if (need > 0) {
-    const clearance = row.clearance ?? usualClearance;
+    const clearance = row.clearance ?? usual;
     if (clearance < need - 1e-9) {
       const masked = maskedSpacing(voltage);
       const isMasked = masked !== null && clearance >= masked - 1e-9;

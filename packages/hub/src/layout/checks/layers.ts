@@ -14,7 +14,7 @@ import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import { isFree, ownName, type ProposedClass } from "../classify.js";
-import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts, usualClearance } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
@@ -50,6 +50,8 @@ interface Layers {
   plan: LayerPlan | null;
   isGround(net: string): boolean;
   clearanceOf(net: string): number;
+  /** Of classes without a clearance of their own. */
+  clearance: number;
 }
 
 interface LayerRole extends LayerUse, Pick<LayerPlan["roles"][number], "role" | "net"> {
@@ -110,6 +112,7 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
     plan: layout.layers,
     isGround: (net) => grounds.has(net) || GROUND.test(ownName(net)),
     clearanceOf: clearanceOf(facts, layout),
+    clearance: usualClearance(facts, layout),
   };
 }
 
@@ -152,9 +155,10 @@ const isBesideGround = (layers: Layers, layer: string) =>
   !isInner(layers, layer) && isCoplanar(layer, layers.use, layers.area, layers.isGround, layers.plan);
 
 /** KiCad writes into a class only what is its own, and keeps the default class's clearance for the others. */
-function gapBeside(row: Row, layer: string, facts: LayoutFacts, { board, isGround, clearanceOf }: Layers): number {
+function gapBeside(row: Row, layer: string, facts: LayoutFacts, layers: Layers): number {
+  const { board, isGround, clearanceOf, clearance } = layers;
   const kicad = facts.classes.find(({ name }) => name === row.kicad)?.clearance;
-  const own = row.clearance ?? (typeof kicad === "number" ? kicad : facts.defaults.clearance);
+  const own = row.clearance ?? (typeof kicad === "number" ? kicad : clearance);
   return pourGap(board, layer, isGround, clearanceOf, own);
 }
 

@@ -31,7 +31,7 @@ import {
 import { pinCopper, pinGap } from "./copper.js";
 import { outlineOf, partsOf } from "./survey.js";
 
-/** A row of the plan, or a proposed one, which has no geometry but its width. */
+/** A row of the plan, or a proposed one, which has less. */
 export type Row = Pick<ClassRow, keyof ClassRow & keyof ProposedClass> & Partial<ClassRow>;
 
 export interface PlacementFacts {

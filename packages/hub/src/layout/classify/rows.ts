@@ -7,6 +7,7 @@ import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, percent } from "@gavrovesk/protocol/text";
+import type { Lines } from "../finepitch.js";
 import { widthBasis, widthForKind } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
@@ -26,6 +27,8 @@ export interface ClassInput {
   defaultWidth?: number;
   /** The track widths of the design's own KiCad classes, in mm; none gets a narrower one. */
   classWidths?: ReadonlyMap<string, number>;
+  /** How the signals of KiCad's Default class are to be drawn; null where that class stays as it is. */
+  linesFor?: (nets: readonly string[]) => (Lines & { why: string }) | null;
 }
 
 export type { ProposedClass };
@@ -73,6 +76,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
       const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
       if (volts.length > 0) row.voltage = Math.max(...volts);
     }
+    if (row.kind === "signal" && row.kicad === "Default") addLines(row, input);
     const dropped = row.evidence.splice(MOST_EVIDENCE).length;
     if (dropped > 0) row.evidence.push(`+${dropped} more`);
     return row;
@@ -107,6 +111,8 @@ function rowOf(
     target: null,
     rate: null,
     width: null,
+    clearance: null,
+    via: null,
     isolated,
     confidence:
       (["low", "medium"] as const).find((level) => told.some((claim) => claim.confidence === level)) ?? "high",
@@ -146,6 +152,15 @@ function addCurrent(
   const ipc = `IPC-2221 width for a rise of ${deltaT} °C, 1 oz outer`;
   const sizedBy = widthBasis(row.kind, most.amps, width, defaultWidth, ipc);
   row.evidence.push(`Current ${most.amps} A from ${most.from}; ${sizedBy}: ${width} mm${kept}`);
+}
+
+/** One row has them for all of the class: KiCad gives its values to every net that has none of its own. */
+function addLines(row: ProposedClass, { linesFor }: ClassInput): void {
+  const lines = linesFor?.(row.nets);
+  if (!lines) return;
+  const { why, ...own } = lines;
+  Object.assign(row, own);
+  row.evidence.unshift(why);
 }
 
 /** KiCad has one width for all rows that write the same class: that which the greatest current needs. */

@@ -6,6 +6,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
+import { USUAL } from "../finepitch.js";
 import { CARRYING, classSpacing, leastWidth, maskedSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
@@ -49,6 +50,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   }
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
+  if (op.adopt) takeLines(draft, row, op);
   if (op.width === null || (op.current !== undefined && op.width === undefined))
     followCurrent(draft, row, before, op.width === null);
   if (op.current !== undefined || op.width !== undefined) tellNarrow(draft, row);
@@ -87,7 +89,7 @@ function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
     ...(proposed
       ? {
           ...structuredClone(pick(proposed, "nets", "pairs", "current", "voltage", "target", "rate")),
-          width: proposed.width && Math.max(proposed.width, own),
+          width: proposed.current === null ? null : proposed.width && Math.max(proposed.width, own),
         }
       : { nets: [], pairs: [], current: null, voltage: null, target: null, rate: null, width: null }),
     clearance: null,
@@ -107,6 +109,15 @@ function takeNets({ context: { proposal, names } }: Draft, row: ClassRow): void 
   const kept = row.pairs.filter((pair) => pair.every((net) => row.nets.includes(net)));
   const paired = new Set(kept.flat());
   row.pairs = [...kept, ...proposed.pairs.filter((pair) => !pair.some((net) => paired.has(net)))];
+}
+
+/** Has a row's signals drawn as is proposed, but for what somebody has recorded of it. */
+function takeLines({ context: { proposal }, notes }: Draft, row: ClassRow, op: ClassOp): void {
+  const proposed = proposal.find(({ id, kicad, via }) => id === row.id && kicad === row.kicad && via);
+  const open = (["width", "clearance", "via"] as const).filter((key) => row[key] === null && op[key] === undefined);
+  if (!proposed) return;
+  Object.assign(row, structuredClone(pick(proposed, ...open)));
+  if (open.length === 3) notes.push(`${row.id}: ${proposed.evidence[0]}.`);
 }
 
 function pairList(draft: Draft, given: ClassRow["pairs"]): ClassRow["pairs"] {
@@ -141,13 +152,16 @@ function followCurrent(
   isFreed: boolean,
 ): void {
   const { context, notes } = draft;
-  const isDerived = before.current !== null && before.width === context.widthFor(before.current, before.kind);
+  const needed = before.current === null ? null : context.widthFor(before.current, before.kind);
+  // The least goes by the Default class, which may have become finer since, for its signals.
+  const isUsual = needed !== null && needed < USUAL.width && before.width === USUAL.width;
+  const isDerived = isUsual || (needed !== null && before.width === needed);
   if (!CARRYING.includes(row.kind) || !(isFreed || before.width === null || isDerived)) return;
   if (row.current === null) {
     row.width = null;
     return;
   }
-  const width = context.widthFor(row.current, row.kind);
+  const width = Math.max(context.widthFor(row.current, row.kind), isUsual && !isFreed ? USUAL.width : 0);
   const written = context.classWidths?.get(row.kicad) ?? 0;
   // KiCad's class may have its width from this row.
   const own = written === before.width ? 0 : written;

@@ -63,6 +63,14 @@ export interface BoardRules {
   /** From copper to the board's edge and to a hole; KiCad's own defaults for a project without the rules. */
   edge: number;
   hole: number;
+  via: ViaRules;
+}
+
+/** The least that the board's vias may have, in mm: across, as their drill, and as the ring around that. */
+export interface ViaRules {
+  size: number;
+  drill: number;
+  ring: number;
 }
 
 export function boardRules(project: unknown): BoardRules {
@@ -74,12 +82,12 @@ export function boardRules(project: unknown): BoardRules {
     minTrack: boardRule(project, "min_track_width"),
     edge: copperEdgeRule(project) ?? 0.5,
     hole: boardRule(project, "min_hole_clearance") ?? 0.25,
+    via: viaRules(project),
     ...(clearances.length > 0 && { classClearance: Math.min(...clearances) }),
   };
 }
 
-/** The least that the board's vias may have, in mm: across, as their drill, and as the ring around that. */
-export const viaRules = (project: unknown): { size: number; drill: number; ring: number } => ({
+const viaRules = (project: unknown): ViaRules => ({
   size: boardRule(project, "min_via_diameter") ?? 0,
   drill: boardRule(project, "min_through_hole_diameter") ?? 0,
   ring: boardRule(project, "min_via_annular_width") ?? 0,

@@ -10,7 +10,7 @@ import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
 import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
 import type { ProposedClass } from "../../layout/classify.js";
-import { clearanceOf, fabOfFacts, type LayoutFacts } from "../../layout/context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts, usualClearance } from "../../layout/context.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { ClassRow, LayerPlan, LayoutRecord } from "../../layout/model.js";
 import {
@@ -38,7 +38,7 @@ export interface ControlledGeometry {
 type Row = ProposedClass | ClassRow;
 type StackupChoice = { label: string; stackup: ImpedanceInput["stackup"] };
 
-/** The gap in mm where neither a row nor its KiCad class has one. */
+/** A pair's gap in mm where neither its row nor its KiCad class has one. */
 const USUAL_GAP = 0.2;
 
 export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry | null } | null> = (
@@ -132,17 +132,16 @@ export function geometryStackup(
 }
 
 function lineOf(row: Row, facts: LayoutFacts, layout: LayoutRecord, { stackup }: StackupChoice, coplanar: boolean) {
-  const own = "clearance" in row ? row : null;
   const kicad = facts.classes.find(({ name }) => name === row.kicad);
   const pair = row.kind === "diff";
   const { ohms } = row.target!;
   const fab = impedanceFab(fabOfFacts(facts), "template" in stackup ? stackup.template : undefined);
-  const clearance = own?.clearance ?? numberOrNull(kicad?.clearance) ?? USUAL_GAP;
+  const clearance = row.clearance ?? numberOrNull(kicad?.clearance) ?? usualClearance(facts, layout);
   const input: ImpedanceInput = {
     structure: `${pair ? "diff-" : ""}${coplanar ? "cpwg" : "microstrip"}`,
     stackup,
     layer: "F.Cu",
-    ...(pair && { s: own?.pair?.gap ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
+    ...(pair && { s: ("pair" in row ? row.pair?.gap : null) ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
     ...(coplanar && { g: pourGap(facts.board!, "F.Cu", isGround, clearanceOf(facts, layout), clearance) }),
     solve: { for: "w", target: ohms },
     ...(fab && { fab }),
