@@ -304,6 +304,11 @@ export interface DraftMeta {
   targets?: string | null;
   /** What the chat made of them, while the person has to review them on what others had changed. */
   made?: Pick<DraftState, "base" | "head">;
+  /**
+   * What the person was asked to review last, and why, while that was looked at again by itself. The page may still
+   * show it, by one of these heads.
+   */
+  asked?: Pick<DraftState, "base" | "head"> & { why: string; heads: readonly string[] };
   /** While an approval writes; `target` is the version that it writes, and `fullLists` are as in `DraftClosed`. */
   approving?: UnderWay & { target?: string; fullLists?: readonly string[] };
   /** Of an approval that was cut off. */

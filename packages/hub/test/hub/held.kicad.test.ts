@@ -16,6 +16,7 @@ import { DEMOS, openEditor } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Scene, stage } from "./stage.js";
+import { withValue } from "./undoing.js";
 
 const PCB = "ecc83-pp.kicad_pcb";
 const SHEET = "ecc83-pp.kicad_sch";
@@ -314,4 +315,30 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   };
   expect(await end("52K", "53K", [SHEET])).toMatchObject({ files: [{ path: PCB }] });
   expect(await end("53K", "54K", [SHEET, PCB], true)).toMatchObject({ files: [], already: "you", held: true });
+});
+
+it("applies what the person reviewed, though it was made again on what others changed elsewhere meanwhile", async () => {
+  let running = true;
+  const scene = await amplifier({ watch: false, heldPollMs: 0, kicadRunning: async () => running });
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  const sheet = () => readFileSync(join(root, SHEET), "utf8");
+  const save = (ref: string, value: string) => writeFileSync(join(root, SHEET), withValue(sheet(), ref, value));
+  writeFileSync(join(root, `~${SHEET}.lck`), "{}");
+  const ops = [{ op: "set_fields", target: "R4", fields: { Value: "49K" } } as const];
+  expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({ ok: true });
+  running = false;
+  const draft = () => scene.thread(threadId).draft!;
+  const lookedAt = async (ref: string, value: string) => {
+    save(ref, value);
+    observe(hub, projectId, 0);
+    await applyHeld(hub);
+    const { head, held } = draft();
+    expect(held!.blocked).toContain("R4");
+    return head;
+  };
+  const [first, second] = [await lookedAt("R4", "50K"), await lookedAt("R4", "51K")];
+  expect(await hub.approveDraft(threadId, { head: first })).toMatchObject({ again: expect.any(String) });
+  expect(await lookedAt("R3", "1.6K")).not.toBe(second);
+  expect(await hub.approveDraft(threadId, { head: second })).toMatchObject({ ok: true });
 });

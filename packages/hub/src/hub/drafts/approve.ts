@@ -94,7 +94,7 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   if (!draft) throw new Error("This chat has no staged changes.");
   if (runningTurn !== null)
     throw new CodedError("chat-running", "This chat is running. Stop it or wait for it to finish before approving.");
-  if (options.head !== undefined && options.head !== draft.head)
+  if (options.head !== undefined && options.head !== draft.head && !(await isAsReviewed(hub, threadId, options.head)))
     return { ok: false, again: draft.held ? HELD_MEANWHILE : STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
   const running = runningChats(hub, projectId, { recorded: true });
@@ -118,6 +118,23 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     (answer) => (answer.ok ? answer.files.map(({ path }) => path) : []),
   );
   return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
+}
+
+/**
+ * Whether changes that wait are still what the person reviewed under another head: they were only made again meanwhile,
+ * on what others had changed elsewhere.
+ */
+async function isAsReviewed(hub: Hub, threadId: string, head: string): Promise<boolean> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const { asked } = await readDraftMeta(hub, threadId);
+  if (!draft?.base || !asked?.heads.includes(head) || draft.held?.blocked !== asked.why) return false;
+  const history = hub.history(projectId);
+  const reviewed = { ...draft, ...asked, files: await history.diff(asked.base, asked.head) };
+  const moved = (await history.diff(asked.base, draft.base)).map(({ path }) => path);
+  const shared = moved.filter((path) => reviewed.files.some((file) => file.path === path));
+  const clashes = await clashesIn(hub, projectId, shared, [asked.base, asked.head, draft.base]);
+  const now = { version: draft.base, target: draft.head, replayed: true };
+  return (await notAsStaged(hub, projectId, reviewed, clashes, moved, now)).differing.length === 0;
 }
 
 /** Whether changes go in by themselves, and only running chats keep them out. */
@@ -339,7 +356,7 @@ async function prepare(
 
   const result =
     version !== null && theirs.length > 0
-      ? await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed })
+      ? await notAsStaged(hub, projectId, draft!, clashes, moved, { version, target, replayed })
       : { differing: [], where: [], fullLists: [] };
   fullLists = [...fullLists, ...result.fullLists];
   if (result.differing.length > 0 && held)
@@ -363,13 +380,13 @@ async function prepare(
  */
 async function notAsStaged(
   hub: Hub,
-  threadId: string,
+  projectId: string,
+  draft: DraftState,
   clashes: Clashes,
   moved: readonly string[],
   { version, target, replayed }: Pick<Prepared, "target" | "replayed"> & { version: string },
 ): Promise<{ differing: string[]; where: string[]; fullLists: readonly string[] }> {
-  const { projectId, draft } = requireThread(hub, threadId);
-  const { base, head, files, held } = draft!;
+  const { base, head, files, held } = draft;
   const [reviewed, result] = await Promise.all([
     changeOf(hub, projectId, base, head),
     changeOf(hub, projectId, version, target),
@@ -383,7 +400,7 @@ async function notAsStaged(
   const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [...versions, target]) : [];
   const taken = board && replayed ? await takenIn(hub, projectId, board, [...versions, target]) : [];
   // KiCad has judged what was made again.
-  const byRules = replayed ? null : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
+  const byRules = replayed ? null : await faultsByRules(hub, projectId, draft, moved, [version, target]);
   const { faults = [], full = [] } = byRules ?? {};
   const theirs = await overridden(hub, projectId, clashes, [base!, version]);
   const broken = faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];

@@ -33,7 +33,7 @@ async function record(
   summary: readonly string[],
 ): Promise<void> {
   // What the person has been asked to review is what the chat goes on with.
-  const { made: _, ...earlier } = await readDraftMeta(hub, threadId);
+  const { made: _made, asked: _asked, ...earlier } = await readDraftMeta(hub, threadId);
   const { projectId, draft } = requireThread(hub, threadId);
   const meta = { ...earlier, edits: [...earlier.edits, edit], ...(draft && { after: draft.at }) };
   await writeDraftMeta(hub, threadId, meta);

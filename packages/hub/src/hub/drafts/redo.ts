@@ -27,7 +27,7 @@ import { someFiles } from "../steps.js";
 import { readTargets } from "../targets.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
-import { readDraftMeta } from "./meta.js";
+import { readDraftMeta, writeDraftMeta } from "./meta.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -102,6 +102,9 @@ export async function waitsForReview(hub: Hub, threadId: string, version: string
   if (!made || !since.some(({ path }) => where.includes(path))) return true;
   // The reason stays until the next answer, which takes KiCad seconds, and `made` for a try that gets none.
   await remakeDraft(hub, threadId, { ...meta, base: made.base }, made.head, []);
+  const again = requireThread(hub, threadId).draft!;
+  const asked = { base: draft.base, head: draft.head, why: blocked, heads: [draft.head, again.head] };
+  await writeDraftMeta(hub, threadId, { ...(await readDraftMeta(hub, threadId)), asked });
   return false;
 }
 
