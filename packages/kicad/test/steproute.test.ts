@@ -636,6 +636,17 @@ test("a pair leads from each connector to the same next part, on its way to the 
   expect(links.sort()).toEqual(["D1.1 D1.2 J2.1 J2.2", "D1.1 D1.2 U1.1 U1.2", "J1.1 J1.2 J2.1 J2.2"]);
 });
 
+test("a pair runs past what stands on one of its lines alone, unless that is an ESD part", () => {
+  const ends = [0, 20].map((x, i) => part(`U${i + 1}`, x, 0, ["P", 0, 0, "1"], ["N", 0, 1, "2"]));
+  const halves = [part("R1", 10, -1, ["P", 0, 0], ["T", 0, -1, "2"]), part("R2", 10, 2, ["N", 0, 0], ["T", 0, 1, "2"])];
+  const links = (...guards: string[]) => {
+    const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+    for (const size of spec.geometry.values()) size.guarded = { entries: ["U1"], guards };
+    return pairConnections(board(EDGE, ...ends, ...halves), spec, new Map()).map(({ a, b }) => [...a, ...b].sort());
+  };
+  expect([links(), links("R1", "R2")]).toEqual([[["U1.1", "U1.2", "U2.1", "U2.2"]], []]);
+});
+
 test("a pair whose line turns back on itself is not drawn across itself", () => {
   const first = part("U1", 0, 0, ["P", 1, 0, "1", 0.3, 1], ["N", 0.5, 0, "2", 0.3, 1]);
   const second = part("U2", 0, 0, ["P", 0, 0, "1", 0.3, 1], ["N", 1.5, 0, "2", 0.3, 1]);

@@ -424,6 +424,24 @@ export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }
     : null;
 }
 
+/** From how many mm on it is told that a pair's line runs by itself. */
+const ALONE = 10;
+
+/** The lines of pairs with an impedance target that had nothing beside them to run with; null for none. */
+export function aloneNote(routed: readonly RoutedConnection[], { pairs = [] }: RouteStepSpec): string | null {
+  const nets = pairs.flatMap(({ nets, mayPart }) => (mayPart ? [] : nets));
+  const isTold = (own: RoutedConnection) =>
+    own.parted !== undefined || routed.some(({ parted: p }) => p?.other === own.net && p.length === own.length);
+  const alone = routed.filter((own) => {
+    const { net, length, pair, coupled, apart } = own;
+    return nets.includes(net) && length > ALONE && !pair && coupled === undefined && !apart && !isTold(own);
+  });
+  const ways = alone.map(({ net, from, to, length }) => `${net} ${from} → ${to} (${Math.round(length)} mm)`);
+  return ways.length > 0
+    ? `Pairs’ lines that run as single tracks, without their impedance, as each leads to a part of its own there: ${firstFew(ways, 6, "; ")}.`
+    : null;
+}
+
 function lateNote(late: RouteStepResult["failed"], nets: readonly string[], hasDrawn: boolean): string {
   // Where the step has drawn nothing, the same call would only come as far again.
   const isPart = unique(late.map(({ net }) => net)).length < nets.length;

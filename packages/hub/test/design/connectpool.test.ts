@@ -12,6 +12,7 @@ import { hotGrounds } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
   acrossCrystalsNote,
+  aloneNote,
   alongAntennasNote,
   belowLinesNote,
   hangingNote,
@@ -989,6 +990,13 @@ it("tells and draws what the router found", () => {
   expect(routeNotes(namedStep(["S"], [], null), { ...result, routed: parted, failed: [] })[1]).toMatch(
     /side by side .*: S\/D- U1\.1 → U2\.1 5 and 6 mm \(22 mm side by side\); .* \(no way side by side\)\.$/,
   );
+  // Each half of a terminator, or a resistor in series, stands on one line alone.
+  const led = (net: string, to: string, length: number, how = {}) => ({ ...line, net, to, length, ...how });
+  const lines = [led("P", "R1.1", 37.6), led("N", "R2.1", 8), led("N", "U2.2", 40, { coupled: "P" })];
+  const { spec } = stepSpec(namedStep(["P", "N"], [], null), emptyLayout(), settings(), null);
+  const alone = (mayPart: boolean) =>
+    aloneNote(lines, { ...spec, pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.2, mayPart }] });
+  expect([alone(false), alone(true)]).toEqual([expect.stringMatching(/: P U1\.1 → R1\.1 \(38 mm\)\.$/), null]);
   const board = boardOf();
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();

@@ -11,9 +11,14 @@ import type { RouteStepSpec } from "./types.js";
 
 type Parts = ReadonlyMap<string, readonly BoardPad[]>;
 
+/** How much farther off counts what stands on one line of a pair alone, in mm. */
+const ASIDE = 1000;
+
 /**
  * How far apart the pads count of a pair's line, or of one with ESD parts; nothing for any other. A way past an ESD
- * part is as long as that through it, and between two parts it is the same for both lines of a pair.
+ * part is as long as that through it, and between two parts it is the same for both lines of a pair. Led through what
+ * stands on one of them alone, as each half of a terminator does, these would part there: that hangs on them. Only an
+ * ESD part is to be met on the way.
  */
 export function inLine(board: BoardFile, spec: RouteStepSpec, net: string): Apart | undefined {
   const nets = spec.pairs?.find(({ nets }) => nets.includes(net))?.nets ?? [net];
@@ -30,6 +35,7 @@ export function inLine(board: BoardFile, spec: RouteStepSpec, net: string): Apar
     return sum(both.map((parts) => gapOn(parts, one, other))) / both.length;
   };
   const isBehind = (ref: string) => !entries.includes(ref) && !guards.includes(ref);
+  const isAside = (ref: string) => !all.includes(ref) && !lines.every((parts) => parts.has(ref));
   const leadsPast = (one: string, other: string) => entries.includes(one) && isBehind(other);
   const partOf = new Map([...own].flatMap(([ref, pads]) => pads.map(({ at }) => [at, ref])));
   return (a, b) => {
@@ -39,7 +45,7 @@ export function inLine(board: BoardFile, spec: RouteStepSpec, net: string): Apar
     const way = isPast
       ? Math.min(...guards.map((guard) => between(one, guard) + between(guard, other)))
       : between(one, other);
-    return way + distance(a, b) - gapOn(own, one, other);
+    return way + distance(a, b) - gapOn(own, one, other) + (isAside(one) || isAside(other) ? ASIDE : 0);
   };
 }
 

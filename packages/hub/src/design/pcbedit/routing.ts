@@ -41,6 +41,7 @@ import { nodeOf } from "../../layout/padvias.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
   acrossCrystalsNote,
+  aloneNote,
   alongAntennasNote,
   belowLinesNote,
   hangingNote,
@@ -317,6 +318,7 @@ async function draw(
     acrossCrystalsNote([...routed, ...rejoined], result.board, settings),
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
+    aloneNote(routed, spec),
     roundaboutNote(routed),
     hangingNote(tidied, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
