@@ -2052,6 +2052,21 @@ it("tells of a header across an antenna's feed from its pins, with a free place 
   expect(toldOn(withPart(board, "J1", { at: [Number(x), Number(y)], rotation: Number(angle) }))).toEqual([]);
 });
 
+it("sends a header to no place beside an antenna", () => {
+  const netlist = netlistOf({ SWDIO: "U2.1:PA13:bidirectional J1.1", SWCLK: "U2.2:PA14:bidirectional J1.2" });
+  const placeBeside = (...antennas: string[]) => {
+    const chip = part("U2", "30 20", ["SWDIO", "4 -1"], ["SWCLK", "4 1"], ["", "-4 0"]);
+    const board = boardOf(OUTLINE, chip, part("J1", "8 20", ["SWDIO", "0 -1"], ["SWCLK", "0 1"]), ...antennas);
+    const [told] = farFromPins(factsOf({ netlist, board }), planOf(), [], ["J1"]);
+    return /at: \[(.+?), (.+?)\]/.exec(told!)!.slice(1).map(Number) as Point;
+  };
+  const antennaAt: Point = [36, 24];
+  const antenna = part("AE1", antennaAt.join(" "), ["ANT", "-1 0"], ["", "1 0"]);
+  const [free, beside] = [placeBeside(), placeBeside(antenna)].map((at) => distance(at, antennaAt));
+  expect(free).toBeLessThan(5);
+  expect(beside).toBeGreaterThan(6);
+});
+
 it("has a place before the regulator for what comes after a fuse, too, where the fuse has to move there", () => {
   const nets = {
     VBAT: "J2.1 F1.1",

@@ -5,10 +5,11 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { type Box, commonBox, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { copperOn } from "../../design/pcbops/items.js";
+import { antennaFields } from "../antennafields.js";
 import { netsOfKind } from "../checks/placed.js";
 import { padOn, padsByNet } from "../checks/survey.js";
 import { tenths } from "../checks/words.js";
@@ -20,6 +21,7 @@ import type { LayoutRecord } from "../model.js";
 import { regionsOfParts } from "../regions.js";
 import { netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
+import { DETUNES } from "../slots/printed.js";
 import {
   acrossFeeds,
   feedsBeside,
@@ -68,14 +70,14 @@ export function freerPlaces(
   const offCopper = keptOff(tracksOn(board), {
     ...{ clearance: clearanceOf(facts, layout), edge: facts.boardRules.edge, hole: facts.boardRules.hole },
   });
-  let awaited: Box[] | undefined;
-  /** A free place near some points that no region's parts still need. */
+  let avoid: Box[] | undefined;
+  /** A free place near some points that no region's parts still need, and where nothing detunes an antenna. */
   const placeNear = (on: BoardFile, ref: string, lines: readonly string[], to: (net: string) => Point) => {
     if (copperOn(on, ref) > 0) return null;
-    awaited ??= awaitedRegions(facts, layout, proposal);
+    avoid ??= [...awaitedRegions(facts, layout, proposal), ...besideAntennas(board, outline)];
     const pulls = lines.map((net): Pull => ({ pin: padOf(ref, net)!.number, to: to(net), w: 1 }));
     const within = commonBox(room, grow(boxOf(pulls.map((pull) => pull.to)), REACH));
-    return spotFor(on, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper, feeds: fed });
+    return spotFor(on, ref, within, pulls, { gap: AIR, avoid, offLines: true, offCopper, feeds: fed });
   };
   const fed = netsOfKind(known.rows, "rf");
   const isOnBoard = ({ at }: { at: Point }) => boxHolds(outline, at);
@@ -151,6 +153,13 @@ export function freerPlaces(
   });
   return [...headers, ...behind];
 }
+
+/** Antennas on the board, with what lies beside them. */
+const besideAntennas = (board: BoardFile, outline: Box): Box[] =>
+  antennaFields(board).flatMap(({ polygon }) => {
+    const box = boxOf(polygon);
+    return boxesMeet(box, outline) ? grow(box, DETUNES) : [];
+  });
 
 /** The regions of parts that have no place yet. */
 function awaitedRegions(facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]): Box[] {
