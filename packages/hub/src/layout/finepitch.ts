@@ -24,6 +24,8 @@ export const USUAL: Lines = { width: 0.2, clearance: 0.2, via: { size: 0.6, dril
 /** What does at such a chip: finer ones cost more at many fabs. */
 const FINE: Lines = { width: 0.15, clearance: 0.15, via: { size: 0.5, drill: 0.3 } };
 
+const EPS = 1e-6;
+
 export const linesText = ({ width, clearance, via }: Lines): string =>
   `tracks of ${width} mm, ${clearance} mm apart, and vias of ${via.size}/${via.drill} mm`;
 
@@ -51,11 +53,16 @@ export function fineChips({ netlist, board }: Pick<LayoutFacts, "netlist" | "boa
 /** KiCad's libraries and others name it: QFN-32-1EP_5x5mm_P0.5mm, QFN-32_L5.0-W5.0-P0.50. */
 const pitchNamed = (footprint: string): number | null => Number(/[_-]P(\d*\.\d+)/.exec(footprint)?.[1]) || null;
 
-/** What signals need at such chips, as far as the fab makes it and the board's own rules allow it. */
+/**
+ * What signals need at such chips, as far as the fab makes it and the board's own rules allow it. Before a fab is chosen,
+ * the vias that are typical are no limit: they would leave a signal or two without a way.
+ */
 export function fineLines(
   { board, boardRules: { minTrack, minClearance, via: least } }: Pick<LayoutFacts, "board" | "boardRules">,
-  { capabilities: { trace, via } }: Pick<Fab, "capabilities">,
+  { capabilities }: Pick<Fab, "capabilities">,
 ): Lines {
+  const { trace } = capabilities;
+  const via = capabilities.typical ? { pad: FINE.via.size, drill: FINE.via.drill } : capabilities.via;
   const { track, space } = (board?.layers.copper ?? 2) > 2 ? trace.multilayer : trace.twoLayer;
   const drill = Math.max(FINE.via.drill, via.drill, least?.drill ?? 0);
   const ring = Math.max((via.pad - via.drill) / 2, least?.ring ?? 0);
@@ -65,6 +72,15 @@ export function fineLines(
     via: { size: Math.max(FINE.via.size, via.pad, least?.size ?? 0, round3(drill + 2 * ring)), drill },
   };
 }
+
+/** What to say of vias that not every fab makes, where none is chosen. */
+export const unsureVia = (
+  { capabilities: { typical, via } }: Pick<Fab, "capabilities">,
+  { size }: Lines["via"],
+): string =>
+  typical && size < via.pad
+    ? `. Many fabs make such vias, but no particular one is chosen, and typical is ${via.pad}/${via.drill} mm: tell the person`
+    : "";
 
 /** How the Default class draws, by the project. */
 export function defaultLines({ classes }: Pick<LayoutFacts, "classes">): Lines {
@@ -77,9 +93,14 @@ export function defaultLines({ classes }: Pick<LayoutFacts, "classes">): Lines {
   };
 }
 
-/** Whether signals drawn as `own` leave less room than they could. */
-export const isCoarser = (own: Lines, fine: Lines): boolean =>
-  own.width > fine.width + 1e-6 || own.clearance > fine.clearance + 1e-6 || own.via.size > fine.via.size + 1e-6;
+/** What would leave signals more room that are drawn as `own`. */
+export const finerThan = (own: Lines, fine: Lines): Partial<Lines> => ({
+  ...(own.width > fine.width + EPS && { width: fine.width }),
+  ...(own.clearance > fine.clearance + EPS && { clearance: fine.clearance }),
+  ...(own.via.size > fine.via.size + EPS && { via: fine.via }),
+});
+
+export const isCoarser = (own: Lines, fine: Lines): boolean => Object.keys(finerThan(own, fine)).length > 0;
 
 /**
  * What the Default class is to become for its signals, and why; null where it does, and where somebody has set it or
@@ -105,6 +126,6 @@ export function signalLines(
   const others = chips.length > 1 && `${chips.length - 1} more`;
   return {
     ...lines,
-    why: `${linesText(lines)}, as ${joined([ref, others], " and ")} has a pin every ${pitch} mm: at KiCad's usual ${USUAL.width} mm its signals shut each other in`,
+    why: `${linesText(lines)}, as ${joined([ref, others], " and ")} has a pin every ${pitch} mm: at KiCad's usual ${USUAL.width} mm its signals shut each other in${unsureVia(fab, lines.via)}`,
   };
 }

@@ -545,7 +545,7 @@ it("proposes finer tracks for the signals of a chip with fine pins, as the fab m
   const none = [null, null, null];
   const least = (rules: object) => ({ boardRules: boardRules({ board: { design_settings: { rules } } }) });
   expect(proposed({})).toEqual([0.15, 0.15, "0.5/0.3"]);
-  expect(proposed({ fab: fabOf("generic") })).toEqual([0.15, 0.15, "0.6/0.3"]);
+  expect(proposed({ fab: fabOf("generic") })).toEqual([0.15, 0.15, "0.5/0.3"]);
   expect(proposed(least({ min_track_width: 0.18, min_via_annular_width: 0.13 }))).toEqual([0.18, 0.15, "0.56/0.3"]);
   expect(proposed({ netlist: chip("Own:Chip") })).toEqual(none);
   expect(proposed({ netlist: chip("Own:Chip"), board: boardOf(placed) })).toEqual([0.15, 0.15, "0.5/0.3"]);
