@@ -64,7 +64,8 @@ import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { anewFor, closedNote, offeredBy, roomFor, swapFor } from "./closed.js";
+import { anewFor, closedNote, offeredBy, type Room, roomFor, swapFor } from "./closed.js";
+import { coarseNote } from "./coarse.js";
 import { fitting } from "./fitting.js";
 import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -142,7 +143,7 @@ const cutShort = ({ nets }: RoutingStep, { routed }: WholeStep): string => {
 const SAME_PLACE = 0.05;
 
 async function draw(
-  { call, layout, kicadClasses, antennas }: RouteJob,
+  { call, layout, kicadClasses, antennas, fab }: RouteJob,
   { before, start }: Boards,
   project: string | null,
   { fill, starved, tellMade }: Judge,
@@ -230,7 +231,10 @@ async function draw(
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
-  const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
+  const coarse = coarseNote(result, spec, settings, { fab, layout }, project);
+  const room: Room = coarse
+    ? { freed: [], left: null }
+    : await roomFor(best, settings, tools, tryWithout, signal, spec);
   const tryOn = async (board: BoardFile, nets: readonly string[], limit: Partial<RouteStepSpec>) => {
     const start = await fill(board);
     // What tracks keep from depends on those that are there.
@@ -239,13 +243,13 @@ async function draw(
   };
   const tryAfter = (ops: readonly PcbOp[], ...how: [readonly string[], Partial<RouteStepSpec>]) =>
     tryOn(draws(result.board, ops), ...how);
-  const swap = await swapFor(best, settings, tryAfter, signal, spec);
-  const anew = room.left || swap ? undefined : await anewFor(board, best, settings, tryAfter, signal, spec);
+  const swap = coarse ? undefined : await swapFor(best, settings, tryAfter, signal, spec);
+  const anew = coarse || room.left || swap ? undefined : await anewFor(board, best, settings, tryAfter, signal, spec);
   const moving = {
     route: tryOn,
     without: (board: BoardFile, copper: readonly CopperItem[]) => draws(board, removing(copper)),
   };
-  const isHelped = room.left || anew?.left;
+  const isHelped = coarse || room.left || anew?.left;
   const aside = isHelped ? undefined : await givingFor(best, settings, layout, moving, signal, spec);
   // What it was at last may not be the best that it has found.
   tellMade("");
@@ -302,10 +306,11 @@ async function draw(
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
     cutNote(routed, spec),
     longerNote(before, result.board, moved, rowOf, drawnNets),
-    aside?.giving
-      ? givingNote(aside.giving, spec)
-      : (closedNote(board, spec, best, settings, room, { swap, anew, inVain: aside?.inVain }) ??
-        (best.isCutShort ? cutShort(step, result) : null)),
+    coarse ??
+      (aside?.giving
+        ? givingNote(aside.giving, spec)
+        : (closedNote(board, spec, best, settings, room, { swap, anew, inVain: aside?.inVain }) ??
+          (best.isCutShort ? cutShort(step, result) : null))),
     best.fault,
     ...singly,
     untried,

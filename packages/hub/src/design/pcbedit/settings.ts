@@ -26,7 +26,7 @@ export function copperSettings(
   kicadClasses?: KicadClasses | null,
   board?: BoardFile | null,
 ): CopperSettings {
-  const settings = read(project);
+  const settings = readProject(project);
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
   const planned = layout.layers?.vias[0];
@@ -115,7 +115,8 @@ function kept<Key, Value>(make: (key: Key) => Value): (key: Key) => Value {
   };
 }
 
-function read(project: string | null): unknown {
+/** A project file's text as its values; one that can't be read counts as none. */
+export function readProject(project: string | null): unknown {
   try {
     return project === null ? null : parse(project);
   } catch {

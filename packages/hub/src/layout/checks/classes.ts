@@ -38,6 +38,7 @@ export function checkClasses(
   untargeted(out, layout);
   for (const row of rows) sizing(out, row, usualClearance(facts, layout));
   pairsTogether(out, rows, holders, proposal);
+  coarseSignals(out, rows, proposal);
   readback(out, facts, held);
   ownValues(out, facts, layout);
   out.fact("KiCad classes", facts.classes.map(({ name }) => name).join(", ") || "Default");
@@ -155,6 +156,14 @@ const isSingleWires = ({ kind, nets, pairs }: ClassRow, pair: readonly string[])
   pairs.length === 0 &&
   nets.every((net) => pair.includes(net)) &&
   interfaceOf(pair, [], "diff") === undefined;
+
+/** A row may have been made before the chip's pitch was known, or without the proposal. */
+function coarseSignals(out: Verdicts, rows: readonly ClassRow[], proposal: readonly ProposedClass[]) {
+  const finer = proposal.find(({ via }) => via);
+  const own = rows.filter(({ kicad }) => kicad === finer?.kicad);
+  if (finer && own.length > 0 && own.every(({ width, clearance, via }) => !width && !clearance && !via))
+    out.fact("Signals", `no widths planned; Vesk proposes ${finer.evidence[0]} (adopt ${finer.id} again)`);
+}
 
 /** Somebody may have set them in KiCad, and would lose them with the table's next write. */
 function ownValues(out: Verdicts, { classes, design }: LayoutFacts, layout: LayoutRecord) {
