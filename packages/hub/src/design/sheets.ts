@@ -19,7 +19,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { parseNetlist } from "../kicad/netlist.js";
 import { projectBusAliases, projectSheets, projectVars, readHierarchy, readProject } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
-import { kicadEnv } from "../kicad/settings.js";
+import { kicadEnv, savedByNewer } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
 import { type DesignLibraries, designLibraries, readLibTables } from "../library/tables.js";
 import { relativeIn } from "../paths.js";
@@ -220,9 +220,10 @@ export async function exportNetlist(
   await rm(file, { force: true });
   const args = ["sch", "export", "netlist", "--format", "kicadsexpr", "-o", name, sch];
   const { stderr, error } = await run(kicad.cli, args, { cwd: folder, env: await kicadEnv(kicad), timeoutMs: 120_000 });
+  const tooNew = error && (await savedByNewer(join(folder, sch), kicad));
   return {
     file,
-    said: stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? ""),
+    said: tooNew || stderr.trim().split("\n").at(-1)?.trim() || (error?.message ?? ""),
     failed: error !== undefined,
   };
 }

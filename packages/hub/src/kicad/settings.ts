@@ -83,14 +83,22 @@ export async function cliFailure(
 ): Promise<string> {
   const { version: have } = kicad;
   if (have === "" && stderr.trim() === "") return `${what} failed: ${doesNotStart(kicad)}`;
-  const needs = file !== undefined && (await neededFor(file, kicad));
-  if (needs)
-    return `${what} failed: ${basename(file)} was saved by KiCad ${needs}; the KiCad Vesk uses here is ${have}, which cannot read it. Install KiCad ${needs} or later.`;
+  const tooNew = file !== undefined && (await savedByNewer(file, kicad));
+  if (tooNew) return `${what} failed: ${tooNew}`;
   const lines = stderr
     .trim()
     .split("\n")
     .filter((line) => !/Font '.*' not found/.test(line));
   return `${what} failed: ${messageOf(lines.at(-1)?.trim() || "no output")}`;
+}
+
+/** Why this KiCad can't read a file that a newer one has saved; null for any other. */
+export async function savedByNewer(file: string, kicad: Kicad): Promise<string | null> {
+  const needs = await neededFor(file, kicad);
+  return (
+    needs &&
+    `${basename(file)} was saved by KiCad ${needs}; the KiCad Vesk uses here is ${kicad.version}, which cannot read it. Install KiCad ${needs} or later.`
+  );
 }
 
 /** The KiCad that saved the file, when this one is too old to read it. */

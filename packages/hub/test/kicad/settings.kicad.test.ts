@@ -1,5 +1,6 @@
 import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { netlistOf } from "@gavrovesk/hub/design/schedit";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { type Kicad, Kicads } from "@gavrovesk/hub/kicad/register";
 import { agentKicadConfig, cliFailure, kicadEnv, useKicadConfig } from "@gavrovesk/hub/kicad/settings";
@@ -93,6 +94,12 @@ it("says in one sentence why KiCad did not do its work", async () => {
   expect(await cliFailure("DRC", "Failed to load", join(folder, "b.kicad_pcb"), kicad)).toBe(
     `DRC failed: b.kicad_pcb was saved by KiCad 99.0; the KiCad Vesk uses here is ${kicad.version}, which cannot read it. Install KiCad 99.0 or later.`,
   );
+  write(
+    folder,
+    "b.kicad_sch",
+    '(kicad_sch\n\t(version 99990101)\n\t(generator "eeschema")\n\t(generator_version "99.0")\n)',
+  );
+  await expect(netlistOf(kicad, folder, "b.kicad_sch")).rejects.toThrow("b.kicad_sch was saved by KiCad 99.0");
   write(
     folder,
     "c.kicad_pcb",
