@@ -496,6 +496,40 @@ it("takes a change that KiCad's save took back for another one once somebody mak
   expect(await undone()).toEqual([gone, null]);
 });
 
+it("leaves what was made anew after KiCad's save to that, also once an older version has come and gone", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const sheet = (value: string, other = "1k") =>
+    `(kicad_sch (symbol (lib_id "R") (at 0 0 0) (uuid "r1") (property "Value" "${value}")) (symbol (lib_id "R") (at 9 0 0) (uuid "r2") (property "Value" "${other}")))`;
+  const made = { "amp.kicad_sch": sheet("11k"), "sub.kicad_sch": sheet("2k") };
+  save(scene, { "amp.kicad_sch": sheet("10k"), "sub.kicad_sch": sheet("1k") });
+  writeFileSync(join(root, "~amp.kicad_sch.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  const apply = async (files: Record<string, string>) => {
+    await edit(scene, threadId, files, ["amp.kicad_sch"]);
+    await hub.approveDraft(threadId, { force: true });
+    const { before, step } = scene.events("DraftClosed").at(-1)!;
+    return { before: before!, after: step! };
+  };
+  const restore = async (to: string, request: RestoreRequest) => {
+    const restored = await hub.restore(projectId, to, { force: true, ...request });
+    if (!restored.ok) throw new Error("Not restored.");
+    return { to: restored.before!, after: restored.after! };
+  };
+  const { commit: start } = await hub.createCheckpoint(projectId, "");
+  const first = await apply(made);
+  save(scene, { "amp.kicad_sch": sheet("10k", "3k") });
+  await tellFound(hub, projectId);
+  await apply({ "amp.kicad_sch": sheet("11k", "3k") });
+  await tellFound(hub, projectId);
+
+  const older = await restore(start, {});
+  await restore(older.to, { after: older.after });
+  expect(text(scene, "amp.kicad_sch")).toBe(sheet("11k", "3k"));
+  await restore(first.before, { undo: true, after: first.after });
+  expect([text(scene, "amp.kicad_sch"), text(scene, "sub.kicad_sch")]).toEqual([sheet("11k", "3k"), sheet("1k")]);
+});
+
 it("no longer says that KiCad's save took a change back once a Redo or an older version has brought it there", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
@@ -524,16 +558,18 @@ it("no longer says that KiCad's save took a change back once a Redo or an older 
   expect(await lost()).toEqual([]);
   await restore(older.to, { undo: true, after: older.after });
   expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("10k"), ["amp.kicad_sch"]]);
+  await restore(step!, {});
+  expect(await lost()).toEqual([]);
+  // KiCad still has the file open as it was.
+  save(scene, { "amp.kicad_sch": sheet("10k") });
+  expect(await lost()).toEqual(["amp.kicad_sch"]);
 
-  // As a sync does.
+  // As a sync does: that is another change, and comes back as such.
   save(scene, made);
   expect(await lost()).toEqual(["amp.kicad_sch"]);
   const now = await restore(before!, {});
   await restore(now.to, { after: now.after });
-  expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("11k"), []]);
-  // KiCad still has the file open as it was.
-  save(scene, { "amp.kicad_sch": sheet("10k") });
-  expect(await lost()).toEqual(["amp.kicad_sch"]);
+  expect([text(scene, "amp.kicad_sch"), await lost()]).toEqual([sheet("11k"), ["amp.kicad_sch"]]);
 });
 
 it("says of changes that wait only what they wait for", async () => {

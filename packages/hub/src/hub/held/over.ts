@@ -129,10 +129,12 @@ export async function followRestore(
     // After its own Undo nobody asks what KiCad had taken back.
     if (!from || written.length === 0 || isUndone(project, change, madeBy(hub, projectId, change))) continue;
     const back = new Set(change.back);
+    // Who takes an older version back has again what somebody had made anew before it.
+    const isAnew = (path: string) => restores.at(-1)!.undid !== undefined && change.anew?.includes(path);
     for (const path of written) {
       const [had, has] = [await holds(hub, projectId, path, change, from), await holds(hub, projectId, path, change)];
       if (has === "nothing") back.delete(path);
-      else if (had === "nothing") back.add(path);
+      else if (had === "nothing" && !isAnew(path)) back.add(path);
     }
     if (String([...back]) === String(change.back ?? [])) continue;
     hub.commit({ type: "WrittenOverKicad", projectId, ...change, back: [...back] });
