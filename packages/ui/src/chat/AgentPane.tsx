@@ -193,7 +193,7 @@ function AgentStrip({
       )}
       {[...running, ...staged.slice(0, 1)].map((thread) => {
         const { id, title } = thread;
-        const { words, dot } = THREAD_STATUS[threadStatus(thread, pane.inKicad)!];
+        const { words, dot } = THREAD_STATUS[threadStatus(thread, pane)!];
         return (
           <IconButton key={id} label={title} title={`${title} · ${words}`} onClick={() => onSelect(id)}>
             <span className={`dot ${dot}`} />

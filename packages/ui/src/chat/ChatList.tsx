@@ -33,7 +33,7 @@ export function ChatList({ threads, inKicad, current, onPick, onRename }: ChatLi
           .map((thread) => (
             <ChatRow
               key={thread.id}
-              status={threadStatus(thread, inKicad)}
+              status={threadStatus(thread, { threads, inKicad })}
               on={thread.id === current}
               {...{ thread, onPick, onRename }}
             />
@@ -48,6 +48,7 @@ export const THREAD_STATUS = {
   approval: { words: "Needs approval", dot: "warn" },
   waiting: { words: "Waiting for KiCad", dot: "warn" },
   next: { words: "Waiting for other chats", dot: "warn" },
+  entering: { words: "Going in", dot: "warn" },
   done: { words: "Done", dot: "ok" },
   /** Without words of its own: the chat says how its reply ended, and the list the same. */
   ended: { words: "", dot: "faint" },
@@ -55,11 +56,18 @@ export const THREAD_STATUS = {
 
 type Status = keyof typeof THREAD_STATUS | null;
 
-/** @param inKicad the files that KiCad has open, null while that can't be told */
-export function threadStatus({ runningTurn, draft, items }: ThreadState, inKicad: readonly string[] | null): Status {
+/**
+ * @param threads all chats of the project
+ * @param inKicad the files that KiCad has open, null while that can't be told
+ */
+export function threadStatus(
+  { runningTurn, draft, items }: ThreadState,
+  { threads, inKicad }: Pick<ChatListProps, "threads" | "inKicad">,
+): Status {
   if (runningTurn) return "working";
   if (draft && !goesInAlone(draft)) return "approval";
-  if (draft) return openInKicad(draft, inKicad).length > 0 ? "waiting" : "next";
+  if (draft && openInKicad(draft, inKicad).length > 0) return "waiting";
+  if (draft) return threads.some((other) => other.runningTurn) ? "next" : "entering";
   const end = lastEnd(items);
   if (!end) return null;
   return end.status === "completed" ? "done" : "ended";

@@ -1,5 +1,6 @@
-import type { ThreadItem } from "@gavrovesk/protocol/state";
+import type { ThreadItem, ThreadState } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
+import { threadStatus } from "../../src/chat/ChatList.js";
 import { chipLinker, type MarkdownNode } from "../../src/chat/markdown/chips.js";
 import { diagramId } from "../../src/chat/markdown/SaveDiagramBox.js";
 import { withInstructions } from "../../src/chat/sending.js";
@@ -14,6 +15,17 @@ test("calls in a row are one group, and next steps come last in their turn", () 
   expect(entries.map((entry) => ("calls" in entry ? entry.calls.length : entry.item.kind)).join(" ")).toBe(
     "3 1 turn-end next-steps message 1 next-steps",
   );
+});
+
+test("a chat whose changes wait says for what", () => {
+  const draft = { files: [{ path: "a.kicad_sch" }], held: { files: ["a.kicad_sch"], blocked: null } };
+  const waiting = { runningTurn: null, draft, items: [] } as unknown as ThreadState;
+  const other = { runningTurn: "turn" } as ThreadState;
+  expect([
+    threadStatus(waiting, { threads: [waiting, other], inKicad: ["a.kicad_sch"] }),
+    threadStatus(waiting, { threads: [waiting, other], inKicad: [] }),
+    threadStatus(waiting, { threads: [waiting], inKicad: [] }),
+  ]).toEqual(["waiting", "next", "entering"]);
 });
 
 test("a reply's details begin at the first rule outside a code block", () => {
