@@ -8,7 +8,7 @@ import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
-import { AMP, BOARD, demo, FILLS, files, give, PRO, R9, SET, text, wire, working } from "./undoing.js";
+import { AMP, BOARD, demo, FILLS, files, give, PRO, R9, ROOT, SET, text, wire, withValue, working } from "./undoing.js";
 
 it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
   const scene = await demo();
@@ -176,6 +176,32 @@ it.runIf(kicadMajor() >= 10)(
     expect(files(scene)).toEqual(old);
     expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
     expect(design()).toEqual(end);
+  },
+);
+
+it.runIf(kicadMajor() >= 10)(
+  "does a save in a newer KiCad's format again once a later change has been undone and done again",
+  async () => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const { commit: to } = await hub.createCheckpoint(projectId, "");
+    for (const file of [ROOT, AMP]) kicadCli("sch", "upgrade", join(scene.root, file));
+    writeFileSync(join(scene.root, AMP), withValue(text(scene, AMP), "R201", "7k"));
+    const { commit: after } = await hub.createCheckpoint(projectId, "");
+    const chat = await working(scene, "One");
+    await chat.edit(AMP, give("R202"));
+    const change = await chat.stop();
+    const end = files(scene);
+    const undo = async (to: string, after: string) => {
+      const undone = await hub.restore(projectId, to, { after, undo: true });
+      if (!undone.ok) throw new Error();
+      return () => hub.restore(projectId, undone.before!, { after: undone.after! });
+    };
+    const redoChange = await undo(change.to, change.after);
+    const redoSave = await undo(to, after);
+    expect(await redoChange()).toMatchObject({ ok: true });
+    expect(await redoSave()).toMatchObject({ ok: true });
+    expect(files(scene)).toEqual(end);
   },
 );
 

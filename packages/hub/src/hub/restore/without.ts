@@ -113,9 +113,11 @@ export async function fileWithout(
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
   const left = await textWithout(hub, projectId, path, steps, order, taking, now);
-  if (!left || !isStuck(left) || !isOlder(now.text, left.after)) return left;
+  if (!left || !isStuck(left)) return left;
   // An Undo may have brought the file back as an older KiCad wrote it: it has no words for all that a newer one draws.
-  const text = await readLike(hub, projectId, left.to, path, left.after, now.text);
+  const newest = isOlder(left.after, left.before) ? left.before : left.after;
+  if (!isOlder(now.text, newest)) return left;
+  const text = await readLike(hub, projectId, left.to, path, newest, now.text);
   return text === null ? left : textWithout(hub, projectId, path, steps, order, taking, { ...now, text });
 }
 
