@@ -15,13 +15,15 @@ const to = { from: "U1.1", to: "R1.1" };
 it("has signals drawn finer first, where they shut each other in at a chip with fine pins", () => {
   const advice = (
     more: Partial<ClassRow> = {},
-    { pitch = 0.5, fab = "jlcpcb", isRouted = true, Default = {} } = {},
+    { pitch = 0.5, fab = "jlcpcb", isRouted = true, isPlanned = true, Default = {} } = {},
   ) => {
     const layout = planOf({
-      classes: [
-        row("clock", "clock", ["N23"], { kicad: "Default", clearance: more.clearance ?? null }),
-        row("signal", "signal", nets.slice(0, 23), { kicad: "Default", ...more }),
-      ],
+      classes: !isPlanned
+        ? []
+        : [
+            row("clock", "clock", ["N23"], { kicad: "Default", clearance: more.clearance ?? null }),
+            row("signal", "signal", nets.slice(0, 23), { kicad: "Default", ...more }),
+          ],
     });
     const project = JSON.stringify({ net_settings: { classes: [{ name: "Default", ...Default }] } });
     const settings = copperSettings(layout, project);
@@ -42,6 +44,7 @@ it("has signals drawn finer first, where they shut each other in at a chip with 
     `layout_edit class {id: "clock", clearance: 0.15, ${reason}}, layout_edit class {id: "signal", clearance: 0.15, ${reason}}. Then`,
   );
   expect(advice({ width: 0.15, clearance: 0.15, via: { size: 0.5, drill: 0.3 } })).toBeNull();
+  expect(advice({}, { isPlanned: false })).toContain('layout_edit class {id: "signal", adopt: true, width: 0.15,');
   expect(advice({}, { pitch: 0.65 })).toBeNull();
   expect(advice({}, { isRouted: false })).toBeNull();
   expect(advice({}, { Default: { track_width: 0.25 } })).toBeNull();

@@ -42,17 +42,18 @@ export function coarseNote(
   const drawn = coarse.filter((net) => copperByNet(board).has(net));
   if (drawn.filter(isOurs).length < drawn.length / 2) return null;
   const row = greatest(unique(coarse.flatMap((net) => rowOf(net) ?? [])), ({ nets }) => nets.length);
-  if (!row) return null;
+  if (!row && layout.classes.length > 0) return null;
 
   const reason = `${chip.ref} has a pin every ${chip.pitch} mm`;
-  const own = geometry(coarse.find((net) => rowOf(net) === row)!);
+  const own = geometry(coarse.find((net) => rowOf(net) === (row ?? null))!);
   const finer = finerThan(own, fine);
   const keys = Object.keys(finer) as (keyof Lines)[];
   // KiCad has one value for all rows that write the same class.
   const rows = layout.classes.filter(
-    (each) => each.id === row.id || (each.kicad === row.kicad && keys.some((key) => each[key] !== null)),
+    ({ id, kicad, ...each }) => id === row?.id || (kicad === row?.kicad && keys.some((key) => each[key] !== null)),
   );
-  const edits = rows.map(({ id }) => `layout_edit class ${callText({ id, ...finer, reason })}`);
+  const ids = row ? rows.map(({ id }) => ({ id })) : [{ id: "signal", adopt: true }];
+  const edits = ids.map((each) => `layout_edit class ${callText({ ...each, ...finer, reason })}`);
   const open = unique(closed.map(({ net }) => net));
   const closing = closed.flatMap(({ closedBy = [] }) => closedBy);
   const nets = unique([...open, ...[...closing, ...signals].filter(isOurs)]).slice(0, MOST_NAMED);
