@@ -4,10 +4,11 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { QuietLines, RoutedConnection } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { segmentsCross } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { referenceLayers } from "./checks/routing/planes.js";
+import { copperOf, lengthWhere } from "./checks/routing/nets.js";
+import { planesOf, referenceLayers } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
 import { isRes, toldOf } from "./roles/parts.js";
@@ -53,4 +54,25 @@ export function acrossCrystalLines(
     );
     return sortedNames(unique(met.map((track) => track.net!)));
   };
+}
+
+/** In mm, how much of each such line has lost the ground next to it from one board to another. */
+export function groundLost(
+  before: BoardFile,
+  after: BoardFile,
+  settings: Pick<CopperSettings, "geometry">,
+): ReadonlyMap<string, number> {
+  const lines = crystalLines(after, settings);
+  const bareOn = (board: BoardFile) => {
+    const groundOn = planesOf(board, isGround);
+    return (net: string) =>
+      sum(
+        copperOf(board, net).segs.map((seg) => {
+          const next = lines!.next.get(seg.layer) ?? [];
+          return lengthWhere(seg, (at) => !next.some((layer) => groundOn(layer)?.holds(at)));
+        }),
+      );
+  };
+  const [was, is] = [before, after].map(bareOn) as [(net: string) => number, (net: string) => number];
+  return new Map(lines?.nets.map((net) => [net, is(net) - was(net)]));
 }

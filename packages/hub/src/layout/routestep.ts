@@ -28,9 +28,9 @@ import { pinWidth, singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
-import { isUsb } from "./checks/routing/nets.js";
+import { BARE, isUsb } from "./checks/routing/nets.js";
 import { isCrystal } from "./classify/names.js";
-import { acrossCrystalLines, crystalLines } from "./crystallines.js";
+import { acrossCrystalLines, crystalLines, groundLost } from "./crystallines.js";
 import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
@@ -380,6 +380,20 @@ export function acrossCrystalsNote(
     ),
   ];
   return joined(notes, " ") || null;
+}
+
+/** The crystals' lines that a step has cut off from the ground below them: KiCad leaves out what no pad or via holds. */
+export function groundLostNote(
+  before: BoardFile,
+  after: BoardFile,
+  settings: Pick<CopperSettings, "geometry">,
+  drawn: readonly string[],
+): string | null {
+  const lost = [...groundLost(before, after, settings)].filter(([net, mm]) => mm >= BARE && !drawn.includes(net));
+  const lines = lost.map(([net, mm]) => `${net} (${mm.toFixed(1)} mm)`);
+  return lines.length > 0
+    ? `The ground below crystals’ lines is gone, as these tracks cut it off from the rest: ${lines.join(", ")}. Lead them elsewhere than round the crystal, or set a ground via there, which holds it.`
+    : null;
 }
 
 /** So many times as long as straight, and so many mm, a way may be before it is told. */

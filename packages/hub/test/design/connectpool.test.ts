@@ -15,6 +15,7 @@ import {
   aloneNote,
   alongAntennasNote,
   belowLinesNote,
+  groundLostNote,
   hangingNote,
   namedStep,
   roundaboutNote,
@@ -599,6 +600,19 @@ it.each([
   expect(acrossCrystalsNote(routeStep(open, line.spec, line.rules).routed, open, { geometry })).toMatch(
     /were on neighbouring layers before, .*; draw those tracks again, .*: XO U1\.1 → Y1\.1 \(across A\)\.$/,
   );
+});
+
+it("tells of the ground that a step has taken from below a crystal's line", () => {
+  const line = [part("Y1", "5 -5", ["XO", "0 0"]), part("U1", "5 1", ["XO", "0 0"]), track("XO", "5 -5", "5 1")];
+  const on = (...fills: string[]) => boardOf(edge, ...line, ...fills);
+  const whole = on(filled("GND", "In1.Cu", "g", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(net === "XO" && { kind: "clock" as const }) });
+  const told = (upTo: number, ...drawn: string[]) =>
+    groundLostNote(whole, on(filled("GND", "In1.Cu", "g", -5, upTo, 45, 30)), { geometry }, drawn);
+  expect(told(-1)).toMatch(/^The ground below crystals’ lines is gone, .*: XO \(3\.9 mm\)\. /);
+  // The gap round one track is no loss, and of what the step draws itself the rules tell.
+  expect([told(-4), told(-1, "XO")]).toEqual([null, null]);
 });
 
 it("leads a converter's supply round its coil, not between that's pads", () => {

@@ -28,10 +28,12 @@ import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
+  BARE,
   copperOf,
   isFast,
   isUsb,
   lengthOf,
+  lengthWhere,
   type NetCopper,
   neckTest,
   type Routed,
@@ -407,7 +409,9 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
       const isClose = isSplit || isEdge(reach);
       return { name, at: point, layer, reach: isClose ? reach : margin, isClose };
     });
-    if (place) found.push(place);
+    const isOff = (plane: Plane) => (at: Point) => isFree(at) && !plane.holds(at) && !lands.cutOut(at);
+    const bare = place ? sum(over.map(({ seg, plane }) => lengthWhere(seg, isOff(plane)))) : 0;
+    if (place) found.push({ ...place, bare });
   }
   for (const alike of groupBy(found, ({ layer, isClose }) => `${layer} ${isClose}`).values()) {
     const { layer, isClose } = alike[0]!;
@@ -417,7 +421,9 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
       ["LW-613", isClose ? layer : `beside ${layer}`],
       alike,
       (left) => {
-        const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
+        const places = left.map(({ name, at, bare = 0 }) => {
+          return `${name} at ${spot(at)}${bare < BARE ? "" : ` (${figure(bare)} mm of it over none)`}`;
+        });
         const run = plural(left.length, "fast net runs", "fast nets run");
         const reach = mm(Math.max(...left.map((each) => each.reach)));
         return `${run} within ${reach} of an edge or a void of ${layer}'s plane: ${firstFew(places, 4, ", ")}.`;
@@ -435,6 +441,8 @@ interface Beside {
   reach: number;
   /** Whether the plane ends within the width of the return current. */
   isClose: boolean;
+  /** How much of the line, in mm, has no plane below it. */
+  bare?: number;
 }
 
 /** The first place along some tracks that is close to an edge, else the first beside one. */

@@ -132,6 +132,17 @@ export function samples(seg: Pick<Seg, "a" | "b" | "length">, step: number): Poi
   return Array.from({ length: n + 1 }, (_, i) => along(seg, i / n));
 }
 
+/** From how many mm on it is told that a line has no plane below it: the gap round one track is less. */
+export const BARE = 2;
+/** How closely a track's length is told, in mm. */
+const FINE = 0.1;
+
+/** How many mm of a track lie where a test says so. */
+export function lengthWhere(seg: Seg, test: (point: Point) => boolean): number {
+  const points = samples(seg, FINE);
+  return (seg.length * points.filter(test).length) / points.length;
+}
+
 /** The same for ends that meet, to 0.0001 mm. */
 export const endKey = ([x, y]: Point): string => `${Math.round(x * 1e4)} ${Math.round(y * 1e4)}`;
 
