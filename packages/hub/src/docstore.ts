@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { setImmediate as giveWay } from "node:timers/promises";
 import type { DocChange, DocRevision, DocSource, NewNames } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -24,6 +23,7 @@ import {
   UnreadableWrite,
 } from "./docstore/types.js";
 import { readOrNull, requireFolder, sha256 } from "./files.js";
+import { giveWay } from "./giveway.js";
 import type { DocumentFile } from "./history.js";
 
 export { CHAIN_WALK } from "./docstore/chain.js";

@@ -1,7 +1,6 @@
 // What is worked out about a Brief at every read: its candidates' checks, how far each function has come, its diagrams,
 // and what does not add up.
 
-import { setImmediate } from "node:timers/promises";
 import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
 import {
   type Brief,
@@ -13,6 +12,7 @@ import {
 } from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
 import { bracketed, joined, labelled } from "@gavrovesk/protocol/text";
+import { giveWay } from "../giveway.js";
 import { logFailure } from "../hub/core.js";
 import { bodyOf, type CheckEnv, checkCandidate, type PlacedPart, partMpn, placedRefs } from "./checks.js";
 import { checkMermaid, diagramFault, undrawn } from "./diagram.js";
@@ -55,7 +55,7 @@ async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: rea
   if (!checks) return checked;
   const byRef = new Map(parts.map((part) => [part.ref, part]));
   for (const candidate of brief.candidates) {
-    await setImmediate();
+    await giveWay();
     const its = brief.functions.find(({ id }) => id === candidate.function);
     // A candidate whose check breaks is shown without one.
     const check = await checkCandidate(candidate, checks.env, its?.needs).catch(logFailure(`Checking ${candidate.id}`));

@@ -3,8 +3,8 @@
 
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as giveWay } from "node:timers/promises";
 import { digest, exists, readFile, replaceWith } from "../files.js";
+import { giveWay } from "../giveway.js";
 import { fetchPdf } from "./datasheets/fetch.js";
 import { type DatasheetHit, type DatasheetSection, findPages, sectionsOf } from "./datasheets/pages.js";
 import { readInWorker, renderInWorker } from "./datasheets/worker.js";

@@ -2,13 +2,13 @@
 // none, where the schematic was changed and the board not updated from it. The schematic may change, and change back,
 // while the files stay what they are: so all of this is found anew whenever it is told.
 
-import { setImmediate as giveWay } from "node:timers/promises";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { giveWay } from "../giveway.js";
 import { partNumber, valueFindings } from "./assembly.js";
 import type { BoardPart } from "./board.js";
 import type { GivenNumbers, NumberHolder } from "./numbers.js";
@@ -36,8 +36,7 @@ export interface OrderedDesign {
 
 export async function bySchematic(design: OrderedDesign): Promise<FabFinding[]> {
   const { netlist, refs, placed, fab, bare, given } = design;
-  const values = valueFindings(netlist.parts, placed, given, fab);
-  // All of it would hold the hub's loop for too long where there are thousands of parts.
+  const values = await valueFindings(netlist.parts, placed, given, fab);
   await giveWay();
   return [
     ...notOnBoard(netlist, refs),

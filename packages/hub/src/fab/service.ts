@@ -18,6 +18,7 @@ import type {
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { z } from "zod";
+import { giveWay } from "../giveway.js";
 import { logFailure } from "../hub/core.js";
 import { readProject } from "../kicad/project.js";
 import { namedOhms } from "../layout/classify/rows.js";
@@ -298,7 +299,7 @@ export class FabOutputs {
     return [
       ...numberFindings(fab, lacking).map((found) => (isOrdered ? found : { ...found, severity: "info" as const })),
       ...onlyOnBoard(netlist.parts, placed, fab),
-      ...valueFindings(netlist.parts, placed, given, fab),
+      ...(await valueFindings(netlist.parts, placed, given, fab)),
     ];
   }
 
@@ -331,6 +332,8 @@ export class FabOutputs {
     try {
       reading = await this.#host.panels.board(projectId);
       boardError = reading.factsError;
+      // A large one takes tens of milliseconds to come from its thread, and its numbers as long.
+      await giveWay();
       noteNumbers(this.#host.dataDir, projectId, "board", reading.allParts);
     } catch (error) {
       boardError = messageOf(error);

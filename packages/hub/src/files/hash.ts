@@ -1,6 +1,7 @@
 // Hashes of texts, bytes and files, in hexadecimal digits.
 
 import { createHash, type Hash } from "node:crypto";
+import { giveWay } from "../giveway.js";
 import { openFile } from "./plain.js";
 import { unlessUnchanged } from "./unchanged.js";
 
@@ -15,7 +16,7 @@ const PIECE = 4 * 1024 * 1024;
 export async function digest(algorithm: string, data: Uint8Array, header = ""): Promise<string> {
   const hash = createHash(algorithm).update(header);
   for (let at = 0; at < data.length; at += PIECE) {
-    if (at > 0) await new Promise(setImmediate);
+    if (at > 0) await giveWay();
     hash.update(data.subarray(at, at + PIECE));
   }
   return hash.digest("hex");

@@ -4,12 +4,12 @@
 import type { Stats } from "node:fs";
 import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as giveWay } from "node:timers/promises";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { readFile, readOrNull, stepAfter } from "../files.js";
+import { giveWay } from "../giveway.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { DrawnUnits } from "./drawnunits.js";

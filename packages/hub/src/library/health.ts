@@ -1,9 +1,9 @@
 // What each part of a design has and lacks. Its libraries are asked as KiCad would ask them now, so no index is needed.
 
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { giveWay } from "../giveway.js";
 import type { IsSourced } from "../hub/services.js";
 import { modelState } from "./models.js";
 import { said, scanFootprint } from "./scan.js";
@@ -42,7 +42,7 @@ export async function partsHealth(
         (number) => said(number === "MPN" ? mpnOf(fields) : distributorPart(fields, number)) !== "",
       ),
     });
-    if (health.length % AT_ONCE === 0) await nextTurn();
+    if (health.length % AT_ONCE === 0) await giveWay();
   }
   return health;
 }

@@ -1,6 +1,5 @@
 // Serves one client's WebSocket: the hello with every event so far, then whatever changes, and the answers to requests.
 
-import { setImmediate as nextRound } from "node:timers/promises";
 import { deviceAllowed, hostAction } from "@gavrovesk/protocol/access";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { isRecord, isText, recordOf } from "@gavrovesk/protocol/json";
@@ -8,6 +7,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { HubHello, HubMessage, HubReply } from "@gavrovesk/protocol/wire";
 import type { WebSocket } from "ws";
 import { templateById } from "../agents/templates.js";
+import { giveWay } from "../giveway.js";
 import { type Handlers, withoutEnv } from "../handlers.js";
 import { logFailure, refusalOf } from "../hub/core.js";
 import type { Hub } from "../hub.js";
@@ -145,7 +145,7 @@ class Client {
       const sent = this.#piece(piece, false);
       piece = Buffer.concat([COMMA, store.json(after, Math.min(after + SLICE, upTo))]);
       if (!(await sent)) return;
-      await nextRound();
+      await giveWay();
     }
     await this.#piece(Buffer.concat([piece, Buffer.from(`],${JSON.stringify(rest).slice(1)}`)]), true);
 

@@ -1,7 +1,7 @@
 // Long lists cross between the hub and a thread in pieces of JSON. A large design's netlist has many megabytes, and
 // would hold the hub's loop for a few tenths of a second if it were copied, written or read in one go.
 
-import { setImmediate as giveWay } from "node:timers/promises";
+import { giveWay } from "../giveway.js";
 
 const ITEMS = 200;
 

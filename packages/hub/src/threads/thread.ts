@@ -2,8 +2,8 @@
 // it: nothing else ends a loop.
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import { setImmediate } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
+import { giveWay } from "../giveway.js";
 import { type Crossing, crossings, errorOf, type FromThread, failureOf, type ToThread } from "./crossing.js";
 
 export interface CallOptions {
@@ -115,7 +115,7 @@ export class Thread {
     for (const [arg, text] of (args as string[]).entries())
       for (let at = 0; ways[arg] === "pieces" && at < text.length && !this.#ended; at += PIECE) {
         this.#send({ kind: "piece", arg, text: text.slice(at, at + PIECE) });
-        await setImmediate();
+        await giveWay();
       }
     const copies = args.map((value, arg) => {
       if (ways[arg] === "ask") return Object.keys(value as object);

@@ -170,10 +170,10 @@ describe("the assembly files", () => {
     expect(findings.map(({ short }) => short)).toEqual(["X1: mixed footprints"]);
   });
 
-  it("take the values of connectors for their names", () => {
+  it("take the values of connectors for their names", async () => {
     const pumps = ["Pump 2", "Pump 1", "Pump 2"].map((value, i) => part(`J${4 - i}`, { MPN: "X1", value }));
     expect(files(pumps, { fab: fabOf() }).bom.map(({ comment }) => comment)).toEqual(["Pump 2, Pump 1"]);
-    expect(ofValues(pumps)).toEqual([]);
+    expect(await ofValues(pumps)).toEqual([]);
   });
 
   it.each([
@@ -198,53 +198,59 @@ describe("the assembly files", () => {
       "One MPN for different values: C1, C2, R1",
       /: 1uF \(C1\), 0\.1uF \(C2\), 100k \(R1\)\./,
     ],
-  ])("call it an error when parts of different values share a number that %s", (_, fields, values, short, text) => {
-    const parts = Object.entries(values).map(([ref, value]) => part(ref, { ...fields, value }));
-    const zero = ["L4", "R5"].map((ref) => part(ref, { MPN: "X0", value: "0R" }));
-    const all = [...parts, ...zero];
-    expect(ofValues(all)).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
-    expect(files(all, { fab: fabOf() }).bom.map(({ comment }) => comment)).toContain(
-      [...new Set(Object.values(values))].join(", "),
+  ])(
+    "call it an error when parts of different values share a number that %s",
+    async (_, fields, values, short, text) => {
+      const parts = Object.entries(values).map(([ref, value]) => part(ref, { ...fields, value }));
+      const zero = ["L4", "R5"].map((ref) => part(ref, { MPN: "X0", value: "0R" }));
+      const all = [...parts, ...zero];
+      expect(await ofValues(all)).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
+      expect(files(all, { fab: fabOf() }).bom.map(({ comment }) => comment)).toContain(
+        [...new Set(Object.values(values))].join(", "),
+      );
+    },
+  );
+
+  it("take a number for the value of the schematic's part, which may not be on the board yet", async () => {
+    const parts = [part("C1", { MPN: "CL21A106", value: "10u" }), part("C9", { MPN: "CL21A106", value: "22u" })];
+    const shorts = async (value: string, MPN: string) =>
+      (await ofValues(parts, [{ ref: "C9", value, fields: { MPN } }])).map((one) => one.short);
+    expect(await shorts("10u", "CL21A106")).toEqual([]);
+    expect([await shorts("22u", "CL21A106"), await shorts("10u", "X1")]).toEqual(
+      Array(2).fill(["MPN of another value: C9"]),
     );
   });
 
-  it("take a number for the value of the schematic's part, which may not be on the board yet", () => {
-    const parts = [part("C1", { MPN: "CL21A106", value: "10u" }), part("C9", { MPN: "CL21A106", value: "22u" })];
-    const shorts = (value: string, MPN: string) =>
-      ofValues(parts, [{ ref: "C9", value, fields: { MPN } }]).map((one) => one.short);
-    expect(shorts("10u", "CL21A106")).toEqual([]);
-    expect([shorts("22u", "CL21A106"), shorts("10u", "X1")]).toEqual(Array(2).fill(["MPN of another value: C9"]));
-  });
-
-  it("tell once of a part whose value alone has changed since it got the number that it shares", () => {
+  it("tell once of a part whose value alone has changed since it got the number that it shares", async () => {
     const values = { R1: "10k", R2: "4k7", R3: "10K 1%" };
     const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X1", value }));
-    const errors = (was: string) => ofValues(parts, [], new Map([["R2 MPN", ["X1", was]]])).map(({ short }) => short);
-    for (const was of ["10k", "RC0402FR-0710KL"]) expect(errors(was)).toEqual(["MPN of another value: R2"]);
-    expect(errors("22k")).toEqual(["One MPN for different values: R1, R2, R3", "MPN of another value: R2"]);
+    const errors = async (was: string) =>
+      (await ofValues(parts, [], new Map([["R2 MPN", ["X1", was]]]))).map(({ short }) => short);
+    for (const was of ["10k", "RC0402FR-0710KL"]) expect(await errors(was)).toEqual(["MPN of another value: R2"]);
+    expect(await errors("22k")).toEqual(["One MPN for different values: R1, R2, R3", "MPN of another value: R2"]);
   });
 
   it.each([
     ["one link stands for a resistor and an inductor", { L1: "0R", R2: "0" }],
     ["what is bought is as good as what is drawn", { R1: "50", R2: "49.9R" }],
-  ])("only warn where %s", (_, values) => {
+  ])("only warn where %s", async (_, values) => {
     const text = `X0 is used with different values (${Object.values(values).join(", ")}): ${Object.keys(values).join(", ")}.`;
     const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X0", value }));
-    expect(ofValues(parts)).toMatchObject([{ severity: "warning", short: "X0: mixed values", text }]);
+    expect(await ofValues(parts)).toMatchObject([{ severity: "warning", short: "X0: mixed values", text }]);
   });
 
-  it("say nothing where one value is written in several ways", () => {
+  it("say nothing where one value is written in several ways", async () => {
     const parts = Object.entries({ C1: "0.1u", C2: "100n", C3: "100nF 16V" }).map(([ref, value]) =>
       part(ref, { MPN: "X0", value }),
     );
-    expect(ofValues(parts)).toEqual([]);
+    expect(await ofValues(parts)).toEqual([]);
     const [other, ntc] = [part("C4", { MPN: "X0", value: "100nF 50V" }), part("C5", { MPN: "X0", value: "100n NTC" })];
     for (const mixed of [
       [parts[2]!, other],
       [...parts, other],
       [parts[1]!, ntc],
     ])
-      expect(ofValues(mixed)).toMatchObject([{ short: "X0: mixed values" }]);
+      expect(await ofValues(mixed)).toMatchObject([{ short: "X0: mixed values" }]);
   });
 
   it("number a panel's copies from the top left", () => {
@@ -768,12 +774,12 @@ it("tells what an older version found by the schematic from what is wrong with t
   expect(read).toEqual({ answer: { findings: [own] }, compared: bySchematic });
 });
 
-it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", () => {
-  const isKept = (number: string, name: string) => {
+it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", async () => {
+  const isKept = async (number: string, name: string) => {
     const fuse = part("F1", { MPN: number, value: "7.5A", name });
-    return ofValues([fuse], [], new Map([["F1 MPN", [number, "10A"]]])).length === 0;
+    return (await ofValues([fuse], [], new Map([["F1 MPN", [number, "10A"]]]))).length === 0;
   };
-  expect(isKept("3568", "Fuse_1812")).toBe(false);
-  expect(isKept("0031.8201", "Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toBe(true);
-  expect(isKept("0154010.DRT", "Fuseholder_Littelfuse_Nano2_154x")).toBe(false);
+  expect(await isKept("3568", "Fuse_1812")).toBe(false);
+  expect(await isKept("0031.8201", "Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toBe(true);
+  expect(await isKept("0154010.DRT", "Fuseholder_Littelfuse_Nano2_154x")).toBe(false);
 });

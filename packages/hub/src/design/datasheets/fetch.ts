@@ -2,9 +2,9 @@
 // nothing is read beyond the limit.
 
 import { stat } from "node:fs/promises";
-import { setImmediate as giveWay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { readFile } from "../../files.js";
+import { giveWay } from "../../giveway.js";
 import { DatasheetRefused } from "../../library/refused.js";
 import { MB } from "../../run.js";
 

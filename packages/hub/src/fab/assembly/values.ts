@@ -14,6 +14,7 @@ import {
   symbolsNumbers,
 } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { giveWay } from "../../giveway.js";
 import type { BoardPart } from "../board.js";
 import type { GivenNumbers, NumberedPart, NumberHolder } from "../numbers.js";
 import { type Fab, sourcingLabel } from "../registry.js";
@@ -30,12 +31,12 @@ interface OrderedPart {
 }
 
 /** `drawn` are the schematic's parts, `placed` the board's. */
-export function valueFindings(
+export async function valueFindings(
   drawn: readonly NumberedPart[],
   placed: readonly BoardPart[],
   given: (holder: NumberHolder) => GivenNumbers,
   fab: Fab,
-): FabFinding[] {
+): Promise<FabFinding[]> {
   const inSchematic = new Map(drawn.map((one) => [one.ref, one]));
   const ordered = placed.flatMap(({ ref, value, fields, out }): OrderedPart[] => {
     const part = partNumber(fields, fab);
@@ -46,6 +47,8 @@ export function valueFindings(
   const mixed = byLine(ordered, fab).filter(isMixed);
   const strays = new Set(mixed.flatMap((line) => strayParts(line).parts));
   const numbers = new Map(ordered.flatMap((one) => (strays.has(one) ? [] : [[one.ref, one.part]])));
+  // There may be thousands of parts.
+  await giveWay();
   const outgrown = outgrownParts(drawn, placed, numbers, given, fab);
   const before = new Map(outgrown.map(({ ref, was }) => [ref, was]));
   return [...mixed.flatMap((line) => mixedValues(line, before, fab)), ...outgrownNumbers(outgrown, fab)];

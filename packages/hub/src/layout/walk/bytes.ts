@@ -2,7 +2,7 @@
 // to one holds the hub's loop.
 
 import { createHash } from "node:crypto";
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { giveWay } from "../../giveway.js";
 
 export async function shared(data: Uint8Array): Promise<Uint8Array> {
   const copy = new Uint8Array(new SharedArrayBuffer(data.length));
@@ -24,7 +24,7 @@ const AT_ONCE = 1 << 20;
 
 async function inPieces(data: Uint8Array, take: (piece: Uint8Array, from: number) => void): Promise<void> {
   for (let from = 0; from < data.length; from += AT_ONCE) {
-    if (from > 0) await nextTurn();
+    if (from > 0) await giveWay();
     take(data.subarray(from, from + AT_ONCE), from);
   }
 }

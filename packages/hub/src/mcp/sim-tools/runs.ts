@@ -1,11 +1,11 @@
 // The tools that run a bench and read the values that a run kept.
 
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, labelled, listed } from "@gavrovesk/protocol/text";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
+import { giveWay } from "../../giveway.js";
 import { milliDoubt } from "../../sim/bench/values.js";
 import type { RunSamples } from "../../sim/cache/read.js";
 import { CANCELLED } from "../../sim/engine/run.js";
@@ -152,7 +152,7 @@ async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Pr
     else {
       const { gain, phase } = responseOf({ x: x.values, y: values, im: imag });
       columns.push(column(`${name} dB`, gain, decimals), column(`${name} °`, phase, decimals));
-      await nextTurn(); // each goes through the whole trace
+      await giveWay(); // each goes through the whole trace
     }
   }
   const [head, ...rows] = columns[0]!.map((_, row) => columns.map((cells) => cells[row]!));

@@ -1,11 +1,11 @@
 // What each part dissipates on a bench, for the thermal analysis: the bench runs once more with an ammeter at every pin
 // of every part that turns power into heat.
 
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { sum } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { benchPowerNote, deliveringPower, unsteady, unswept } from "@gavrovesk/protocol/thermal";
+import { giveWay } from "../../giveway.js";
 import { vectorFinder } from "../engine/run.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
@@ -61,7 +61,7 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
       throw new Error(transient ? `${id}: ${TRAN_NO_CURRENTS}` : `${id}’s operating point kept no current for ${ref}`);
     powers.push({ ref, watts });
     changes.push(Math.abs((mean?.late ?? watts) - watts));
-    await nextTurn(); // a transient may have millions of points
+    await giveWay(); // a transient may have millions of points
   }
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
   const outside = outsideScope(prepared.circuit, resolve(rig, { ...bare, scope: { sheets: [], parts: [] } }, {}));

@@ -1,8 +1,8 @@
 // Whether a bench's parts ever have a voltage between their supply pins, which only ngspice can tell.
 
-import { setImmediate as nextTurn } from "node:timers/promises";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { giveWay } from "../../giveway.js";
 import { unfed } from "./lacks.js";
 import { GROUND_VECTOR } from "./probes.js";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
@@ -48,7 +48,7 @@ export async function supplyVolts(supplies: readonly Supply[], find: Find): Prom
   for (const { vectors } of supplies) {
     if (volts.has(vectors.join())) continue;
     volts.set(vectors.join(), highestBetween(vectors, find));
-    await nextTurn(); // a transient may have millions of points
+    await giveWay(); // a transient may have millions of points
   }
   return supplies.map(({ vectors }) => volts.get(vectors.join())!);
 }

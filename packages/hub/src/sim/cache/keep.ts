@@ -3,8 +3,8 @@
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
+import { giveWay } from "../../giveway.js";
 import { type BenchProbe, GROUND_VECTOR, probeKey } from "../bench/probes.js";
 import { type Supply, supplyVolts } from "../bench/supply.js";
 import { type EngineReply, type EngineVector, vectorFinder } from "../engine/run.js";
@@ -129,7 +129,7 @@ async function floatingIn({ vectors }: EngineReply, analysis: AnalysisKind): Pro
   const found = new Set<EngineVector>();
   for (const vector of analysis === "ac" || analysis === "noise" ? [] : vectors) {
     if (vector.re.some((value) => Math.abs(value) >= FLOATING)) found.add(vector);
-    await nextTurn(); // a transient may have millions of points
+    await giveWay(); // a transient may have millions of points
   }
   return found;
 }
