@@ -34,8 +34,19 @@ interface Drawing extends Overlay {
   spots: readonly Point[];
 }
 
-/** @param marks the lowest first; but of labels that would lie on each other the first keeps its place */
+/** After how many marks the drawing can pause: about a millisecond's. */
+const STEP = 500;
+
 export function drawMarks(on: Overlay, marks: readonly Mark[], dim: boolean): void {
+  const steps = markSteps(on, marks, dim);
+  while (!steps.next().done);
+}
+
+/**
+ * The same in small steps, for a page that has more to do. Nobody else may draw on the context meanwhile.
+ * @param marks the lowest first; but of labels that would lie on each other the first keeps its place
+ */
+export function* markSteps(on: Overlay, marks: readonly Mark[], dim: boolean): Generator<void, void> {
   const { context, toScreen } = on;
   const spots = marks.flatMap((mark): Point[] => {
     if (mark.kind !== "label") return [];
@@ -43,13 +54,17 @@ export function drawMarks(on: Overlay, marks: readonly Mark[], dim: boolean): vo
     return [[x, y]];
   });
   const overlay: Drawing = { ...on, labels: [], spots };
-  const shown = marks.length < CROWD ? marks : thinned(overlay, marks);
+  const shown = marks.length < CROWD ? marks : yield* thinned(overlay, marks);
   if (dim) {
     shade(context, overlay.width, overlay.height);
-    for (const mark of shown) if (mark.kind === "box") context.clearRect(...frameOf(overlay, mark.box));
+    for (const [i, mark] of shown.entries()) {
+      if (i % STEP === 0) yield;
+      if (mark.kind === "box") context.clearRect(...frameOf(overlay, mark.box));
+    }
   }
   let style = "";
-  for (const mark of shown) {
+  for (const [i, mark] of shown.entries()) {
+    if (i % STEP === 0) yield;
     const dashed = "dashed" in mark && mark.dashed;
     if ("color" in mark && style !== `${mark.color} ${dashed}`) {
       context.strokeStyle = context.fillStyle = mark.color;
@@ -67,9 +82,9 @@ export function shade(context: CanvasRenderingContext2D, width: number, height: 
 }
 
 /** A comparison may have tens of thousands of boxes and tracks, and a frame has no time for them all. */
-function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
+function* thinned(overlay: Overlay, marks: readonly Mark[]): Generator<void, Mark[]> {
   const taken = new Map<string, Set<number>>();
-  return marks.filter((mark) => {
+  const isSeen = (mark: Mark): boolean => {
     const box = mark.kind === "box" && !mark.strong ? mark.box : mark.kind === "line" && boxOf(mark.points);
     if (!box) return true;
     const [x, y, width, height] = frameOf(overlay, box);
@@ -82,8 +97,16 @@ function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
     const look = `${mark.kind} ${"color" in mark && mark.color}`;
     if (!taken.has(look)) taken.set(look, new Set());
     const places = taken.get(look)!;
-    return !places.has(place) && places.add(place);
-  });
+    if (places.has(place)) return false;
+    places.add(place);
+    return true;
+  };
+  const seen: Mark[] = [];
+  for (const [i, mark] of marks.entries()) {
+    if (i % STEP === 0) yield;
+    if (isSeen(mark)) seen.push(mark);
+  }
+  return seen;
 }
 
 function rectangleOf({ toScreen }: Overlay, { x1, y1, x2, y2 }: Box): Rectangle {
