@@ -12,6 +12,7 @@ import type {
   LineReport,
   PlaneProblem,
   SectionReport,
+  Verdict,
 } from "@gavrovesk/protocol/wire/impedance";
 import { isOnlyReported } from "../layout/classify.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
@@ -36,7 +37,7 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
   const { report, hasTracks } = traced;
   const { line } = report;
   const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
-  const stretches = stretchesOf(line, report.sections).map((section) => sectionFinding(line, section));
+  const stretches = stretchesOf(line, report.sections).map((section) => sectionFinding(line, section, report.verdict));
   const isToldOff = stretches.some((one) => one && one.severity !== "info");
   const said =
     report.status === "unrouted"
@@ -154,7 +155,7 @@ const narrowPlane = ({ report, narrow }: TracedLine): Said | null =>
 const overSupply = ({ report, supplies }: TracedLine): Said | null =>
   supplies.length > 0 ? note(`${report.line.label}: its reference is a supply's plane: ${supplies.join(", ")}.`) : null;
 
-function sectionFinding(line: ControlledLine, section: SectionReport): Said | null {
+function sectionFinding(line: ControlledLine, section: SectionReport, whole?: Verdict): Said | null {
   const { label, target } = line;
   const { structure, layer, kind, from: at, z, s, problem } = section;
   const length = round2(section.length);
@@ -169,9 +170,9 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   if (!target || !misses(z, line)) return null;
   if (isRunning(section) && isLong(section, line)) {
     const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%`;
-    return misses(z, line, 2)
-      ? { severity: "error", text: `${text}, beyond twice the tolerance.`, fault: "far-off", at }
-      : { severity: "warning", text: `${text}.`, at };
+    const far = misses(z, line, 2) ? farOff(whole) : null;
+    const fault = far?.isFault && { severity: "error" as const, fault: "far-off" as const };
+    return { severity: "warning", text: text + (far?.told ?? "."), at, ...fault };
   }
   if (kind === "launch" || section.length < 0.1) return null;
   const which = kind === "uncoupled" ? kind : "short";
@@ -179,6 +180,12 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
     `${label}: ${which} section of ${length} mm ${where}, ${round1(z)} Ω${s === null ? "" : ` at S ${s}`}.`,
     at,
   );
+}
+
+/** How a stretch that misses its target by more than twice the tolerance is told: a fault, unless the whole line holds. */
+export function farOff(whole: Verdict | undefined): { told: string; isFault: boolean } {
+  const told = ", beyond twice the tolerance";
+  return whole?.holds ? { told: `${told}; yet ${whole.why}.`, isFault: false } : { told: `${told}.`, isFault: true };
 }
 
 const partnerFinding = ({ label, pair }: ControlledLine, { at, ...problem }: TracedLine["partnerFaults"][number]) =>

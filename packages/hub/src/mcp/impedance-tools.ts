@@ -48,7 +48,7 @@ const check = tool(
   {
     title: "Impedance check of the board",
     description: [
-      "Every controlled net and pair on the board, from its copper: the main path between its farthest pads, its sections (structure, layer, reference plane, W, S, G, Z from the 2D field solver), voids under it, coupled length, skew, stubs and launch pads, and findings (error for no reference or more than twice the tolerance over 1 mm or more, warning outside tolerance, note).",
+      "Every controlled net and pair on the board, from its copper: the main path between its farthest pads, its sections (structure, layer, reference plane, W, S, G, Z from the 2D field solver), voids under it, coupled length, skew, stubs and launch pads, and findings (error for no reference or more than twice the tolerance over 1 mm or more where the whole line sends too much back, warning outside tolerance, note).",
       "The targets are the layout's class rows with an impedance target, or, with none, the classes Vesk infers from the netlist; nets keeps only the lines with these nets.",
     ].join(" "),
     inputSchema: z.object({

@@ -58,12 +58,14 @@ describe("A controlled line", () => {
     ends.map(([to, width], i) => track("RF", `${ends[i - 1]?.[0] ?? 0} 0`, `${to} 0`, { width }));
   const [WIDE, NARROW] = [0.35, 0.15];
   const pad = (size: number) => part("J1", "0 0", ["RF", "0 0", size, 'smd rect (layers "F&B.Cu")']);
+  const ends = ["0 0", "9 0"].map((at, i) => part(`J${i}`, at, ["RF", "0 0", 0.35]));
   const far = expect.stringMatching(/^error RF: RF: .* beyond twice the tolerance\.$/);
 
   // biome-ignore format: a table
   it.each<[string, string[], ...string[]]>([
     ["short pieces apart", pieces([3, WIDE], [3.6, NARROW], [6, WIDE], [6.6, NARROW], [9, WIDE])],
     ["short pieces round a jog", pieces([3, WIDE], [3.6, NARROW], [3.8, NARROW], [4.4, NARROW], [9, WIDE]), far],
+    ["a narrow piece that the whole line bears", [...ends, ...pieces([3, WIDE], [5, NARROW], [9, WIDE])], expect.stringMatching(/^warning RF: RF: .* beyond twice the tolerance; yet with 2 mm at about \d\d Ω the whole line sends back 0\.\d% .*; more than 2% is a fault at ±10%\.$/)],
     ["nothing but a short piece", pieces([0.8, NARROW]), expect.stringMatching(/^skipped: RF: \d\d\.\d Ω measured; target 50 Ω ±10%, but what is off is too short to judge\.$/)],
     ["a narrow piece by a large pad", [pad(4), ...pieces([5, NARROW], [10, WIDE])]],
     ["a narrow piece that leaves a long pad", [pad(4).replace("4 4", "4 1"), ...pieces([5, NARROW], [10, WIDE])], far],

@@ -10,7 +10,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, joined, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, SectionReport, Verdict } from "@gavrovesk/protocol/wire/impedance";
-import { cutsByPads } from "../../../impedance/findings.js";
+import { cutsByPads, farOff } from "../../../impedance/findings.js";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { verdictOf } from "../../../impedance/reflection.js";
@@ -320,12 +320,12 @@ function tellImpedance(
     return fact(range, "too short to judge");
   }
   const text = `${label}: ${range} measured; ${targetText(target!)}`;
-  const isFar = isOff(2);
-  out.hit("LW-602", label, isFar ? `${text}, beyond twice the tolerance.` : `${text}.`, {
-    names: isFar ? FAR_OFF : [OFF],
+  const far = isOff(2) ? farOff(whole?.()) : null;
+  out.hit("LW-602", label, text + (far?.told ?? "."), {
+    names: far?.isFault ? FAR_OFF : [OFF],
     at: worst.from,
     repeats: "impedance",
-    severity: isFar ? "error" : "warning",
+    severity: far?.isFault ? "error" : "warning",
     ...most,
   });
 }
