@@ -82,7 +82,9 @@ it("says that a controlled line's gap can't be had where the ground's own class 
     return apply(emptyLayout(), [usb, ...more], { groundClearances: new Map([["GND", 0.2]]) }).notes.length;
   };
   const ground = { op: "class", id: "gnd", kind: "ground", kicad: "GND", nets: ["GND"], clearance: 0.15 };
-  expect([notes(0.15), notes(0.2), notes(0.15, ground)]).toEqual([1, 0, 0]);
+  const signals = { op: "class", id: "io", kind: "signal", kicad: "GND", nets: ["/SDA"], clearance: 0.15 };
+  const shared = [{ ...ground, clearance: null }, signals];
+  expect([notes(0.15), notes(0.2), notes(0.15, ground), notes(0.15, ...shared)]).toEqual([1, 0, 0, 0]);
 });
 
 it.each([

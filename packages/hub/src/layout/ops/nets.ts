@@ -206,8 +206,11 @@ export function leaveOwned({ layout, adopted, notes }: Draft): void {
 
 /** Tells of controlled lines whose gap to ground can't be had: between two nets KiCad keeps the larger clearance. */
 export function tellGaps({ layout, context, notes }: Draft, ops: readonly LayoutOp[]): void {
-  const recorded = (net: string) => layout.classes.find(({ nets }) => nets.includes(net))?.clearance;
-  const grounds = [...(context.groundClearances ?? [])].map(([net, own]) => ({ net, gap: recorded(net) ?? own }));
+  const rowOf = (net: string) => [...layout.classes, ...context.proposal].find(({ nets }) => nets.includes(net));
+  // Another row may give its KiCad class the clearance.
+  const planned = (row: ReturnType<typeof rowOf>) =>
+    row?.clearance ?? layout.classes.find(({ kicad, clearance }) => kicad === row?.kicad && clearance)?.clearance;
+  const grounds = [...(context.groundClearances ?? [])].map(([net, own]) => ({ net, gap: planned(rowOf(net)) ?? own }));
   const ground = greatest(grounds, ({ gap }) => -gap);
   const given = ops.flatMap((op) => (op.op === "class" && (op.clearance || op.target) ? op.id : []));
   for (const { id, target, clearance } of layout.classes)
