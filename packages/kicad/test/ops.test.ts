@@ -730,6 +730,20 @@ test("connect names an unnamed net, once, by a text that no other net has", () =
   ]);
 });
 
+test("a handle that is called like another part's reference stands for its own part alone", () => {
+  const connect = (net: string, pin: string): SheetOp => ({ op: "connect", net, pins: [pin] });
+  const pinsOn = (...[calls, nets]: [SheetOp[][], Record<string, string>?]) => {
+    const { sheet, expect: promises, summary } = run("root.kicad_sch", calls, nets);
+    const promised = promises.flatMap((one) => (one.kind === "pin-on-net" ? `${one.ref}.${one.pin}` : []));
+    return [promised, sheet.text.match(/\(label /g)?.length, summary.at(-1)];
+  };
+  const both = [place({ as: "R2" }), place({ as: "x", at: [150, 50] })];
+  expect(pinsOn([[...both, connect("N", "x.1")]])).toEqual([["R2.1"], 1, "connected x.1 to N"]);
+  const net = "Net-(R1-Pad2)";
+  const more = [place({ as: "R1", at: [150, 50] }), connect(net, "R1.1")];
+  expect(pinsOn([[place()], more], { "R1.2": net })).toEqual([["R1.2", "R2.1"], 2, "connected R1.2, R2.1 to R1_2"]);
+});
+
 test("a net's new name stands where the old one was deleted", () => {
   const name = (net: string): SheetOp => ({ op: "connect", net, pins: ["R1.1"] });
   const named = [place({ ref: "R1" }), name("OLD")];

@@ -148,7 +148,13 @@ export function everyName(call: Call, target: string, units: readonly Units[]): 
   const refs = unique(units.flatMap(({ symbols, paths }) => symbols.flatMap((sym) => ownRefs(sym, paths))));
   const files = units.map(({ sheet }) => sheet.file).filter((file) => file !== call.sheet.file);
   const also = files.length === 0 ? "" : ` (with its units on ${files.join(", ")})`;
-  return (refs.length > 1 ? refs.join(" / ") : target) + also;
+  return (refs.length > 1 ? refs.join(" / ") : shownName(call, target)) + also;
+}
+
+/** A target as a summary names it: a handle as it is, unless a part's reference reads the same. */
+export function shownName({ handles, used, placed }: Call, target: string): string {
+  const part = used.has(target) ? placed.find(({ uuid }) => uuid === handles.get(target)) : undefined;
+  return part?.refs[0] ?? target;
 }
 
 export function promise(call: Call, sym: CstList, expectation: EditExpectation, joined?: Joined): void {
@@ -267,6 +273,16 @@ export function lookUpPin(call: Call, text: string): FoundPin | undefined {
   return pinOf(call, unitsOf(call, target), target, wanted);
 }
 
+/**
+ * A pin as KiCad's netlist names it, REF.PIN, in the form by which an operation finds it: by its symbol's uuid where a
+ * handle is called like the reference.
+ */
+export function givenFor(call: Call, id: string): string | undefined {
+  const [ref, number] = refAndPin(id, (target) => partOf(call, target).length > 0);
+  const found = pinOf(call, partOf(call, ref), ref, number);
+  return found && (call.handles.has(ref) ? `${uuidOf(found.sym)}.${number}` : id);
+}
+
 /** A pin as an operation gives it: by a reference or a handle, and by its number or its name. */
 export const splitGiven = (call: Call, text: string) => refAndPin(text, (target) => unitsOf(call, target).length > 0);
 
@@ -286,11 +302,13 @@ const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted |
 
 /** The placed symbols that a handle, a uuid or a reference names. */
 function unitsOf(call: Call, target: string): readonly CstList[] {
-  const { byUuid, byRef } = symbolsNow(call);
-  const sym = byUuid.get(call.handles.get(target) ?? target);
+  const sym = symbolsNow(call).byUuid.get(call.handles.get(target) ?? target);
   if (sym) return [sym];
-  return call.handles.has(target) ? [] : (byRef.get(numberedName(call, target)) ?? []);
+  return call.handles.has(target) ? [] : partOf(call, numberedName(call, target));
 }
+
+/** The placed symbols of a reference. A handle may be called like it and stand for another part. */
+const partOf = (call: Call, ref: string): readonly CstList[] => symbolsNow(call).byRef.get(ref) ?? [];
 
 function pinOf(call: Call, units: readonly CstList[], target: string, wanted: string): FoundPin | undefined {
   const byName = plainName(wanted);
@@ -321,7 +339,7 @@ export function stackOf(call: Call, { sym, pin }: FoundPin): SymbolPin[] {
 
 /** The pin where further units of its part draw it, too, as those of a dual amplifier do with its supply pins. */
 export function redrawn(call: Call, { sym, pin, ref }: FoundPin): FoundPin[] {
-  const units = ref.endsWith("?") ? [] : unitsOf(call, ref).filter((unit) => unit !== sym);
+  const units = ref.endsWith("?") ? [] : partOf(call, ref).filter((unit) => unit !== sym);
   return units.flatMap((unit) =>
     symbolPins(unit, call.sheet.placedLib(unit)!).flatMap((its) =>
       its.number === pin.number ? { sym: unit, pin: its, ref } : [],

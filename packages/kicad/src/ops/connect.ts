@@ -23,6 +23,7 @@ import {
   pinIds,
   promise,
   redrawn,
+  shownName,
   splitGiven,
   stackOf,
 } from "./call.js";
@@ -88,7 +89,7 @@ export function connect(call: Call, op: ConnectOp): void {
     const found = findPin(call, text);
     if (call.handles.has(splitGiven(call, text)[0])) found.ref = refAt(found.sym, way.path);
     const { sym, pin, ref } = found;
-    const id = `${ref}.${pin.number}`;
+    const id = idOf(found);
     namesakes.push(...namesakesOf(call, text, found));
     if (done.has(id)) continue;
     done.add(id);
@@ -120,7 +121,11 @@ export function connect(call: Call, op: ConnectOp): void {
   if (power && plan.drawings.length > 0) embedPower(call, power);
   draw(call, plan.drawings);
   const alone = new Set(call.lone.values());
-  const connected = pins.filter((text) => !alone.has(text) && !already.has(text)).join(", ");
+  const told = (text: string) => {
+    const [target, wanted] = splitGiven(call, text);
+    return text === anchor ? idOf(findPin(call, text)) : `${shownName(call, target)}.${wanted}`;
+  };
+  const connected = pins.flatMap((text) => (alone.has(text) || already.has(text) ? [] : told(text))).join(", ");
   if (connected !== "") {
     const sign = power ? " (power symbol)" : global ? " (global label)" : "";
     // by whatever name it was asked for
@@ -131,9 +136,11 @@ export function connect(call: Call, op: ConnectOp): void {
 
   // the second D+ of a USB-C socket, or the other VDDs of a processor
   const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));
-  const told = new Set(left.map(({ ref, pin }) => `${ref}.${pin.number} (${pin.name})`));
-  if (told.size > 0) call.summary.push(`a name stands for one pin: this did not connect ${[...told].join(", ")}`);
+  const others = new Set(left.map((found) => `${idOf(found)} (${found.pin.name})`));
+  if (others.size > 0) call.summary.push(`a name stands for one pin: this did not connect ${[...others].join(", ")}`);
 }
+
+const idOf = ({ ref, pin }: FoundPin) => `${ref}.${pin.number}`;
 
 /**
  * A pin of one use of the sheet is drawn with its counterparts, and a global label would make one net of all their

@@ -28,6 +28,7 @@ import {
   findSymbol,
   referenceField,
   sheetNow,
+  shownName,
   spot,
   type Units,
   unitsEverywhere,
@@ -184,7 +185,7 @@ export function move(call: Call, op: MoveOp): void {
   if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
   noteMove(call, sym);
   commit(call, edit);
-  call.summary.push(`moved ${op.target} to ${spot(op.at)}`);
+  call.summary.push(`moved ${shownName(call, op.target)} to ${spot(op.at)}`);
 }
 
 /**

@@ -8,7 +8,7 @@ import { EditError } from "../errors.js";
 import { angleAt, instanceRefs, orientation, pointAt, type SheetPoint } from "../schematic.js";
 import { LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
-import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
+import { type Call, givenFor, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { netNamed } from "./names.js";
 import { hasName } from "./nets.js";
 import { powerFor } from "./power.js";
@@ -23,7 +23,7 @@ export interface Way extends Joined {
   global: boolean;
   /** The use of the sheet that the net runs through. */
   path: string;
-  /** What must get the label too, since the net has none on this sheet: a pin (REF.PIN) or a sheet pin. */
+  /** What must get the label too, since the net has none on this sheet: a pin, as an operation gives it, or a sheet pin. */
   anchor?: string | Tip;
   /** Other nets end in the name, and no pin is known of the one that the labels join. */
   unsure?: boolean;
@@ -194,10 +194,10 @@ const portTip = (pin: CstList): Tip => ({
   out: orientation({ x: 0, y: 0 }, angleAt(pin))({ x: 1, y: 0 }),
 });
 
-/** The pins of a net that this sheet draws and that are still on it, as REF.PIN. */
+/** The pins of a net that this sheet draws and that are still on it, as an operation gives them. */
 function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {
   return [...call.nets.before].flatMap(([pin, net]) =>
-    isNet(net) && call.nets.stays(pin) && lookUpPin(call, pin) ? pin : [],
+    isNet(net) && call.nets.stays(pin) ? (givenFor(call, pin) ?? []) : [],
   );
 }
 
