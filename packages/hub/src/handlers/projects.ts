@@ -7,7 +7,7 @@ import { kicadRecentProjects } from "../desktop.js";
 import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns, listSchematics } from "../kicad/designs.js";
+import { discoverDesigns, listSchematics, unusedSheets } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
@@ -35,13 +35,15 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
-      if (!main) return { designs, schematics: [], sheets: 0, pages: [] };
+      if (!main) return { designs, schematics: [], unused: [], sheets: 0, pages: [] };
       const schematics = await listSchematics(root, main);
       const pages = await hub
         .plots()
         .sheetPages(root, main)
         .catch(() => null);
-      return { designs, schematics, sheets: pages?.length ?? schematics.length, pages: pages ?? [] };
+      // Below a sheet that can't be read there may be any.
+      const unused = pages ? await unusedSheets(root, main, schematics) : [];
+      return { designs, schematics, unused, sheets: pages?.length ?? schematics.length, pages: pages ?? [] };
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),
     "project.remove": ({ projectId }) => {

@@ -71,6 +71,17 @@ export async function allSchematics(root: string, design: Design): Promise<strin
   return own.sort((a, b) => order(a) - order(b) || naturalOrder(a, b));
 }
 
+/**
+ * Those of some schematic files that no sheet of the design draws: an earlier draft, or one that was copied along. Its
+ * parts may have the references of others that the design has.
+ */
+export async function unusedSheets(root: string, { pro, sch }: Design, files: readonly string[]): Promise<string[]> {
+  if (sch === null) return [];
+  const drawn = await projectSheets(root, pro, sch);
+  const isDrawn = (file: string) => [...drawn].some((other) => samePath(join(root, other), join(root, file)));
+  return files.filter((file) => !drawn.has(file) && !isDrawn(file));
+}
+
 /** The schematic files that other projects use. A project's root sheet has its name. */
 async function sheetsOfOthers(root: string, pro: string, files: readonly string[]): Promise<Set<string>> {
   const others = new Set<string>();

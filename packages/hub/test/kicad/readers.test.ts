@@ -8,7 +8,7 @@ import { schematicPlot } from "@gavrovesk/hub/design/plot";
 import { readSheets, sheetCalled } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
-import { allSchematics, discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
+import { allSchematics, discoverDesigns, listSchematics, unusedSheets } from "@gavrovesk/hub/kicad/designs";
 import { DrawnUnits } from "@gavrovesk/hub/kicad/drawnunits";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
@@ -94,9 +94,10 @@ describe("designs", () => {
       "unused.kicad_sch": drawing(),
       "v2only.kicad_sch": drawing(),
     });
-    expect(await listSchematics(root, { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" })).toEqual(
-      ["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`),
-    );
+    const design = { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" };
+    const listed = await listSchematics(root, design);
+    expect(listed).toEqual(["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`));
+    expect(await unusedSheets(root, design, listed)).toEqual(["unused.kicad_sch"]);
   });
 
   it("list the sheets that they draw from outside their folder, and find each by what it is called", async () => {

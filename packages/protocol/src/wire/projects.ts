@@ -13,11 +13,11 @@ export interface ProjectMethods {
   };
   /**
    * The schematic files and the pages are those of the first design; a file that is used
-   * several times has as many pages.
+   * several times has as many pages. `unused` are the files that merely lie in its folder.
    */
   "project.designs": {
     params: { projectId: string };
-    result: { designs: Design[]; schematics: string[]; sheets: number; pages: SheetPage[] };
+    result: { designs: Design[]; schematics: string[]; unused: string[]; sheets: number; pages: SheetPage[] };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };
   "project.remove": { params: { projectId: string }; result: null };

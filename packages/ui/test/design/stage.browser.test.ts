@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
@@ -196,6 +196,29 @@ test("a sheet that is drawn twice shows the use whose part is sought, and the ot
   await expect.poll(() => markedAt(page, FOUND)).not.toBeNull();
   await sheet.selectOption(uses[ofFirst ? 1 : 0]!);
   await expect.poll(() => markedAt(page, FOUND)).toBeNull();
+});
+
+test("a sheet that only lies beside the design is called so, and its parts are not taken for the design’s", async () => {
+  const { page, root } = await openDesign("schematic", { demo: DEMO });
+  copyFileSync(join(root, "pic_sockets.kicad_sch"), join(root, "old.kicad_sch"));
+  const sheet = page.getByRole("combobox", { name: "Sheet", exact: true });
+  const inspector = page.getByRole("complementary", { name: "Inspector", exact: true });
+  const symbol = itemsIn(root, "pic_sockets.kicad_sch").middleOf("U5");
+  // The last sheet's picture stays until the next one's is there.
+  const picked = async () => {
+    await page.mouse.click(...(await onScreen(page, ...symbol)));
+    return markedAt(page, PICKED);
+  };
+  const pickU5 = () => expect.poll(picked, { interval: 500 }).toEqual(near(...symbol, 1));
+  await sheet.selectOption({ label: "old · not in the design" });
+  await pickU5();
+  expect(await inspector.count()).toBe(0);
+  await sheet.selectOption({ label: "pic_sockets" });
+  await expect.poll(() => markedAt(page, PICKED)).toBeNull();
+  await pickU5();
+  await inspector.waitFor();
+  await sheet.selectOption({ label: "old · not in the design" });
+  await expect.poll(() => markedAt(page, PICKED)).toBeNull();
 });
 
 test("what is picked is in sight on each stage that is opened afterwards, and a lit net on every visit", async () => {

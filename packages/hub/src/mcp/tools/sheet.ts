@@ -25,7 +25,7 @@ import { round2, round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { sheetCalled } from "../../design/sheets.js";
 import { readFile } from "../../files.js";
-import { allSchematics } from "../../kicad/designs.js";
+import { allSchematics, unusedSheets } from "../../kicad/designs.js";
 import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
@@ -63,12 +63,8 @@ export const sheetGet = tool(
 );
 
 /** Describes one of a project's sheet files. Threads call it. */
-export async function readSheet(
-  root: string,
-  files: readonly string[],
-  { pro, sch }: Design,
-  file: string,
-): Promise<string> {
+export async function readSheet(root: string, files: readonly string[], design: Design, file: string): Promise<string> {
+  const { pro, sch } = design;
   const read = async (each: string): Promise<[string, string][]> => {
     const data = await readFile(join(root, each));
     return each === file || each === sch || mayHoldSheets(data) ? [[each, data.toString("utf8")]] : [];
@@ -76,11 +72,17 @@ export async function readSheet(
   const texts = new Map((await Promise.all(files.map(read))).flat());
   const variables = projectVars(await readProject(root, pro), pro);
   const project = new SchematicProject(posix.basename(pro, ".kicad_pro"), sch ?? file, texts, variables);
-  return describeSheet(project.sheet(file), files, project.instancePaths(file));
+  const [unused] = await unusedSheets(root, design, [file]);
+  return describeSheet(project.sheet(file), files, project.instancePaths(file), unused !== undefined);
 }
 
 /** @param paths the sheet's uses in this project; its symbols also carry the references they have in others */
-export function describeSheet(sheet: SheetFile, files: readonly string[], paths: readonly string[]): string {
+export function describeSheet(
+  sheet: SheetFile,
+  files: readonly string[],
+  paths: readonly string[],
+  unused = false,
+): string {
   const { root } = sheet;
   const [size = "A4"] = atomsOf(child(root, "paper"));
   const [width, height] = paperOf(root);
@@ -131,6 +133,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const names = sheetLabels(files).join(", ");
   return lines([
     `# ${sheet.file}`,
+    unused ? "No sheet of the design draws this file: parts of the same reference in the design are others." : "",
     `Paper ${size}: ${width} × ${height} mm. Sheets in the project: ${names}`,
     x1 > x2 ? "Empty sheet." : `Drawing spans x ${round2(x1)}–${round2(x2)}, y ${round2(y1)}–${round2(y2)}.`,
     freeAreas([...drawn, ...beside], width, height),

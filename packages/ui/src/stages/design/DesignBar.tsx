@@ -90,10 +90,11 @@ export function DesignBar({ stage, file, page, version, change, children }: Desi
 }
 
 /** The files; of one that is used several times its pages, each by its path, which no file is called. */
-function sheetOptions({ schematics, pages }: DesignInfo) {
+function sheetOptions({ schematics, unused, pages }: DesignInfo) {
   const labels = sheetLabels(schematics);
   return schematics.flatMap((file, i) => {
     const uses = pages.filter((page) => page.file === file);
+    if (unused.includes(file)) return { value: file, label: `${labels[i]} · not in the design` };
     if (uses.length < 2) return { value: file, label: labels[i]! };
     return uses.map(({ path }) => ({ value: path, label: `${labels[i]} · ${path.slice(1, -1)}` }));
   });

@@ -32,6 +32,8 @@ import { PlanPanel, usePlan } from "./plan.js";
 import { baseInEffect, compareBases, compareVersions, previousStep, rowView } from "./versions.js";
 import "./design.css";
 
+const NO_NETS: readonly string[] = [];
+
 const MODES = [
   { value: "2d", label: "2D" },
   { value: "3d", label: "3D" },
@@ -57,6 +59,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const solid = board && view.mode === "3d";
   const ownPages = props.info.pages.filter((page) => page.file === file);
   const page = ownPages.find(({ path }) => path === view.page) ?? ownPages[0];
+  const unused = props.info.unused.includes(file);
   const place = useSheetPlace(page, props.info.sheets);
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
@@ -214,9 +217,10 @@ function Stage(props: DesignStageProps & { file: string }) {
           onLocated={setLocated}
           shows={comparing ? `${version?.id} ${base?.value}` : analyses.line}
           layers={board ? view.layers : null}
-          picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
+          unused={unused}
+          picked={props.picked.filter((pick) => (pick.ref && !unused) || pick.file === file)}
           onPick={analyses.onPick}
-          nets={analyses.nets}
+          nets={unused ? NO_NETS : analyses.nets}
           marks={marks}
           corners={
             <>

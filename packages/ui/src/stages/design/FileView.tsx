@@ -59,6 +59,8 @@ export interface FileViewProps {
   shows: string | null;
   /** Of a board. */
   layers: LayerView | null;
+  /** No sheet of the design draws this file. A part or net on it that the design has, too, is another one. */
+  unused: boolean;
   picked: readonly PickedItem[];
   onPick(pick: PickedItem, shift: boolean): void;
   /** To highlight; not while comparing. */
@@ -93,7 +95,8 @@ export function FileView(props: FileViewProps) {
   const select = useStable(async (id: string | null, shift: boolean, point: PickPoint | null) => {
     const item = await open?.thread.ask("pick", id, point);
     if (!item) return;
-    const { key: uuid, label, ref, net, layer } = item;
+    const { key: uuid, label, layer, ...named } = item;
+    const { ref, net } = props.unused ? {} : named;
     const place = layer && point && { track: uuid, layer, ...point };
     props.onPick(ref ? { ref, label } : { uuid, label, file, ...(net && { net }), ...(place && { place }) }, shift);
   });
