@@ -254,6 +254,13 @@ describe("operations", () => {
     expect(after({ current: 0.05 }, { current: 0.1 })).toEqual([0.2]);
     expect(after({ current: 0.05 }, { current: 0.4 })[0]).toBe(0.4);
     expect(after({ current: 2, width: 1.2 }, { current: 1 })).toEqual([1.2]);
+    // A relay's contacts are in a row of signals until somebody says what they switch.
+    const kind = "signal";
+    expect(after({ kind, current: 5 })).toEqual([1.85, `rail: width 1.85 mm from 5 A ${ipc}.`]);
+    expect([after({ kind, current: 0.1 }), after({ kind, current: 5 }, { kind, current: 0.1 })]).toEqual([
+      [null],
+      [null],
+    ]);
     const narrow = `rail: its width is 1.2 mm, and 12 A need 6.1 mm ${ipc}; give it that width.`;
     expect(after({ current: 2, width: 1.2 }, { current: 12 })).toEqual([1.2, narrow]);
     expect(after({ current: 2, width: 1.2 }, { current: 12, width: null })).toEqual([

@@ -156,9 +156,10 @@ function followCurrent(
   // The least goes by the Default class, which may have become finer since, for its signals.
   const isUsual = needed !== null && needed < USUAL.width && before.width === USUAL.width;
   const isDerived = isUsual || (needed !== null && before.width === needed);
-  if (!CARRYING.includes(row.kind) || !(isFreed || before.width === null || isDerived)) return;
-  if (row.current === null) {
-    row.width = null;
+  if (!isSized(row) || !(isFreed || before.width === null || isDerived)) return;
+  const carries = CARRYING.includes(row.kind) || isMuch(draft, row);
+  if (row.current === null || !carries) {
+    if (row.current === null || isDerived) row.width = null;
     return;
   }
   const width = Math.max(context.widthFor(row.current, row.kind), isUsual && !isFreed ? USUAL.width : 0);
@@ -172,10 +173,18 @@ function followCurrent(
     notes.push(`${row.id}: width ${width} mm from ${row.current} A (${basisOf(draft, row, row.current, width)}).`);
 }
 
+/** Whether a row's width follows its current. What a relay's contacts or a driver switch may be in a row of signals. */
+const isSized = ({ kind, target }: ClassRow) =>
+  CARRYING.includes(kind) || (target === null && (kind === "signal" || kind === "analog"));
+
+/** Whether a current needs wider tracks than any signal has. */
+const isMuch = ({ context }: Draft, { current, kind }: ClassRow) =>
+  current !== null && context.widthFor(current, kind) > context.widthFor(0, kind);
+
 /** Says so when a row's own width is less than its tracks will be held to. */
 function tellNarrow(draft: Draft, row: ClassRow): void {
   const { current, width, id, kind } = row;
-  if (current === null || width === null || !CARRYING.includes(row.kind)) return;
+  if (current === null || width === null || !isSized(row)) return;
   if (width >= leastWidth(kind, current, draft.layout.settings.deltaT) - 1e-6) return;
   const needed = draft.context.widthFor(current, kind);
   const basis = basisOf(draft, row, current, needed);
