@@ -43,7 +43,9 @@ it("has signals drawn finer first, where they shut each other in at a chip with 
   expect(advice({ width: 0.15, clearance: 0.18, via: { size: 0.5, drill: 0.3 } }, { fab: "generic" })).toContain(
     `layout_edit class {id: "clock", clearance: 0.15, ${reason}}, layout_edit class {id: "signal", clearance: 0.15, ${reason}}. Then`,
   );
-  expect(advice({ width: 0.15, clearance: 0.15, via: { size: 0.5, drill: 0.3 } })).toBeNull();
+  const finest = { width: 0.15, clearance: 0.15, via: { size: 0.5, drill: 0.3 } };
+  expect(advice(finest)).toContain("write the class table into the project, which has finer ones, and draw them again");
+  expect(advice(finest, { Default: { clearance: 0.15 } })).toBeNull();
   expect(advice({}, { isPlanned: false })).toContain('layout_edit class {id: "signal", adopt: true, width: 0.15,');
   expect(advice({}, { pitch: 0.65 })).toBeNull();
   expect(advice({}, { isRouted: false })).toBeNull();

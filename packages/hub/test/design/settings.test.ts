@@ -21,6 +21,9 @@ test("the board's minimums hold where a net's class asks for less, and Default's
   expect(geometry("CLK").pair).toEqual({ width: 0.3, gap: 0.25 });
   expect(geometry("LED")).toMatchObject({ clearance: 0.25, width: 0.4, via: { size: 0.9, drill: 0.6 } });
   expect(holeToHole).toBe(0.5);
+  // DRC knows nothing of a table that is not written yet.
+  const planned = { ...emptyLayout(), classes: [row("io", "signal", ["LED"], { kicad: "Default", clearance: 0.22 })] };
+  expect(copperSettings(planned, project).geometry("LED").clearance).toBe(0.25);
 });
 
 test("a supply that no row lists is as wide as what is behind its fuse, whatever class its name falls into", () => {

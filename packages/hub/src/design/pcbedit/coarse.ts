@@ -48,17 +48,24 @@ export function coarseNote(
   const own = geometry(coarse.find((net) => rowOf(net) === (row ?? null))!);
   const finer = finerThan(own, fine);
   const keys = Object.keys(finer) as (keyof Lines)[];
-  // KiCad has one value for all rows that write the same class.
-  const rows = layout.classes.filter(
-    ({ id, kicad, ...each }) => id === row?.id || (kicad === row?.kicad && keys.some((key) => each[key] !== null)),
+  // KiCad has one value for all rows that write the same class. They may have it already, and not be written yet.
+  const rows = layout.classes.filter(({ id, kicad, ...each }) =>
+    keys.some((key) => {
+      const isOther = JSON.stringify(each[key]) !== JSON.stringify(finer[key]);
+      return isOther && (id === row?.id || (kicad === row?.kicad && each[key] !== null));
+    }),
   );
   const ids = row ? rows.map(({ id }) => ({ id })) : [{ id: "signal", adopt: true }];
   const edits = ids.map((each) => `layout_edit class ${callText({ ...each, ...finer, reason })}`);
+  const how =
+    edits.length > 0
+      ? `make them finer: ${edits.join(", ")}${finer.via ? unsureVia(maker, finer.via) : ""}. Then, in one call`
+      : "write the class table into the project, which has finer ones, and draw them again, in one call";
   const open = unique(closed.map(({ net }) => net));
   const closing = closed.flatMap(({ closedBy = [] }) => closedBy);
   const nets = unique([...open, ...[...closing, ...signals].filter(isOurs)]).slice(0, MOST_NAMED);
   const removals = nets.filter(isOurs).map((net) => `remove_copper ${callText({ net })}, `);
-  return `${reason}, where ${linesText(own)} shut signals in. Before anything else, make them finer: ${edits.join(", ")}${finer.via ? unsureVia(maker, finer.via) : ""}. Then, in one call: netclasses, ${removals.join("")}route_step ${callText({ nets, layers })}.`;
+  return `${reason}, where ${linesText(own)} shut signals in. Before anything else, ${how}: netclasses, ${removals.join("")}route_step ${callText({ nets, layers })}.`;
 }
 
 /** The nets at a chip, but its crystal's, whose short lines are drawn first. */

@@ -50,7 +50,8 @@ export function copperSettings(
     const row = layout.classes.find(({ nets }) => net !== null && nets.includes(net)) ?? null;
     const own = classOf(net, row?.kicad || undefined);
     const length = (key: string, usual: number) => mm(own, key) ?? mm(defaults, key) ?? usual;
-    const clearance = Math.max(row?.clearance ?? length("clearance", 0.2), minClearance ?? 0);
+    // KiCad's DRC goes by the class as the project has it, until the table is written there.
+    const clearance = Math.max(row?.clearance ?? 0, length("clearance", 0.2), minClearance ?? 0);
     const pair =
       row?.pair ?? both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ?? null;
     const other = net === null ? null : otherHalf(net);
