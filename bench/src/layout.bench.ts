@@ -20,7 +20,7 @@ async function reads(on: string, firstUnder: number, secondUnder: number): Promi
     const projectId = await hub.addProject(projectIn(home, join(DEMOS, on)));
     const layout = await hub.layout();
     const read = () => layout.read(projectId);
-    const [facts, factsHold] = await watchingLoop(on, () => beside(KICAD, () => hub.walk().facts(projectId)));
+    const [facts, factsHold] = await watchingLoop(on, () => beside(KICAD, () => hub.walk().survey(projectId)));
     const [first, firstHold] = await watchingLoop(on, () => timed(read));
     const [second, secondHold] = await watchingLoop(on, () => beside(KICAD, read));
     return [

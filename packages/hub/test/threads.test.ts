@@ -1,4 +1,6 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import {
   askHub,
   fromPieces,
@@ -11,6 +13,7 @@ import {
   tellHub,
 } from "@gavrovesk/hub/threads";
 import { expect, test } from "vitest";
+import { scratch } from "../../../testing/kicad.js";
 
 const JOBS = `data:text/javascript,${encodeURIComponent(`
   import { handOver } from "${import.meta.resolve("@gavrovesk/hub/threads")}";
@@ -83,6 +86,18 @@ test("a kept thread keeps its state, and a stopped or late job fails alone", asy
   const closed = outcomes(count(), count());
   kept.close("Closed.");
   expect(await closed).toEqual(["Closed.", "Closed."]);
+});
+
+test("a kept thread that is started ahead has loaded its modules before a job comes, and keeps its state", async () => {
+  const file = join(scratch("ahead"), "loaded");
+  const module = `import { writeFileSync } from "node:fs"; writeFileSync(${JSON.stringify(file)}, "");`;
+  const kept = new KeptThread();
+  kept.start(`data:text/javascript,${encodeURIComponent(module)}`);
+  await expect.poll(() => existsSync(file)).toBe(true);
+  expect(await kept.call(JOBS, job("count"), [])).toBe(1);
+  kept.start();
+  expect(await kept.call(JOBS, job("count"), [])).toBe(2);
+  kept.close();
 });
 
 test.each([0, 1, 200, 401])("a list of %i items is the same after crossing in pieces", async (length) => {

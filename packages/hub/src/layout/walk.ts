@@ -100,11 +100,15 @@ export class Walk {
   }
 
   async facts(projectId: string, root?: string): Promise<LayoutFacts> {
-    return (await this.survey(projectId, root)).facts;
+    return (await this.#survey(projectId, root, false)).facts;
   }
 
   /** Each call hashes the design's files, so whoever has several questions asks one survey. */
-  async survey(projectId: string, root?: string): Promise<Survey> {
+  survey(projectId: string, root?: string): Promise<Survey> {
+    return this.#survey(projectId, root, true);
+  }
+
+  async #survey(projectId: string, root: string | undefined, isAsked: boolean): Promise<Survey> {
     const found = await this.#deps.design(projectId);
     const folder = root ?? found.root;
     const [inputs, brief = null, watts = new Map<string, number>()] = await Promise.all([
@@ -119,7 +123,7 @@ export class Walk {
     // The computer's clock may have been set back since.
     const isOver = known?.failedAt && Math.abs(Date.now() - known.failedAt) >= FAILED_KEPT_MS;
     if (known?.key === key && !isOver && (await this.#sameKicad(known))) return known.survey;
-    const survey = this.#gather(projectId, folder, found.design, { brief, watts }).then(
+    const survey = this.#gather(projectId, folder, found.design, { brief, watts }, isAsked).then(
       (all) => new Survey(all, this.#thread, this.#deps.measure),
     );
     const entry: Kept = { key, survey, facts: null };
@@ -165,6 +169,7 @@ export class Walk {
     root: string,
     design: Design,
     documents: Required<Pick<LayoutFacts, "brief" | "watts">>,
+    isAsked: boolean,
   ): Promise<Gathering> {
     const { pro, pcb, sch } = design;
     const problems: string[] = [];
@@ -189,7 +194,7 @@ export class Walk {
     const project = await readProject(root, pro);
     const settings = netSettings(project);
     const exported = kicad === null || sch === null ? null : this.#deps.netlist(root, sch, kicad).catch(noting);
-    const [netlist, health = null, fab, checks, resolved, sheets] = await Promise.all([
+    const gathered = Promise.all([
       exported,
       exported?.then((read) => read && this.#deps.health?.(read, dirname(join(root, pro)))).catch(() => null),
       this.#deps.fab?.(projectId).catch(() => undefined),
@@ -199,6 +204,9 @@ export class Walk {
         : null,
       sheetFiles(root, design).catch(noting),
     ]);
+    // It gets ready while KiCad runs.
+    if (isAsked) this.#thread.start();
+    const [netlist, health = null, fab, checks, resolved, sheets] = await gathered;
 
     const length = (key: string) => {
       const value = settings.classes.find(({ name }) => name === "Default")?.[key];

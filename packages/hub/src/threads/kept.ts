@@ -25,6 +25,13 @@ export class KeptThread {
     this.#options = options;
   }
 
+  /** Has the thread ready ahead of a job that is sure to come: to load many modules takes a few tenths of a second. */
+  start(...preload: string[]): void {
+    if (this.#busy) return;
+    if (this.#thread === null || this.#thread.ended) this.#thread = new Thread({ ...this.#options, preload });
+    this.#endWhenIdle();
+  }
+
   async call<Args extends unknown[], Answer>(
     module: string,
     job: Job<Args, Answer>,
@@ -71,11 +78,16 @@ export class KeptThread {
 
   #next(): void {
     const [first] = this.#waiting;
-    const { idleMs = IDLE_MS } = this.#options;
     this.#busy = first !== undefined;
     if (first) {
       this.#waiting.delete(first);
       first.start();
-    } else this.#idle = outside(() => setTimeout(() => this.close(), idleMs).unref());
+    } else this.#endWhenIdle();
+  }
+
+  #endWhenIdle(): void {
+    const { idleMs = IDLE_MS } = this.#options;
+    clearTimeout(this.#idle);
+    this.#idle = outside(() => setTimeout(() => this.close(), idleMs).unref());
   }
 }

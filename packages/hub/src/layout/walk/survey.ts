@@ -55,6 +55,11 @@ const CALL = {
 export class WalkThread {
   readonly #thread = new KeptThread();
 
+  /** While a design's facts are gathered for a question. */
+  start(): void {
+    this.#thread.start(THREAD, STUDIES);
+  }
+
   ask(id: number, { plain, text, sheets }: Gathering, layout: LayoutRecord, asked: Asked): Promise<unknown> {
     const about = { id, board: text && { file: text.file, sha: text.sha }, layout };
     const { netlist, checks } = plain;
