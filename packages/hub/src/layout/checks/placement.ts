@@ -28,12 +28,34 @@ import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./su
 import { type Instance, RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
+type Telling = (out: Verdicts) => void;
+
+/** What was told last, and from what. */
+const told = new WeakMap<LayoutFacts, { from: string; all: readonly Telling[] }>();
+
+/** The overlay asks for the same again after its phase, which takes seconds on a large board. */
 export function checkPlacement(
   out: Verdicts,
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
 ) {
+  const from = JSON.stringify([layout, proposal]);
+  let known = told.get(facts);
+  if (known?.from !== from) {
+    const all: Telling[] = [];
+    const note: Verdicts = {
+      hit: (...args) => all.push((to) => to.hit(...args)),
+      skip: (...args) => all.push((to) => to.skip(...args)),
+      fact: (...args) => all.push((to) => to.fact(...args)),
+    };
+    findAll(note, facts, layout, proposal);
+    told.set(facts, (known = { from, all }));
+  }
+  for (const tell of known.all) tell(out);
+}
+
+function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]) {
   const { board, netlist } = facts;
   if (!board || !netlist) return out.skip(ruleIds(501, 515), lacking(board));
   const placed = placementFacts(facts, layout, proposal);
