@@ -239,15 +239,26 @@ export function boardOutline(
 const chordBox = (chords: readonly Chord[]) => boxOf(chords.flatMap(({ a, b }) => [a, b]));
 
 /** The extent of each footprint's courtyard, front before back. */
-export function courtyards(board: BoardFile, footprints = board.footprints()): Courtyard[] {
+export const courtyards = (board: BoardFile, footprints = board.footprints()): Courtyard[] =>
+  footprints.flatMap((footprint) =>
+    courtyardLines(board, footprint).map(({ side, chords }) => ({
+      ref: footprint.reference,
+      side,
+      box: chordBox(chords),
+    })),
+  );
+
+/** What a footprint draws for its courtyard on each side that has one, front before back. */
+export function courtyardLines(
+  board: BoardFile,
+  footprint: FootprintInfo,
+): { side: Courtyard["side"]; chords: Chord[] }[] {
   const layer = (name: string) => board.layer(name);
-  return footprints.flatMap((footprint) => {
-    const drawn = graphicsOn(glance(footprint.node), COURTYARDS, layer);
-    return (["front", "back"] as const).flatMap((side) => {
-      const own = drawn.filter((item) => layer(itemLayer(item)) === (side === "front" ? "F.CrtYd" : "B.CrtYd"));
-      const chords = placedChords(footprint, own);
-      return chords.length === 0 ? [] : { ref: footprint.reference, side, box: chordBox(chords) };
-    });
+  const drawn = graphicsOn(glance(footprint.node), COURTYARDS, layer);
+  return (["front", "back"] as const).flatMap((side) => {
+    const own = drawn.filter((item) => layer(itemLayer(item)) === (side === "front" ? "F.CrtYd" : "B.CrtYd"));
+    const chords = placedChords(footprint, own);
+    return chords.length === 0 ? [] : { side, chords };
   });
 }
 

@@ -88,10 +88,11 @@ export function coverage(
     let [first, last] = [lines, 0];
     for (const ring of polygon) {
       for (let i = 0; i < ring.length; i++) {
-        const [p, q] = [ring[i]!, ring[(i + 1) % ring.length]!];
-        const [a, b] = p[1] < q[1] ? [p, q] : [q, p];
+        const p = ring[i]!;
+        const q = ring[(i + 1) % ring.length]!;
         // Of a large pour most edges lie above or below a small window.
-        if (b[1] < top || a[1] > bottom) continue;
+        if ((p[1] < top && q[1] < top) || (p[1] > bottom && q[1] > bottom)) continue;
+        const [a, b] = p[1] < q[1] ? [p, q] : [q, p];
         const [from, to] = [lineFrom(a[1]), lineFrom(b[1])];
         const slope = (b[0] - a[0]) / (b[1] - a[1]);
         for (let k = from; k < to; k++)

@@ -2,7 +2,7 @@
 
 import { type BoardFile, type FootprintInfo, type PadInfo, padShape, writtenLayers } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, boxOf, courtyards, footprintChords, isBody } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, type Chord, courtyardLines, footprintChords, isBody } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
@@ -134,10 +134,10 @@ export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] 
  * A courtyard that is one ring of horizontal and vertical lines, cut into boxes from corner to corner, so that the room
  * beside a module's antenna stays free. Any other courtyard is its one box.
  */
-function courtyardBoxes(board: BoardFile, footprint: FootprintInfo, side: BoardSide, whole: Box): Box[] {
-  const layer = new Set([side === "front" ? "F.CrtYd" : "B.CrtYd"]);
-  const chords = footprintChords(footprint, layer, (name) => board.layer(name));
-  if (chords.length <= 4) return [whole];
+function courtyardBoxes(chords: readonly Chord[]): Box[] {
+  const whole = boxOf(chords.flatMap(({ a, b }) => [a, b]));
+  // Most have a circle or a cut corner, and to join their lines takes ten times as long as this look.
+  if (chords.length <= 4 || chords.some(isAslant)) return [whole];
   const { rings, open } = closedRings(joinLooseEnds(chords));
   const [ring = []] = rings;
   if (rings.length !== 1 || open.length > 0 || ring.length === 4) return [whole];
@@ -153,13 +153,18 @@ function courtyardBoxes(board: BoardFile, footprint: FootprintInfo, side: BoardS
   });
 }
 
+/** In mm: however its ends are rounded, neither horizontal nor vertical. */
+const ASLANT = 0.002;
+
+const isAslant = ({ a, b }: Chord): boolean => Math.abs(a[0] - b[0]) > ASLANT && Math.abs(a[1] - b[1]) > ASLANT;
+
 export function extents(board: BoardFile, footprints = board.footprints()): Extent[] {
   return footprints.flatMap((footprint): Extent[] => {
     const { reference: ref, side, pads, at } = footprint;
-    const drawn = courtyards(board, [footprint]);
+    const drawn = courtyardLines(board, footprint);
     if (drawn.length > 0)
-      return drawn.flatMap(({ side, box }) =>
-        courtyardBoxes(board, footprint, side, box).map((part) => ({ ref, footprint, side, box: part, drawn: true })),
+      return drawn.flatMap(({ side, chords }) =>
+        courtyardBoxes(chords).map((box) => ({ ref, footprint, side, box, drawn: true })),
       );
     if (pads.length === 0) return [];
     const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));

@@ -109,19 +109,20 @@ function* waysIn(
     far[cell] = length;
     open.push(length, cell);
   };
+  const isSolid = (cell: number) => copper[cell]! >= SOLID;
   reach(from, 0);
   while (open.size > 0) {
     const cell = open.pop();
     if (done[cell]) continue;
     done[cell] = 1;
     for (const _ of ends.get(cell) ?? []) yield far[cell]!;
-    for (const dx of [-1, 0, 1]) {
+    for (let dx = -1; dx <= 1; dx++) {
       const x = (cell % nx) + dx;
-      if (x < 0 || x >= nx) continue;
-      for (const dy of [-1, 0, 1]) {
+      if (x < 0 || x >= nx || !isSolid(cell + dx)) continue;
+      for (let dy = -1; dy <= 1; dy++) {
         // Past a corner where two cells meet there has to be copper beside it.
-        const passed = [cell + dx, cell + dy * nx, cell + dx + dy * nx];
-        if (passed.every((each) => copper[each]! >= SOLID)) reach(passed[2]!, far[cell]! + size * Math.hypot(dx, dy));
+        const next = cell + dx + dy * nx;
+        if (isSolid(cell + dy * nx) && isSolid(next)) reach(next, far[cell]! + (dx && dy ? size * Math.SQRT2 : size));
       }
     }
   }
