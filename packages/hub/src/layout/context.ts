@@ -11,6 +11,7 @@ import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import { signalLines } from "./finepitch.js";
 import type { LayoutRecord } from "./model.js";
+import { plannedClearance } from "./netclasses.js";
 import type { PartAtPin, PlacedPart } from "./reasoned.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
 
@@ -73,9 +74,8 @@ export const classWidths = (classes: LayoutFacts["classes"]): Map<string, number
 /** The Default class's clearance, which all classes without one of their own have: the plan's may not be written yet. */
 export const usualClearance = (
   { defaults }: Pick<LayoutFacts, "defaults">,
-  { classes }: Pick<LayoutRecord, "classes">,
-): number =>
-  classes.find(({ kicad, clearance }) => kicad === "Default" && clearance !== null)?.clearance ?? defaults.clearance;
+  layout: Pick<LayoutRecord, "classes">,
+): number => plannedClearance(layout, "Default") ?? defaults.clearance;
 
 /** What each net's copper keeps from others', in mm: by its row of the plan, else by its class. */
 export function clearanceOf(

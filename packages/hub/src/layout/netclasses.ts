@@ -85,6 +85,12 @@ function valuesOf({ width, clearance, pair, via }: ClassRow): [key: string, valu
   return values.filter((entry): entry is [string, number] => typeof entry[1] === "number");
 }
 
+/** The clearance that the table writes into a KiCad class, for all rows of that; undefined where it writes none. */
+export const plannedClearance = (
+  { classes }: Pick<LayoutRecord, "classes">,
+  kicad: string | undefined,
+): number | undefined => classes.find((row) => row.kicad === kicad && row.clearance !== null)?.clearance ?? undefined;
+
 function wantedClasses(rows: readonly ClassRow[]): Map<string, Map<string, number>> {
   const wanted = new Map<string, { ids: string[]; values: Map<string, number> }>();
   for (const row of rows) {

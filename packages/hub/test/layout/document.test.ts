@@ -105,6 +105,10 @@ it.each([
   const clearances = { least: 0.12, usual: 0.25, ofClass: new Map([["USB", 0.2]]) };
   const { notes } = apply(emptyLayout(), [row], { clearances, names: null });
   expect(notes).toEqual(told.map((text) => expect.stringMatching(text)));
+  // Another row gives the Default class, whose clearance this one then has, as little.
+  const signals = { op: "class", id: "io", kind: "signal", kicad: "Default", nets: ["IO"], clearance: 0.12 };
+  const inDefault = { clearances: { ...clearances, ofClass: new Map() }, names: null };
+  expect(apply(emptyLayout(), [row, signals], inDefault).notes).toHaveLength(gap < 0.12 ? 1 : 0);
 });
 
 describe("the file", () => {

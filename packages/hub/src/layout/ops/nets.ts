@@ -9,6 +9,7 @@ import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
 import { USUAL } from "../finepitch.js";
 import { CARRYING, classSpacing, leastWidth, maskedSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
+import { plannedClearance } from "../netclasses.js";
 import {
   add,
   BOUNDS,
@@ -217,8 +218,7 @@ export function leaveOwned({ layout, adopted, notes }: Draft): void {
 export function tellGaps({ layout, context, notes }: Draft, ops: readonly LayoutOp[]): void {
   const rowOf = (net: string) => [...layout.classes, ...context.proposal].find(({ nets }) => nets.includes(net));
   // Another row may give its KiCad class the clearance.
-  const planned = (row: ReturnType<typeof rowOf>) =>
-    row?.clearance ?? layout.classes.find(({ kicad, clearance }) => kicad === row?.kicad && clearance)?.clearance;
+  const planned = (row: ReturnType<typeof rowOf>) => row?.clearance ?? plannedClearance(layout, row?.kicad);
   const grounds = [...(context.groundClearances ?? [])].map(([net, own]) => ({ net, gap: planned(rowOf(net)) ?? own }));
   const ground = greatest(grounds, ({ gap }) => -gap);
   const given = ops.flatMap((op) => (op.op === "class" && (op.clearance || op.target) ? op.id : []));
@@ -246,7 +246,8 @@ export function tellPairs({ layout, context: { clearances }, notes }: Draft, ops
       );
       continue;
     }
-    const kept = clearance ?? ofClass.get(kicad) ?? usual;
+    const ofOwn = plannedClearance(layout, kicad) ?? ofClass.get(kicad);
+    const kept = clearance ?? ofOwn ?? plannedClearance(layout, "Default") ?? usual;
     const unknown = pairs.find(([p, n]) => otherHalf(p) !== n);
     if (unknown && gap < kept)
       notes.push(
