@@ -194,6 +194,40 @@ it.each([true, false])(
   },
 );
 
+it.each([true, false])(
+  "looks for a pad's via together with the lines at its part where the one set before them bars their way: %s",
+  async (helps) => {
+    const across = line("LONG", [10, -9], [10, 9]);
+    const near = { ...line("NEAR", [12, -9], [12, 9]), from: "J2.2", to: "R3.1" };
+    const drop = { ...line("GND", [20, 0], [19, 0]), from: "J2.1", to: "", drop: [19, 0] as Point, vias: 1 };
+    const aside = { ...drop, drop: [20, 1] as Point };
+    const pads = ["10 -9", "10 9", "12 -9", "12 9"].map((at, i) => part(`R${i}`, at, [i < 2 ? "LONG" : "NEAR", "0 0"]));
+    let set: readonly RoutedConnection[] = [];
+    const { drawn, failed } = await routeWhole(ground(...pads, all), specOf(["LONG", "NEAR"]), {
+      async route(_, { nets, cutOff, ahead }) {
+        const found = [across, near].filter(({ net }) => nets.includes(net));
+        if (cutOff) return { ...none, routed: ahead ? [drop] : [] };
+        if (ahead) return { ...none, routed: [aside, ...found] };
+        const isBarred = set.includes(drop) || (set.includes(aside) && !helps);
+        const routed = found.filter((way) => way === near || !isBarred);
+        const left = found.filter((way) => !routed.includes(way));
+        return { ...none, routed, failed: left.map((way) => ({ ...way, why: "no path", obstacles: [] })) };
+      },
+      async draw(routes) {
+        set = routes;
+        const isCut = routes.includes(across) && !routes.includes(aside);
+        const tracks = [across, near].filter((way) => routes.includes(way));
+        const drawn = tracks.map(({ net }) =>
+          net === "LONG" ? track(net, "10 -9", "10 9") : track(net, "12 -9", "12 9"),
+        );
+        return ground(...pads, ...drawn, ...(isCut ? parted : [all]));
+      },
+      specOf,
+    });
+    expect([drawn, failed.map(({ net }) => net)]).toEqual(helps ? [[aside, across, near], []] : [[near], ["LONG"]]);
+  },
+);
+
 it("names no via as in the way that was set for a pad beforehand and is taken back", async () => {
   const across = line("LONG", [10, -9], [10, 9]);
   const drop = { ...line("GND", [20, 0], [19, 0]), from: "J2.1", to: "", drop: [19, 0] as Point, vias: 1 };

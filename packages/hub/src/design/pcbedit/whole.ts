@@ -24,6 +24,7 @@ import {
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
+  refOf,
   THIN,
   upheld,
 } from "@gavrovesk/kicad/steproute";
@@ -60,6 +61,14 @@ const BACK = 6;
  */
 const MENDING_MS = 20_000;
 
+/** How far a step is. */
+interface Standing extends Pick<RouteStepResult, "routed" | "failed"> {
+  now: BoardFile;
+  open: FailedConnection[];
+  rejoined: RoutedConnection[];
+  ahead: RoutedConnection[];
+}
+
 interface Counted extends Tools {
   isSpent(): boolean;
   /** Vias that lead pads to their planes before a route closes them in: on every board that is drawn. */
@@ -83,6 +92,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const reasons = new Map<string, Reason>();
   /** The same for those that are looked for again round vias which were set for them. */
   const first = new Map<string, Reason>();
+  /** What those had cut off. */
+  const led = new Map<string, Removed>();
+  /** How the step stood before its routes at some parts gave way to other vias there. */
+  let before: Standing | null = null;
   const spared = new Set<string>();
   const blocked = new Map<string, Ends[]>();
   let now = start;
@@ -94,6 +107,17 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   for (let round = 1; round <= ROUNDS && !isMending; round++) {
     isMending = round > 1 && isOver(spec);
     if (round > 1 && !isMending && tools.isSpent()) break;
+    const barred = isMending ? [] : all.failed.flatMap((each) => led.get(linkName(each)) ?? []);
+    const stood = { now, open, rejoined, ahead: [...tools.ahead], routed: all.routed, failed: all.failed };
+    const beside = barred.length > 0 ? await leadBeside(all.routed, rejoined, barred, tools) : null;
+    if (beside) {
+      before = stood;
+      all.routed = beside.kept;
+      all.failed = all.failed.filter(({ net }) => !beside.lines.includes(net));
+      now = await tools.draw([...all.routed, ...rejoined]);
+      open = openOn(now, { ...spec, blocked });
+      again = unique([...again, ...beside.lines]);
+    }
     const nets = isMending ? short() : unique([...again, ...linkedElsewhere(now, spec, all.failed, blocked)]);
     if (nets.length === 0) break;
     const avoided = [...spared];
@@ -122,14 +146,16 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     now = whole.board;
     all.routed = whole.kept;
     rejoined = whole.rejoined;
-    const led = round < ROUNDS ? await leadAhead(now, whole.out, tools) : [];
-    if (led.length > 0) now = await tools.draw([...all.routed, ...rejoined]);
+    const ahead = round < ROUNDS ? await leadAhead(now, whole.out, tools) : [];
+    if (ahead.length > 0) now = await tools.draw([...all.routed, ...rejoined]);
     /** What may only have gone with another: the next round tells. */
     const doubtful: string[] = [];
-    for (const { route, net, pads, reason } of whole.out) {
+    for (const removed of whole.out) {
+      const { route, net, pads, reason } = removed;
       // It is looked for again, round the vias of those pads.
-      if (pads.some((pad) => led.includes(pad))) {
+      if (pads.some((pad) => ahead.includes(pad))) {
         first.set(linkName(route), { ...reason, obstacles: [] });
+        led.set(linkName(route), removed);
         continue;
       }
       reasons.set(linkName(route), reason);
@@ -141,6 +167,12 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     }
     open = openOn(now, { ...spec, blocked });
     again = unique([...short(), ...doubtful]);
+  }
+  if (before && open.length >= before.open.length) {
+    ({ now, open, rejoined } = before);
+    Object.assign(all, { routed: before.routed, failed: before.failed });
+    tools.ahead.splice(0, tools.ahead.length, ...before.ahead);
+    again = [];
   }
   if (all.failed.length + again.length > 0 && tools.ahead.length > 0) {
     const ahead = tools.ahead.splice(0);
@@ -222,6 +254,42 @@ async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Count
   const vias = routed.filter(isBeside);
   tools.ahead.push(...vias);
   return vias.map(({ from }) => from);
+}
+
+/** So many routes at most are looked for again together with a pad's via: a crystal has no more. */
+const MOST_BESIDE = 6;
+
+/**
+ * Other vias for pads where those that were set ahead bar the very lines for which they make way: looked for together
+ * with all lines at the pads' parts. Answers what stays of the step's routes, and the nets that are to be drawn again;
+ * null where no such vias are found.
+ */
+async function leadBeside(
+  routed: readonly RoutedConnection[],
+  rejoined: readonly RoutedConnection[],
+  barred: readonly Removed[],
+  tools: Counted,
+): Promise<{ kept: RoutedConnection[]; lines: string[] } | null> {
+  const cutOff = unique(barred.flatMap(({ pads }) => pads));
+  const refs = unique(cutOff.map(refOf));
+  const there = routed.filter(({ from, to }) => [from, to].some((end) => refs.includes(refOf(end))));
+  const lines = unique([...barred.map(({ route }) => route), ...there].map(({ net }) => net));
+  const kept = routed.filter(({ net }) => !lines.includes(net));
+  if (routed.length - kept.length > MOST_BESIDE) return null;
+  const before = tools.ahead.splice(0);
+  const stay = before.filter(({ from }) => !cutOff.includes(from));
+  tools.ahead.push(...stay);
+  const board = await tools.draw([...kept, ...rejoined]);
+  const nets = unique(barred.map(({ net }) => net));
+  const found = await tools.route(board, { ...tools.specOf([...nets, ...lines]), refs, ahead: true });
+  const vias = found.routed.filter((way) => isBeside(way) && cutOff.includes(way.from));
+  const isLed = barred.every(({ pads }) => vias.some(({ from }) => pads.includes(from)));
+  if (isLed && !found.failed.some(({ net }) => lines.includes(net))) {
+    tools.ahead.push(...vias);
+    return { kept, lines };
+  }
+  tools.ahead.splice(0, tools.ahead.length, ...before);
+  return null;
 }
 
 /** Those of some nets that have copper which reaches no pad. KiCad counts it as open. */
