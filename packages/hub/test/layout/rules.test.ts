@@ -611,6 +611,12 @@ describe("Edges", () => {
     expect(said(beside)).toEqual([
       "skipped: AE1's footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.",
     ]);
+    const under =
+      /^warning AE1: AE1, an antenna, has GND poured under it on B\.Cu: that silences it, unless its maker's drawing/;
+    const pour = (top: number) => filled("GND", "B.Cu", "ground", 0.5, top, 59, 39);
+    expect(said(pour(0.5))).toEqual([expect.stringMatching(under)]);
+    expect(said(pour(9))).toEqual([expect.stringMatching(/^skipped: /)]);
+    expect(said(area, pour(9))).toEqual([]);
     expect(said(track("+3V3", "15 1", "15 9"))).toEqual([
       "error AE1: AE1, an antenna, stands over 1 track or via (+3V3).",
     ]);

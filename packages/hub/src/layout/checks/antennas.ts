@@ -11,7 +11,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { CopperAntenna } from "../../em/printed.js";
-import { antennaFields, keptFree, RIM } from "../antennafields.js";
+import { type AntennaField, antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, drawnKeepout, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
@@ -87,7 +87,7 @@ export function antennaKeepouts(
     return;
   }
   if (inside.length === 0) {
-    if (!isDrawn)
+    if (!isDrawn && !tellPouredUnder(out, board, ref, fields))
       out.skip(
         "LW-305",
         `${ref}'s footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.`,
@@ -100,6 +100,33 @@ export function antennaKeepouts(
     names: nets,
     at: inside[0]!.points[0],
   });
+}
+
+/** Some chip antennas are made to stand over ground, so how much room one needs only its maker's drawing tells. */
+function tellPouredUnder(out: Verdicts, board: BoardFile, ref: string, fields: readonly AntennaField[]): boolean {
+  const planeOn = planesOf(board, () => true);
+  const pours = fields.flatMap(({ polygon, layers }) => {
+    const spots = [...clearPlaces(POINT, boxOf(polygon), STEP, [])];
+    return layers.flatMap((layer) => {
+      const plane = planeOn(layer);
+      const held = spots.filter((spot) => plane?.holds(spot));
+      return held.length > spots.length / 2 ? { layer, net: plane!.netAt(held[0]!)!, at: held[0]! } : [];
+    });
+  });
+  if (!pours[0]) return false;
+  const nets = unique(pours.map(({ net }) => net));
+  const on = unique(pours.map(({ layer }) => layer));
+  const text =
+    `${ref}, an antenna, has ${firstFew(nets, 4, ", ")} poured under it on ${firstFew(on, 4, ", ")}: ` +
+    "that silences it, unless its maker's drawing has ground there. Draw a rule area round it as that drawing shows.";
+  const layers = copperLayers(board.layers.copper).map((layer) => `"${layer}"`);
+  out.hit("LW-305", ref, text, {
+    names: nets,
+    severity: "warning",
+    call: `pcb_edit rule_area {layers: [${layers.join(", ")}], rules: {tracks: "allowed", pads: "allowed"}, points}`,
+    at: pours[0].at,
+  });
+  return true;
 }
 
 /**
