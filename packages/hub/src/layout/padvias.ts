@@ -364,26 +364,32 @@ const isAcross = (diode: FootprintInfo, others: readonly FootprintInfo[]): boole
 const netsOf = ({ pads }: FootprintInfo): string[] => unique(pads.flatMap(({ net }) => net ?? []));
 
 /**
- * What the pads of loads that a transistor switches to ground surely take of their supply, in A by REF.PIN. A diode
- * across one takes nothing: through it goes round what the load had taken, once the transistor opens.
+ * What the pads of loads that a transistor switches to ground surely take of their supply, in A by REF.PIN. Several may
+ * hang on one terminal. A diode across one takes nothing: through it goes round what the load had taken, once the
+ * transistor opens.
  */
 export function switchedLoads(board: BoardFile, supply: string, rowOf: RowOf): Map<string, number> {
   const pads = padsByNet(board).get(supply) ?? [];
   const parts = unique(pads.map(({ part }) => part));
   const lows = unique(parts.flatMap(netsOf)).filter((net) => net !== supply && currentOf(rowOf, net) > 0);
-  return new Map(
-    lows.flatMap((low) => {
-      const others = unique((padsByNet(board).get(low) ?? []).map(({ part }) => part)).filter(
-        (part) => !passesLittle(part),
-      );
-      const isSwitched = others.some((part) => isPullingDown(part, low));
-      const [load, ...more] = others.filter((part) => !isPullingDown(part, low) && !isAcross(part, others));
-      if (!isSwitched || !load || more.length > 0 || !parts.includes(load) || netsOf(load).length > 2) return [];
-      const takers = pads.filter(({ part }) => others.includes(part));
-      const own = takers.filter(({ part }) => part === load).length;
-      return takers.map((pad) => [padName(pad), pad.part === load ? currentOf(rowOf, low) / own : 0] as const);
-    }),
-  );
+  const switched = lows.flatMap((low) => {
+    const others = unique((padsByNet(board).get(low) ?? []).map(({ part }) => part)).filter(
+      (part) => !passesLittle(part),
+    );
+    const isSwitched = others.some((part) => isPullingDown(part, low));
+    const [load, ...more] = others.filter((part) => !isPullingDown(part, low) && !isAcross(part, others));
+    return isSwitched && load && more.length === 0 && parts.includes(load) ? { low, load, others } : [];
+  });
+  const taken = new Map<string, number>();
+  for (const [load, own] of groupBy(switched, (each) => each.load)) {
+    // By its other nets it may take more, or have it from elsewhere.
+    if (!netsOf(load).every((net) => net === supply || own.some(({ low }) => low === net))) continue;
+    const beside = new Set(own.flatMap(({ others }) => others));
+    for (const pad of pads) if (pad.part !== load && beside.has(pad.part)) taken.set(padName(pad), 0);
+    const ways = pads.filter(({ part }) => part === load);
+    for (const pad of ways) taken.set(padName(pad), sum(own.map(({ low }) => currentOf(rowOf, low))) / ways.length);
+  }
+  return taken;
 }
 
 /** Whether a part is a transistor from a net to ground. */
