@@ -7,7 +7,7 @@ import { kicadRecentProjects } from "../desktop.js";
 import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns, listSchematics, unusedSheets } from "../kicad/designs.js";
+import { discoverDesigns, listSchematics, unreadSheets, unusedSheets } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
@@ -35,7 +35,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
-      if (!main) return { designs, schematics: [], unused: [], sheets: 0, pages: [] };
+      if (!main) return { designs, schematics: [], unused: [], unread: [], sheets: 0, pages: [] };
       const schematics = await listSchematics(root, main);
       const pages = await hub
         .plots()
@@ -43,7 +43,9 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
         .catch(() => null);
       // Below a sheet that can't be read there may be any.
       const unused = pages ? await unusedSheets(root, main, schematics) : [];
-      return { designs, schematics, unused, sheets: pages?.length ?? schematics.length, pages: pages ?? [] };
+      const unread = await unreadSheets(root, main, schematics);
+      const sheets = pages?.length ?? schematics.length;
+      return { designs, schematics, unused, unread, sheets, pages: pages ?? [] };
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),
     "project.remove": ({ projectId }) => {

@@ -10,7 +10,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { hideFromGit } from "../design/write/trash.js";
 import { isFile, nullIfMissing, readTextOrNull, replaceFile, statOrNull } from "../files.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
-import { projectSheets } from "./project.js";
+import { hierarchyFiles, projectSheets, readProject, topLevelSheets } from "./project.js";
 import { readStart } from "./settings.js";
 
 export type { Design };
@@ -76,10 +76,25 @@ export async function allSchematics(root: string, design: Design): Promise<strin
  * parts may have the references of others that the design has.
  */
 export async function unusedSheets(root: string, { pro, sch }: Design, files: readonly string[]): Promise<string[]> {
-  if (sch === null) return [];
-  const drawn = await projectSheets(root, pro, sch);
-  const isDrawn = (file: string) => [...drawn].some((other) => samePath(join(root, other), join(root, file)));
-  return files.filter((file) => !drawn.has(file) && !isDrawn(file));
+  return sch === null ? [] : without(root, files, await projectSheets(root, pro, sch));
+}
+
+/**
+ * Those that hang on a further top-level sheet. KiCad 10's editor has them in the schematic, but its kicad-cli (10.0.6)
+ * reads the root sheet alone, so its netlist and checks lack them.
+ */
+export async function unreadSheets(root: string, { pro, sch }: Design, files: readonly string[]): Promise<string[]> {
+  const project = await readProject(root, pro);
+  if (sch === null || project === "unreadable") return [];
+  const further = await hierarchyFiles(root, await topLevelSheets(root, pro, project), pro, project);
+  const unread = without(root, [...further], await hierarchyFiles(root, [sch], pro, project));
+  return files.filter((file) => unread.includes(file));
+}
+
+/** The disk may ignore letter case, and a sheet name a file by another spelling. */
+function without(root: string, files: readonly string[], others: ReadonlySet<string>): string[] {
+  const isOther = (file: string) => [...others].some((other) => samePath(join(root, other), join(root, file)));
+  return files.filter((file) => !others.has(file) && !isOther(file));
 }
 
 /** The schematic files that other projects use. A project's root sheet has its name. */

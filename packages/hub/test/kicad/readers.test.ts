@@ -8,7 +8,13 @@ import { schematicPlot } from "@gavrovesk/hub/design/plot";
 import { readSheets, sheetCalled } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
-import { allSchematics, discoverDesigns, listSchematics, unusedSheets } from "@gavrovesk/hub/kicad/designs";
+import {
+  allSchematics,
+  discoverDesigns,
+  listSchematics,
+  unreadSheets,
+  unusedSheets,
+} from "@gavrovesk/hub/kicad/designs";
 import { DrawnUnits } from "@gavrovesk/hub/kicad/drawnunits";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
@@ -98,6 +104,11 @@ describe("designs", () => {
     const listed = await listSchematics(root, design);
     expect(listed).toEqual(["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`));
     expect(await unusedSheets(root, design, listed)).toEqual(["unused.kicad_sch"]);
+    expect(await unreadSheets(root, design, listed)).toEqual([]);
+    const tops = ["a.kicad_sch", "unused.kicad_sch"].map((filename) => ({ filename }));
+    writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ schematic: { top_level_sheets: tops } }));
+    expect(await unusedSheets(root, design, listed)).toEqual([]);
+    expect(await unreadSheets(root, design, listed)).toEqual(["unused.kicad_sch"]);
   });
 
   it("list the sheets that they draw from outside their folder, and find each by what it is called", async () => {

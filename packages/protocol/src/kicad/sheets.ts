@@ -2,7 +2,7 @@
 // can be drawn as several sheets.
 
 import { unique } from "../lists.js";
-import { lastPart } from "../text.js";
+import { allOf, lastPart } from "../text.js";
 import type { NetlistNet, NetlistPart } from "./reports.js";
 
 /** The files of the sheets that a net's pins are drawn in. */
@@ -19,6 +19,15 @@ export function sheetLabels(files: readonly string[]): string[] {
   const labels = files.map(sheetLabel);
   const isAlone = (label: string) => labels.indexOf(label) === labels.lastIndexOf(label);
   return labels.map((label, i) => (isAlone(label) ? label : files[i]!.replace(/\.kicad_sch$/, "")));
+}
+
+/** What Vesk doesn't know of a schematic with several top-level sheets. */
+export function unreadText(files: readonly string[]): string {
+  const [sheets, are, draw] =
+    files.length === 1
+      ? ["The sheet", "is", "Draw it there as a sheet."]
+      : ["The sheets", "are", "Draw them there as sheets."];
+  return `${sheets} ${allOf(sheetLabels(files))} ${are} missing in parts, nets, checks and order files: KiCad’s command-line tool reads only the root sheet and what it draws. ${draw}`;
 }
 
 /** Of a sheet's path relative to the project's folder. On another drive of Windows it is absolute. */

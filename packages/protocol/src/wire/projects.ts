@@ -13,11 +13,19 @@ export interface ProjectMethods {
   };
   /**
    * The schematic files and the pages are those of the first design; a file that is used
-   * several times has as many pages. `unused` are the files that merely lie in its folder.
+   * several times has as many pages. `unused` are the files that merely lie in its folder,
+   * `unread` those that KiCad's command-line tool leaves out (`unreadText`).
    */
   "project.designs": {
     params: { projectId: string };
-    result: { designs: Design[]; schematics: string[]; unused: string[]; sheets: number; pages: SheetPage[] };
+    result: {
+      designs: Design[];
+      schematics: string[];
+      unused: string[];
+      unread: string[];
+      sheets: number;
+      pages: SheetPage[];
+    };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };
   "project.remove": { params: { projectId: string }; result: null };

@@ -1,5 +1,6 @@
-// The line above every stage while a program that the work needs is missing.
+// The lines above every stage while a program that the work needs is missing, or a part of the schematic.
 
+import { unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useSnapshot } from "../client.js";
@@ -14,13 +15,23 @@ const WITHOUT = new Map([
 export function MissingNotice({ shell }: { shell: Shell }) {
   const rows = useSnapshot((snapshot) => snapshot.system?.rows);
   const missing = rows?.filter(({ id, dot }) => WITHOUT.has(id) && dot !== "ready") ?? [];
-  return missing.map((row) => (
-    <Notice key={row.id} tone="warn" text={row.state === TOO_OLD ? tooOld(row) : without(row)}>
-      <button type="button" className="button sm" onClick={() => shell.openDialog({ kind: "settings", pane: "setup" })}>
-        Open Setup
-      </button>
-    </Notice>
-  ));
+  const unread = shell.design.info?.unread ?? [];
+  return (
+    <>
+      {missing.map((row) => (
+        <Notice key={row.id} tone="warn" text={row.state === TOO_OLD ? tooOld(row) : without(row)}>
+          <button
+            type="button"
+            className="button sm"
+            onClick={() => shell.openDialog({ kind: "settings", pane: "setup" })}
+          >
+            Open Setup
+          </button>
+        </Notice>
+      ))}
+      {unread.length > 0 && <Notice tone="warn" text={unreadText(unread)} />}
+    </>
+  );
 }
 
 const tooOld = ({ name, detail }: SetupRow) =>

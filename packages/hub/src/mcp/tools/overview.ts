@@ -1,11 +1,12 @@
 // The project at a glance, also before a KiCad project exists, and what the person has on the screen.
 
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
-import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { sheetLabels, unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
+import { listSchematics, unreadSheets } from "../../kicad/designs.js";
 import { projectSheets } from "../../kicad/project.js";
 import { lines, text } from "../answers.js";
 import { briefLine } from "../brief-tools/overview.js";
@@ -43,12 +44,14 @@ export const designOverview = tool(
     // A root sheet may hold nothing but other sheets.
     const others = used.length > 0 && sch !== null ? await projectSheets(found.root, pro, sch) : [];
     const sheets = sheetLabels(unique([...used, ...others]));
+    const unread = await unreadSheets(found.root, found.design, await listSchematics(found.root, found.design));
     return answer([
       ...head,
       modeLine(mode),
       drafting ? "These answers include your pending changes." : "",
       `Files: project ${pro}; board ${pcb ?? "none yet"}; root schematic ${sch ?? "none yet"}`,
       `Sheets (${sheets.length}): ${sheets.join(", ") || "—"}`,
+      unread.length > 0 ? unreadText(unread) : "",
       `Parts: ${parts.length}. Nets: ${nets.length} (${[...kinds].map(([kind, count]) => `${count} ${kind}`).join(", ")})`,
       `Open in KiCad now: ${open.join(", ") || "nothing"}`,
       view,

@@ -59,7 +59,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const solid = board && view.mode === "3d";
   const ownPages = props.info.pages.filter((page) => page.file === file);
   const page = ownPages.find(({ path }) => path === view.page) ?? ownPages[0];
-  const unused = props.info.unused.includes(file);
+  const apart = [...props.info.unused, ...props.info.unread].includes(file);
   const place = useSheetPlace(page, props.info.sheets);
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
@@ -217,10 +217,10 @@ function Stage(props: DesignStageProps & { file: string }) {
           onLocated={setLocated}
           shows={comparing ? `${version?.id} ${base?.value}` : analyses.line}
           layers={board ? view.layers : null}
-          unused={unused}
-          picked={props.picked.filter((pick) => (pick.ref && !unused) || pick.file === file)}
+          apart={apart}
+          picked={props.picked.filter((pick) => (pick.ref && !apart) || pick.file === file)}
           onPick={analyses.onPick}
-          nets={unused ? NO_NETS : analyses.nets}
+          nets={apart ? NO_NETS : analyses.nets}
           marks={marks}
           corners={
             <>

@@ -59,8 +59,8 @@ export interface FileViewProps {
   shows: string | null;
   /** Of a board. */
   layers: LayerView | null;
-  /** No sheet of the design draws this file. A part or net on it that the design has, too, is another one. */
-  unused: boolean;
+  /** The netlist lacks what is on this sheet. A part or net that has the same name there is another one. */
+  apart: boolean;
   picked: readonly PickedItem[];
   onPick(pick: PickedItem, shift: boolean): void;
   /** To highlight; not while comparing. */
@@ -96,7 +96,7 @@ export function FileView(props: FileViewProps) {
     const item = await open?.thread.ask("pick", id, point);
     if (!item) return;
     const { key: uuid, label, layer, ...named } = item;
-    const { ref, net } = props.unused ? {} : named;
+    const { ref, net } = props.apart ? {} : named;
     const place = layer && point && { track: uuid, layer, ...point };
     props.onPick(ref ? { ref, label } : { uuid, label, file, ...(net && { net }), ...(place && { place }) }, shift);
   });
