@@ -1,4 +1,5 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { checkPhase } from "@gavrovesk/hub/layout/checks";
 import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
 import { classProposal, type LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
@@ -8,7 +9,7 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
 import { boardOf, track } from "../../../kicad/test/copper.js";
-import { factsOf } from "./checked.js";
+import { factsOf, planOf, row } from "./checked.js";
 import { GADGET, netlistOf } from "./circuit.js";
 
 const wires = (...names: string[]) => netlistOf(Object.fromEntries(names.map((name, i) => [name, `U1.${i} U2.${i}`])));
@@ -552,4 +553,13 @@ it("proposes finer tracks for the signals of a chip with fine pins, as the fab m
   expect(proposed({ netlist: chip("Package_SO:TSSOP-24_4.4x7.8mm_P0.65mm") })).toEqual(none);
   expect(proposed({ classes: [{ ...usual, clearance: 0.18 }] })).toEqual(none);
   expect(proposed({ board: boardOf(track("IO3", "0 0", "5 0")) })).toEqual(none);
+  // A row may have been recorded without what is proposed for it.
+  const facts = factsOf({ ...fine, classes: [usual] });
+  const told = (clearance: number | null) => {
+    const plan = planOf({ classes: [row("io", "signal", ["IO3"], { kicad: "Default", clearance })] });
+    return checkPhase("classes", facts, plan, classProposal(facts, plan)).facts.some(
+      ({ label }) => label === "Signals",
+    );
+  };
+  expect([told(null), told(0.2)]).toEqual([true, false]);
 });

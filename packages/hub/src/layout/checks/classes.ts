@@ -162,7 +162,7 @@ function coarseSignals(out: Verdicts, rows: readonly ClassRow[], proposal: reado
   const finer = proposal.find(({ via }) => via);
   const own = rows.filter(({ kicad }) => kicad === finer?.kicad);
   if (finer && own.length > 0 && own.every(({ width, clearance, via }) => !width && !clearance && !via))
-    out.fact("Signals", `no widths planned; Vesk proposes ${finer.evidence[0]} (adopt ${finer.id} again)`);
+    out.fact("Signals", `the table gives them no width yet; Vesk’s row ${finer.id} proposes ${finer.evidence[0]}`);
 }
 
 /** Somebody may have set them in KiCad, and would lose them with the table's next write. */
