@@ -1,6 +1,6 @@
 // Undo and Redo of parts, connections and names of nets that others have gone on with.
 
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { restoreKey } from "@gavrovesk/hub/hub/edits/mended";
@@ -408,6 +408,8 @@ it.runIf(kicadMajor() >= 10)(
     const { commit: to } = await hub.createCheckpoint(projectId, "");
     const editor = await openEditor("eeschema", join(root, "multichannel_mixer.kicad_sch"));
     saveUntil(editor, () => text(scene, sheet).includes('(generator_version "10.0")'));
+    // Its locks would count for as long as another test's editor runs.
+    for (const file of readdirSync(root)) if (file.endsWith(".lck")) rmSync(join(root, file));
     const saved = text(scene, sheet);
     writeFileSync(join(root, sheet), withValue(saved, "R6", "1K"));
     const { commit: after } = await hub.createCheckpoint(projectId, "");
