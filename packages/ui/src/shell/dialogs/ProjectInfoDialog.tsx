@@ -86,6 +86,7 @@ export function ProjectInfoDialog({
               >
                 <Icon c={FILE_ICONS[kind]} className="faint" />
                 <span className="mono cut">{path}</span>
+                {design.info?.unused.includes(path) && <span className="badge">Not in the design</span>}
                 {kicad.live?.board === path ? (
                   <span className="badge ok">In KiCad · linked</span>
                 ) : (
