@@ -549,6 +549,17 @@ test("fine pins that wall each other in find an order in which all get out", () 
   expect([failed.map(({ net }) => net), ripped > 0]).toEqual([[], true]);
 });
 
+test("a fine pin that the ways of the others shut in gets out at last", () => {
+  const nets = ["A", "B", "C", "D", "E", "F", "G"];
+  const pins = ["X", ...nets, "Y"].map((net, i): Pad => [net, 0, i * 0.4, `${i + 1}`, 0.8, 0.2]);
+  const resistors = ["B", "E", "C"].map((net, i) =>
+    part(`R${i + 1}`, 9.2, i * 1.9 - 0.6, [net, 0, 0, "1", 0.9, 0.8], ["WALL", -1.6, 0, "2", 0.9, 0.8]),
+  );
+  const others = ["D", "F", "G", "A"].map((net, i) => part(`J${i + 1}`, 0, i * 2 - 5, [net, 0, 0, "1", 1]));
+  const chip = part("U1", 12, 0, ...pins, ["WALL", 3.4, 1.6, "10", 5, 6]);
+  expect(drawn(board(EDGE, chip, ...resistors, ...others), step(nets), rules).why).toEqual([]);
+});
+
 test("a pair's line by itself is as wide as beside the other, where its way has room for that", () => {
   const spec = step(["A"], { layers: ["F.Cu"] });
   spec.geometry.get("A")!.paired = 0.42;

@@ -4,6 +4,7 @@
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { keepsClear } from "../route/obstacles.js";
+import { drawAtFinePins } from "./finepins.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
 import { leavePlanes } from "./outofplanes.js";
@@ -41,8 +42,9 @@ import type { FailedConnection, RoutedConnection, SearchResult, StepConnection }
 /** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
 export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
   const places = [...work.connections.keys()].slice(work.firstMissing);
-  const { made, failed } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
-  if (isLost(work.spec, failed)) return failed;
+  const { made, failed: open } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
+  if (isLost(work.spec, open)) return open;
+  const failed = drawAtFinePins(work, made, open);
   leavePlanes(work, made);
   if (work.ripped > 0) widen(work, made);
   linkNearer(work, made);

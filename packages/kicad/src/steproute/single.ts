@@ -79,7 +79,7 @@ export const FAR = CORRIDORS.slice(-1);
 /** The widest corridor's own grid is coarse, and misses gaps that just fit. */
 const FINE = FAR.map((corridor) => ({ ...corridor, coarse: 1 }));
 /** Around pads narrower than this a way across others needs such gaps, in mm. */
-const FINE_PAD = 0.5;
+export const FINE_PAD = 0.5;
 /**
  * How much longer a way counts where it crosses a route that was not taken up before, and at most. Where
  * that costs little, it crosses many, which then have to be drawn again across others; where it costs much,
@@ -87,12 +87,19 @@ const FINE_PAD = 0.5;
  */
 const PRICE = 5;
 const MOST_PRICE = 30;
-/** How much more each conflict adds at its place. */
-const CONTESTED = 2;
-/** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
-const MOST_TAKEN = 8;
-/** How many states it may take: what can be drawn so nearly always needs less. */
+/** How many states it may take to draw a connection across others: what can be drawn so nearly always needs less. */
 export const MOST_STATES = 850_000;
+
+/** How hard a step tries to draw a connection across others. */
+export interface Effort {
+  /** How much more each conflict adds at its place. */
+  contested: number;
+  /** How often one route may give way. */
+  taken: number;
+  states: number;
+}
+/** What can be drawn so nearly always needs each route to give way half as often. */
+const USUAL: Effort = { contested: 2, taken: 8, states: MOST_STATES };
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
@@ -180,6 +187,13 @@ export const costOfWays = ({ spec, routes }: Work, places: readonly number[]): n
 /** How many vias a way has where it changes layer. */
 export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
 
+/** What a connection is called where it has no way. */
+export const endsOf = ({ net, a, b }: StepConnection): Pick<FailedConnection, "net" | "from" | "to"> => ({
+  net,
+  from: a.name,
+  to: b?.name ?? `the ${net} plane`,
+});
+
 /**
  * `orElse` may make room where no way is found across other routes: it hears which were in the
  * way, and draws the connection.
@@ -189,8 +203,7 @@ export function drawMissing(
   i: number,
   orElse: (crossed: ReadonlySet<number>) => boolean = () => false,
 ): FailedConnection | null {
-  const { net, a, b } = work.connections[i]!;
-  const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
+  const ends = endsOf(work.connections[i]!);
   if (isOver(work.spec)) return notTried(ends);
   const firstAcross: FirstAcross = { crossed: new Set() };
   const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
@@ -400,7 +413,7 @@ function drawBack(work: Work, i: number): boolean {
   return found.ok;
 }
 
-const narrowOf = ({ narrow = Number.POSITIVE_INFINITY }: ConnectionEnd): number => narrow;
+export const narrowOf = ({ narrow = Number.POSITIVE_INFINITY }: ConnectionEnd): number => narrow;
 
 /** A connection from its narrower pad, through which the grid's lines run then. */
 export function fromFinest(connection: StepConnection): StepConnection {
@@ -548,16 +561,21 @@ interface FirstAcross {
  * stays as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go
  * elsewhere leaves it to those who can't.
  */
-function takeUp(work: Work, i: number, first: FirstAcross): boolean {
+export function takeUp(
+  work: Work,
+  i: number,
+  first: FirstAcross = { crossed: new Set() },
+  effort: Effort = USUAL,
+): boolean {
   const { spec, rules, connections, routes } = work;
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
   const contested: Crossing[] = [];
   const waiting = [i];
-  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
+  const enough = Math.min(ENOUGH, work.states + effort.states);
   const isDrawn = routes.attempt(() => {
     while (waiting.length > 0 && work.states < enough) {
-      if (isOver(spec) || Math.max(0, ...taken.values()) > MOST_TAKEN) return false;
+      if (isOver(spec) || Math.max(0, ...taken.values()) > effort.taken) return false;
       const j = waiting[0]!;
       const others = routes.inOrder().filter(([, { net }]) => net !== connections[j]!.net);
       const crossing = others.map(([k, route]) => ({
@@ -575,7 +593,7 @@ function takeUp(work: Work, i: number, first: FirstAcross): boolean {
       const crossed = others.flatMap(([k, route]) => {
         const met = piecesAt(copper, routes.copperOf(route), rules);
         if (met.length === 0) return [];
-        contested.push({ copper: met.flatMap(placed), price: CONTESTED });
+        contested.push({ copper: met.flatMap(placed), price: effort.contested });
         return k;
       });
       for (const k of crossed) {
