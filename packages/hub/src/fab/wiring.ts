@@ -11,7 +11,7 @@ import type { FabOutputs } from "./service.js";
 
 export const fabWiring: Wiring<FabOutputs, FabMethods> = {
   async make(hub) {
-    const { FabOutputs } = await import("./service.js");
+    const [panels, { FabOutputs }] = await Promise.all([hub.panels(), import("./service.js")]);
     return new FabOutputs({
       dataDir: hub.opts.dataDir ?? hub.privateDir,
       design: (projectId) => hub.design(projectId),
@@ -26,7 +26,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
         return layout.classes.map((row) => ({ ...row, ...lines?.get(row.id) }));
       },
       kicads: hub.kicads,
-      panels: await hub.panels(),
+      panels,
       tellOrdered: (projectId) => tellOrdered(hub, projectId),
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),
       openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),

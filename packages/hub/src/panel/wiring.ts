@@ -2,6 +2,7 @@
 
 import { CodedError } from "@gavrovesk/protocol/failure";
 import type { KikitStatus, PanelMethods } from "@gavrovesk/protocol/wire/panel";
+import { fabThread } from "../fab/thread.js";
 import { readFile } from "../files.js";
 import { PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
@@ -14,6 +15,8 @@ import type { PanelService } from "./service.js";
 
 export const panelWiring: Wiring<PanelService, PanelMethods> = {
   async make(hub) {
+    // Whatever is asked of a panel or its fab begins with the board, which is read there.
+    fabThread.start(new URL("./reading.js", import.meta.url).href);
     const { PanelService } = await import("./service.js");
     return new PanelService({
       dataDir: hub.opts.dataDir ?? hub.privateDir,
