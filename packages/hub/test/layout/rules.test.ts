@@ -611,8 +611,7 @@ describe("Edges", () => {
     expect(said(beside)).toEqual([
       "skipped: AE1's footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.",
     ]);
-    const under =
-      /^warning AE1: AE1, an antenna, has GND poured under it on B\.Cu: that silences it, unless its maker's drawing/;
+    const under = /^error AE1: AE1, an antenna, has GND poured under it on B\.Cu: that silences it\. Draw /;
     const pour = (top: number) => filled("GND", "B.Cu", "ground", 0.5, top, 59, 39);
     expect(said(pour(0.5))).toEqual([expect.stringMatching(under)]);
     expect(said(pour(9))).toEqual([expect.stringMatching(/^skipped: /)]);

@@ -14,7 +14,7 @@ import type { CopperAntenna } from "../../em/printed.js";
 import { type AntennaField, antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
-import { clearPlaces, drawnKeepout, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
+import { clearPlaces, drawnKeepout, isDrilled, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { planesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
@@ -87,7 +87,9 @@ export function antennaKeepouts(
     return;
   }
   if (inside.length === 0) {
-    if (!isDrawn && !tellPouredUnder(out, board, ref, fields))
+    // What has drilled pads stands off the board, or its wire does.
+    const isChip = !own.some(isDrilled);
+    if (!isDrawn && !(isChip && tellPouredUnder(out, board, ref, fields)))
       out.skip(
         "LW-305",
         `${ref}'s footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.`,
@@ -118,11 +120,10 @@ function tellPouredUnder(out: Verdicts, board: BoardFile, ref: string, fields: r
   const on = unique(pours.map(({ layer }) => layer));
   const text =
     `${ref}, an antenna, has ${firstFew(nets, 4, ", ")} poured under it on ${firstFew(on, 4, ", ")}: ` +
-    "that silences it, unless its maker's drawing has ground there. Draw a rule area round it as that drawing shows.";
+    "that silences it. Draw a rule area round it as its maker's drawing shows, or waive this where that has ground there.";
   const layers = copperLayers(board.layers.copper).map((layer) => `"${layer}"`);
   out.hit("LW-305", ref, text, {
     names: nets,
-    severity: "warning",
     call: `pcb_edit rule_area {layers: [${layers.join(", ")}], rules: {tracks: "allowed", pads: "allowed"}, points}`,
     at: pours[0].at,
   });
