@@ -593,8 +593,11 @@ function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, thr
   const isIt = ({ before }: NonNullable<Made["change"]>) => before === to;
   const made = swaps.find(isIt) ?? applies.find(isIt);
   if (made) return madeTitle(made);
-  const saved = outside.find(isIt);
-  return found || (saved ? `“${outsideTitle(saved)}”` : "");
+  const [last, next] = [outside.find(({ after }) => after === to), outside.find(isIt)].map((save) =>
+    save ? `“${outsideTitle(save)}”` : "",
+  );
+  // Two saves of one minute have one name, and it was the first whose version the person chose.
+  return found || (next === last ? "" : next!);
 }
 
 const askedFor = (chat: ThreadState, made: Pick<Made, "at">): string =>

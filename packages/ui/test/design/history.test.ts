@@ -576,6 +576,10 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   );
   const older = project({ outside, restores: [restore(8, { to: "c4" })] });
   expect(rows(older)[0]).toBe(`Restored · 1 file | Before “Changed outside Gavro Vesk, ${shortDate(7)}” | Undo b8`);
+  const twice = [{ before: "c3", after: "c4", files: [], at: 6 }, ...outside];
+  expect(rows(project({ outside: twice, restores: older.restores }))[0]).toContain(
+    `| After “Changed outside Gavro Vesk, ${shortDate(6)}” |`,
+  );
   // A note has room for less, but only the time at the end tells these saves apart.
   const back = restore(9, { to: "b8", undid: "a8" });
   const both = project({ outside, restores: [...older.restores, back] });
