@@ -3,7 +3,7 @@
 
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { copyFile, nullIfMissing } from "../files.js";
+import { copyFile, nullIfMissing, readTextOrNull } from "../files.js";
 import { MB, run } from "../run.js";
 import { besideEnv } from "./register/around.js";
 import type { Kicad } from "./register.js";
@@ -76,6 +76,27 @@ export async function boardClasses(
     await mkdir(configHome, { recursive: true }).catch(() => {});
     const { code, out } = await runPcbnew(kicad, script, [board], configHome);
     return code === 0 ? classesIn(out) : null;
+  });
+}
+
+const SAVED_PY = `import sys
+import pcbnew
+
+pcbnew.SaveBoard(sys.argv[2], pcbnew.LoadBoard(sys.argv[1]))
+`;
+
+/**
+ * A board's text as a KiCad saves it that has loaded it and changed nothing: each writes some of an older one's board
+ * otherwise. Undefined when it can't tell.
+ */
+export async function savedAnew(kicad: Kicad, text: string, configHome: string): Promise<string | undefined> {
+  return inScratchFolder(kicad, "gavrovesk-pcbnew-", async (folder) => {
+    const [board, saved, script] = ["board.kicad_pcb", "saved.kicad_pcb", "save.py"].map((name) => join(folder, name));
+    await writeFile(board!, text);
+    await writeFile(script!, SAVED_PY);
+    await mkdir(configHome, { recursive: true }).catch(() => {});
+    const { code } = await runPcbnew(kicad, script!, [board!, saved!], configHome);
+    return code === 0 ? ((await readTextOrNull(saved!)) ?? undefined) : undefined;
   });
 }
 

@@ -72,6 +72,8 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   const { scene, linked, saved } = await opened();
   const { hub, projectId } = scene;
   const before = part(saved(), "R4");
+  // An earlier KiCad saved it, and this one writes some of it otherwise.
+  expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: false });
   await turn(linked, "R4");
   const threadId = hub.createThread(projectId);
   await hub.send(threadId, "Go.");

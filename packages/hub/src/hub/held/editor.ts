@@ -11,8 +11,12 @@ import { writeCheck, writeWitness } from "../../design/write.js";
 import { readFile, sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { isBusy, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
+import { isBusy, kicadMajor, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
 import { TimeoutError } from "../../kicad/api/socket.js";
+import { savedAnew } from "../../kicad/pcbnew.js";
+import { keyOf } from "../../kicad/register.js";
+import { kicadConfigHome } from "../../kicad/settings.js";
+import { lately } from "../lately.js";
 import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
 import { kicadHolds } from "./files.js";
 
@@ -321,13 +325,14 @@ type Reload = Pick<KicadOutcome<unknown>, "reload"> & { kicad: string };
 const notShown = (kicad: string): Reload => ({ reload: "not-shown", kicad });
 
 export async function kicadBoardState(
-  { missedReloads }: Hub,
+  hub: Hub,
   abs: string,
-  { api }: LinkedBoard,
+  { api, version }: LinkedBoard,
   copy: string,
   disk: string,
 ): Promise<KicadBoardState> {
-  if (sameBoard(copy, disk)) {
+  const { missedReloads } = hub;
+  if (sameBoard(copy, disk) || (await isAsLoaded(hub, version, copy, disk))) {
     await missedReloads.delete(abs);
     return "nothing";
   }
@@ -335,6 +340,17 @@ export async function kicadBoardState(
   if (!missed) return "work";
   if (sameBoard(copy, missed.copy)) return "nothing";
   return missed.editor === api.token ? "conflict" : "work";
+}
+
+/** To load and save a board of 70 MB takes a minute, for which each change would wait while the person works on it. */
+const LOADED_MOST = 1 << 23;
+
+/** Whether a KiCad's editor has only loaded the file: it writes some of an older one's board otherwise, or all of it. */
+async function isAsLoaded(hub: Hub, version: string, copy: string, disk: string): Promise<boolean> {
+  const kicad = disk.length > LOADED_MOST ? null : await hub.kicadFor(kicadMajor(version));
+  if (!kicad) return false;
+  const saved = await lately(["saved anew", keyOf(kicad), disk], () => savedAnew(kicad, disk, kicadConfigHome()));
+  return saved !== undefined && sameBoard(copy, saved);
 }
 
 /** Runs an operation, again while KiCad is busy, at most so many times. */
