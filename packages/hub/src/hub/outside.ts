@@ -104,11 +104,17 @@ export async function tellOrdered(hub: Hub, projectId: string): Promise<void> {
 /**
  * Tells what the person saved while a chat is at work, as its new version has it: to undo the chat's reply leaves that,
  * and it may stand in the way of undoing another. Never fails.
+ * @param held what of it KiCad's editor held unsaved: the file is as Vesk wrote it since
  */
-export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Promise<void> {
+export async function tellMeanwhile(
+  hub: Hub,
+  projectId: string,
+  step: Step,
+  held: readonly string[] = [],
+): Promise<void> {
   const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
   if (step.parent === null || theirs.length === 0) return;
-  await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs).catch(
+  await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs, held).catch(
     logFailure("Telling what was saved outside while a chat is at work"),
   );
   await followSaved(hub, projectId, step.parent, step.commit);
@@ -119,10 +125,12 @@ async function tellTheirs(
   projectId: string,
   { parent, commit, tree }: Step & { parent: string },
   theirs: readonly string[],
+  held: readonly string[],
 ): Promise<void> {
   const history = hub.history(projectId);
   const { root } = requireProject(hub, projectId);
-  const ours = await hub.writers.asWritten(root, theirs);
+  const saved = theirs.filter((path) => !held.includes(path));
+  const ours = await hub.writers.asWritten(root, saved);
   const recordedAt = async (version: string) => (await history.commitInfo(version))?.at ?? 0;
   const since = await recordedAt(parent);
   const told = toldChanges(hub, projectId)

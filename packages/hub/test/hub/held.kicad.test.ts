@@ -89,6 +89,8 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
   expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: false });
+  // What the person had done there is theirs in History.
+  expect(hub.state.projects[projectId]!.outside).toMatchObject([{ files: [PCB] }]);
 
   hub.interrupt(threadId);
   await scene.turns(threadId, 1);
