@@ -578,6 +578,17 @@ describe("Copper operations", () => {
     expect(islandsByNet(board, ["VCC"]).get("VCC")).toHaveLength(1);
   });
 
+  it("promise no narrow track that a cleanup took off under a wide one with the same ends", () => {
+    const pads = boardOf(part("R1", "0 0", ["VCC", "0 0"], ["VCC", "5 0"]));
+    const drawn = [0.2, 0.5].map((width) => ({ ...wire("VCC", [0, 0], [5, 0]), routed: true, width }));
+    const { expect: promised } = copperOps(
+      pads,
+      [...drawn, { op: "cleanup", net: "VCC", routed: "overlaid" }],
+      settings,
+    );
+    expect(promised).toMatchObject([{ kind: "segment", width: 0.5 }]);
+  });
+
   it("cut the router's tracks back to where other copper leaves them, as a part that moved away has left them", () => {
     const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "5 3"]));
     const last = (routed: boolean) => {

@@ -46,15 +46,20 @@ const itemsByNet = once((board: BoardFile) => {
   return byNet;
 });
 
+const sizeOf = (drawn: Exclude<CopperExpectation, { kind: "gone" }>): number =>
+  drawn.kind === "via" ? drawn.size : drawn.width;
+
 type Ends = readonly [from: Point, to: Point];
 
 const isAt = (a: Point, b: Point, within = SAME) => Math.hypot(a[0] - b[0], a[1] - b[1]) <= within;
 const sameEnds = ([a, b]: Ends, [c, d]: Ends, within: number) =>
   (isAt(a, c, within) && isAt(b, d, within)) || (isAt(a, d, within) && isAt(b, c, within));
 
-function liesAt({ kind, layers, points }: CopperItem, expected: CopperExpectation): boolean {
+function liesAt({ kind, layers, points, width }: CopperItem, expected: CopperExpectation): boolean {
   const isVia = expected.kind === "via" || (expected.kind === "gone" && expected.what === "via");
   if (isVia !== (kind === "via")) return false;
+  // A wider track may lie where the cleanup has taken a narrow one off.
+  if (expected.kind !== "gone" && Math.abs(width - sizeOf(expected)) > SAME) return false;
   if (expected.kind === "via") return isAt(points[0]!, expected.at);
   const within = expected.kind === "gone" ? ALIKE : SAME;
   if (isVia) return isAt(points[0]!, expected.from, within);
