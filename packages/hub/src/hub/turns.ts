@@ -15,7 +15,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { DriverEvent, Harness, TurnOptions } from "../drivers/types.js";
 import { threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns } from "../kicad/designs.js";
+import { discoverDesigns, looseFiles } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
 import { agentName, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
@@ -383,7 +383,9 @@ async function driverFor(hub: Hub, threadId: string, turn: TurnOptions): Promise
   const make = factory(hub, harness);
   if (!make) throw new Error(`Unsupported agent driver: ${harness.driver}`);
   await refusesUnanswered(hub, harness.id);
-  const instructions = designInstructions(await discoverDesigns(project.root), kicad);
+  const designs = await discoverDesigns(project.root);
+  const loose = designs.length > 0 ? [] : await looseFiles(project.root);
+  const instructions = designInstructions(designs, kicad, loose);
   // The hub may have begun to close meanwhile, and would never stop this program.
   if (hub.closed) throw new Error("Vesk is shutting down.");
 

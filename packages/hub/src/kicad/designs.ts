@@ -202,7 +202,20 @@ async function choiceNamed(root: string): Promise<string | null> {
 }
 
 /** The project files at the shallowest depth that has any. */
-async function findPro(root: string): Promise<string[]> {
+const findPro = (root: string): Promise<string[]> => findNearest(root, async (path) => path.endsWith(".kicad_pro"));
+
+/** The same of boards and schematics, for a folder without a project file; those of KiCad 5 and earlier come first. */
+export async function looseFiles(root: string): Promise<string[]> {
+  // Other programs have ".sch" files, too.
+  const isOld = async (path: string) =>
+    path.endsWith(".sch") && (await readStart(path, 8).catch(() => "")) === "EESchema";
+  const isLoose = async (path: string) => /\.kicad_(?:pcb|sch)$/.test(path) || isOld(path);
+  const files = await findNearest(root, isLoose);
+  const order = (file: string) => (file.endsWith(".sch") ? 0 : 1);
+  return files.sort((a, b) => order(a) - order(b)).map((path) => inProject(root, path));
+}
+
+async function findNearest(root: string, isWanted: (path: string) => Promise<boolean>): Promise<string[]> {
   let folders = [resolve(root)];
   for (let depth = 0; depth <= MAX_DEPTH && folders.length > 0; depth++) {
     const found: string[] = [];
@@ -210,7 +223,7 @@ async function findPro(root: string): Promise<string[]> {
     for (const folder of folders)
       for (const entry of await entriesOf(folder, depth === 0)) {
         const path = join(folder, entry.name);
-        if (entry.isFile() && entry.name.endsWith(".kicad_pro")) found.push(path);
+        if (entry.isFile() && (await isWanted(path))) found.push(path);
         else if (entry.isDirectory() && !SKIP_DIR.test(entry.name)) next.push(path);
       }
     if (found.length > 0) return found.sort();

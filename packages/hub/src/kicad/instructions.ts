@@ -1,17 +1,26 @@
 // The standing instructions that every chat's agent gets beside the chat's messages: how to behave. Which tool answers
 // what is in the tool server's map (mcp/instructions.ts).
 
+import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { joined } from "@gavrovesk/protocol/text";
 import { type Command, commandText } from "../run.js";
 import { isFlatpak } from "./register/places.js";
 import type { Kicad } from "./register.js";
 
-/** The whole text, one paragraph a line; the project's main design comes first in the list. */
-export function designInstructions(designs: readonly Design[], kicad: Kicad | null): string {
+/**
+ * The whole text, one paragraph a line; the project's main design comes first in the list.
+ * @param loose boards and schematics of a folder without a design
+ */
+export function designInstructions(
+  designs: readonly Design[],
+  kicad: Kicad | null,
+  loose: readonly string[] = [],
+): string {
   return [
     "<gavro_vesk>",
     IDENTITY,
-    ...designLines(designs),
+    ...designLines(designs, loose),
     MODES,
     tools(kicad),
     BRIEF,
@@ -32,9 +41,9 @@ export function forAgents(command: Command, platform: NodeJS.Platform = process.
   return platform === "win32" ? `"${command.file.replaceAll("\\", "/")}"` : commandText(command);
 }
 
-function designLines(designs: readonly Design[]): string[] {
+function designLines(designs: readonly Design[], loose: readonly string[]): string[] {
   const [main, ...others] = designs;
-  if (main === undefined) return [NO_DESIGN];
+  if (main === undefined) return [joined([NO_DESIGN, looseText(loose)], " ")];
   const files = [`project ${main.pro}`];
   if (main.pcb) files.push(`board ${main.pcb}`);
   if (main.sch) files.push(`schematic ${main.sch}`);

@@ -12,6 +12,7 @@ import {
   allSchematics,
   discoverDesigns,
   listSchematics,
+  looseFiles,
   unreadSheets,
   unusedSheets,
 } from "@gavrovesk/hub/kicad/designs";
@@ -23,6 +24,7 @@ import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
+import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { afterAll, describe, expect, it } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
@@ -73,6 +75,13 @@ describe("designs", () => {
       writeFileSync(join(root, ".gavrovesk/project.json"), JSON.stringify({ project }));
       expect((await discoverDesigns(root))[0]!.pro).toBe(first);
     }
+  });
+
+  it("are told of boards and schematics that lack a project file or are of KiCad 5", async () => {
+    const files = { "x/eagle.sch": "<?xml", "x/a.kicad_pcb": "", "x/a.pro": "", "x/a.sch": "EESchema Schematic File" };
+    expect(await looseFiles(folderOf(files))).toEqual(["x/a.sch", "x/a.kicad_pcb"]);
+    expect(looseText(["x/a.sch", "x/a.kicad_pcb"])).toMatch(/^x\/a\.sch is of KiCad 5 or earlier/);
+    expect(looseText(["x/a.kicad_pcb"])).toMatch(/^x\/a\.kicad_pcb lacks its project file \(a\.kicad_pro\)/);
   });
 
   it("list their own schematic first, the others in natural order", async () => {

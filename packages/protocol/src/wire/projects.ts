@@ -14,7 +14,8 @@ export interface ProjectMethods {
   /**
    * The schematic files and the pages are those of the first design; a file that is used
    * several times has as many pages. `unused` are the files that merely lie in its folder,
-   * `unread` those that KiCad's command-line tool leaves out (`unreadText`).
+   * `unread` those that KiCad's command-line tool leaves out (`unreadText`). `loose` are the
+   * files of a folder without any design (`looseText`).
    */
   "project.designs": {
     params: { projectId: string };
@@ -25,6 +26,7 @@ export interface ProjectMethods {
       unread: string[];
       sheets: number;
       pages: SheetPage[];
+      loose: string[];
     };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };

@@ -1,5 +1,6 @@
 // The current stage with its inputs, or the notice of what it lacks.
 
+import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import type { ProjectState, ThreadMode } from "@gavrovesk/protocol/state";
 import { useCan } from "../client.js";
 import { EmptyState, Loading, useActions } from "../kit.js";
@@ -74,7 +75,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   if (info && !design) {
     const action = { label: "Open Brief", run: () => place.navigate({ stage: "brief" }) };
     const hint = "This folder holds no KiCad project yet. Say in the Brief what to build, and an agent draws it.";
-    return <EmptyState c={stage} text="No design" hint={hint} action={action} />;
+    return <EmptyState c={stage} text="No design" hint={looseText(info.loose) || hint} action={action} />;
   }
   if (design) {
     const onOpen = onOpenInKicad && (() => onOpenInKicad(design.pro ?? design.sch ?? board));

@@ -1,12 +1,13 @@
 // Makes a KiCad project in a project folder that has none.
 
 import { readdir } from "node:fs/promises";
+import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewProject } from "../../design/types.js";
 import { writeFiles } from "../../design/write.js";
 import { requireFolder } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { discoverDesigns } from "../../kicad/designs.js";
+import { discoverDesigns, looseFiles } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
 import { recordWritten } from "../parts/record.js";
@@ -56,6 +57,9 @@ async function create(
     installed: await hub.kicads.all(),
     date,
   });
+  const loose = await looseFiles(root);
+  const taken = made.files.flatMap(({ path }) => (loose.includes(path) ? [path] : []));
+  if (taken.length > 0) throw new Error(`${looseText(taken)} Or give the new project another name.`);
   const writes = made.files.map((file) => ({ ...file, expect: null }));
   await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
   const files = made.files.map(({ path }) => path);

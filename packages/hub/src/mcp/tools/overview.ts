@@ -1,12 +1,14 @@
 // The project at a glance, also before a KiCad project exists, and what the person has on the screen.
 
+import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import { sheetLabels, unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { unique } from "@gavrovesk/protocol/lists";
+import { joined } from "@gavrovesk/protocol/text";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
-import { listSchematics, unreadSheets } from "../../kicad/designs.js";
+import { listSchematics, looseFiles, unreadSheets } from "../../kicad/designs.js";
 import { projectSheets } from "../../kicad/project.js";
 import { lines, text } from "../answers.js";
 import { briefLine } from "../brief-tools/overview.js";
@@ -29,7 +31,7 @@ export const designOverview = tool(
     const brief = await briefLine(chat);
     const view = viewLine(hub.views.get(projectId));
     if (!(await hub.designOrNull(projectId)))
-      return answer([...head, "No KiCad project in this folder yet.", modeLine(mode), brief, view]);
+      return answer([...head, await noProject(liveRoot), modeLine(mode), brief, view]);
 
     const found = await designOf(chat);
     const [{ parts, nets }, open] = await Promise.all([
@@ -83,6 +85,10 @@ export const viewGet = tool(
     ]);
   },
 );
+
+async function noProject(root: string): Promise<string> {
+  return joined(["No KiCad project in this folder yet.", looseText(await looseFiles(root))], " ");
+}
 
 const answer = (all: readonly string[]) => text(lines(all));
 

@@ -1,0 +1,13 @@
+// Boards and schematics that Vesk can't show: it finds a design by its project file.
+
+import { lastPart } from "../text.js";
+
+/** Why the first of some such files doesn't show, and what makes it a design; empty without any. */
+export function looseText(files: readonly string[]): string {
+  const [file] = files;
+  if (file === undefined) return "";
+  if (file.endsWith(".sch"))
+    return `${file} is of KiCad 5 or earlier, which Vesk can’t read. Open its project in KiCad, and save the schematic and the board there.`;
+  const project = lastPart(file).replace(/\.kicad_\w+$/, ".kicad_pro");
+  return `${file} lacks its project file (${project}), by which Vesk finds a design. Open it in KiCad and save it there: that makes one.`;
+}
