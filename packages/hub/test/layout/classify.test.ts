@@ -325,6 +325,25 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("ask for the current of a bridge, whose driver goes by the transistors' sources, but of no line that is heard", () => {
+    const netlist = netlistOf({
+      "+24V": "J2.1 Q1.3:D U1.9:VDD:power_in",
+      "/MOTOR": "J1.1 Q1.2:S Q2.3:D U1.1:AHS",
+      "/HIGH": "Q1.1:G R1.1",
+      "/AHO": "R1.2 U1.2:AHO:output",
+      "/LOW": "Q2.1:G U1.3:ALO:output",
+      "/WIRE": "J1.2 Q3.3:D U2.1:PA1",
+      "/TOLD": "J1.3 Q4.3:D R2.1",
+      "/TELLS": "R2.2 U2.3:PA3",
+      "/PULL": "Q3.1:G Q4.1:G U2.2:PA2",
+      GND: "Q2.2:S Q3.2:S Q4.2:S J2.2 U1.4:VSS:power_in",
+    });
+    expect(rowsOf({ netlist }).filter((row) => /MOTOR|WIRE|TOLD/.test(row))).toEqual([
+      "pwr_motor power PWR_MOTOR - /MOTOR",
+      expect.stringMatching(/^signal .* \/TOLD \/WIRE$/),
+    ]);
+  });
+
   it("are power on all the way of a supply that no chip's supply pin tells of", () => {
     const netlist = netlistOf(
       {

@@ -25,6 +25,8 @@ export type Feed = Pick<Claim, "confidence" | "why">;
 
 export const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
 
+const SOURCE = /^(?:[SE]\d*|SOURCE|EMITTER)$/i;
+
 /** Of the nets that count as signals so far, those that carry power. */
 export function feeds(
   nets: readonly NetlistNet[],
@@ -57,9 +59,17 @@ export function feeds(
   const hasIc = (net: string) =>
     !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some(({ ref }) => isIc(ref));
   const isDivided = (net: string) => resisted(net).some((each) => kindOf(each) === "ground");
+  /** Whether all chips on a net drive transistors from there: a high side's driver goes by its transistor's source. */
+  const isDrivenFrom = (net: string) => {
+    const sources = byNet.get(net)!.filter((pin) => prefixOf(pin.ref) === "Q" && SOURCE.test(pinFn(pin)));
+    const gates = sources.flatMap(({ ref }) => byPart.get(ref)!.flatMap((pin) => (endsAt(pin) ? [] : pin.net)));
+    const lines = gates.flatMap((gate) => [gate, ...resisted(gate)]).filter((line) => kindOf(line) === "signal");
+    const drivers = lines.flatMap((line) => byNet.get(line)!);
+    return byNet.get(net)!.every(({ ref }) => !isIc(ref) || drivers.some((driver) => driver.ref === ref));
+  };
   /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
   const isHeard = (net: string, but?: string) =>
-    hasIc(net) || resisted(net, but).some((each) => hasIc(each) && !isDivided(each));
+    (hasIc(net) && !isDrivenFrom(net)) || resisted(net, but).some((each) => hasIc(each) && !isDivided(each));
   /** Whether an IC reads a net's voltage through a divider, as it does of a supply. */
   const isMeasured = (net: string) => resisted(net).some((each) => hasIc(each) && isDivided(each));
 
