@@ -118,6 +118,19 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { routed: ["U1.2 U2.2 0"] },
   ],
   [
+    "between them also where a pad was led out to a via that has no way on",
+    [
+      EDGE,
+      part("U1", 0, 0, ["A", 0, 0], ["A", 0, 7, "2"]),
+      part("U2", 3, 0, ["A", 0, 0], ["A", 2, 7, "2"]),
+      ...[track("A", "0 0", "0 7"), track("A", "3 0", "5 7"), wall(1.5, -10, 5)],
+      ...[track("A", "0 0", "-2 0", { width: 0.1 }), via("A", "-2 0"), wall(-1, -3, -0.35), wall(-1, 0.35, 3)],
+      ...[track("WALL", "-1 -3", "-4 -3"), wall(-4, -3, 3), track("WALL", "-4 3", "-1 3")],
+    ],
+    { viaBudget: 0 },
+    { routed: ["U1.2 U2.2 0"] },
+  ],
+  [
     "in a plane's layer no farther than it must",
     [EDGE, ...TWO, wall(1.5, -10, 10), wall(8.5, -10, 10)],
     { dear: new Map([["B.Cu", 3]]) },

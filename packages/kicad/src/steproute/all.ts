@@ -194,6 +194,10 @@ function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
   );
 }
 
+/** Whether a way goes on from a via that somebody drew for its connection. */
+const isAsMeant = ({ meant }: StepConnection, { from, to }: RoutedConnection): boolean =>
+  meant?.a.name === from && meant.b?.name === to;
+
 /** From so much longer than straight on, a way may be shorter between other pads, in mm. */
 const ROUNDABOUT = 5;
 /** Among how many pairs of pads it is looked for, and among how many with the same pad. */
@@ -207,8 +211,9 @@ function linkNearer(work: Work, made: readonly number[]): void {
   const { spec, planes, connections, firstMissing, routes } = work;
   for (const [i, route] of routes.inOrder()) {
     const connection = connections[i]!;
-    const { net, a, b, width, length, meant, wider, orDrop } = connection;
-    if (i < firstMissing || !b || width !== undefined || meant || wider || orDrop || planes.has(net)) continue;
+    const { net, a, b, width, length, wider, orDrop } = connection;
+    if (i < firstMissing || !b || width !== undefined || wider || orDrop || planes.has(net)) continue;
+    if (isAsMeant(connection, route)) continue;
     if (route.length <= length + ROUNDABOUT || [a, b].some(({ name }) => spec.taps?.has(name))) continue;
     if (isFirst(spec, a.name, b.name)) continue;
     if (isSpent(work)) return;
@@ -257,9 +262,11 @@ function linkBeside(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
   const closed = (spec.returns ?? []).filter(isClosed);
   if (closed.length === 0) return;
-  for (const [i, { net, path }] of routes.inOrder()) {
-    const { a, b, meant, wider, orDrop } = connections[i]!;
-    if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+  for (const [i, route] of routes.inOrder()) {
+    const { net, path } = route;
+    const { a, b, wider, orDrop } = connections[i]!;
+    if (i < firstMissing || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+    if (isAsMeant(connections[i]!, route)) continue;
     if (isFirst(spec, a.name, b?.name)) continue;
     if (isSpent(work)) return;
     const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
@@ -309,9 +316,9 @@ function leadRound(work: Work, made: readonly number[]): void {
   if (areas.length === 0) return;
   for (const [i, route] of routes.inOrder()) {
     const connection = connections[i]!;
-    const { net, b, meant, wider, orDrop } = connection;
+    const { net, b, wider, orDrop } = connection;
     const isClear = ({ path }: Pick<RoutedConnection, "path">) => crossedBy(net, path, areas).length === 0;
-    if (i < firstMissing || !b || meant || wider || orDrop || isClear(route)) continue;
+    if (i < firstMissing || !b || wider || orDrop || isClear(route) || isAsMeant(connection, route)) continue;
     if (isSpent(work)) return;
     const throughClosed = ({ path }: Pick<RoutedConnection, "path">) => lengthWithin(net, path, areas.filter(isClosed));
     const through = throughClosed(route);
@@ -344,8 +351,9 @@ function lessenVias(work: Work, made: readonly number[]): void {
   const cost = { ...spec.cost, via: DEAR * spec.cost.via };
   for (const [i, route] of routes.inOrder()) {
     const connection = fromFinest(connections[i]!);
-    const { b, meant, wider, orDrop } = connection;
-    if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
+    const { b, wider, orDrop } = connection;
+    if (i < firstMissing || !b || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
+    if (isAsMeant(connection, route)) continue;
     if (isSpent(work)) return;
     const areBetter = (ways: readonly Way[]) =>
       sum(ways.map(viasIn)) < viasIn(route) && sum(ways.map(({ length }) => length)) <= LONGER * route.length;
