@@ -20,6 +20,7 @@ import { draftChanged, draftEdited } from "./drafts/record.js";
 import { amissOn, workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
+import { tellKept } from "./outside.js";
 import { recordWritten } from "./parts/record.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
@@ -384,6 +385,7 @@ async function recordEdit(
     if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
     return ownStep(hub, threadId);
   }
+  if (kept !== null) await tellKept(hub, projectId, kept);
   const message = `vesk edit: ${summary.join("; ").slice(0, 200)}`;
   await recordWritten(hub, projectId, message, { version: kept, but: files }).catch(
     logFailure("Recording an edit of the design"),

@@ -120,6 +120,24 @@ export async function tellMeanwhile(
   await followSaved(hub, projectId, step.parent, step.commit);
 }
 
+/**
+ * The same of what KiCad's board editor held unsaved before a change that is in no chat's turn, as the version `kept` has
+ * it. Told before that change is.
+ */
+export async function tellKept(hub: Hub, projectId: string, kept: string): Promise<void> {
+  const { version } = requireProject(hub, projectId);
+  if (!version || version === kept) return;
+  try {
+    const history = hub.history(projectId);
+    const [changes, tree] = await Promise.all([history.diff(version, kept), history.treeOf(kept)]);
+    const files = changes.map(({ path }) => path);
+    if (files.length > 0 && tree)
+      hub.commit({ type: "DesignObserved", projectId, tree, commit: kept, outside: { before: version, files } });
+  } catch (error) {
+    logFailure("Telling what KiCad’s board editor held unsaved")(error);
+  }
+}
+
 async function tellTheirs(
   hub: Hub,
   projectId: string,

@@ -313,7 +313,8 @@ export async function keptStep(
     const theirs = step.files.filter(isKept).map(({ path }) => ({ path, by: null }));
     const told = withOthers(step, [...theirs, ...others]);
     hub.commit({ type: "StepRecorded", threadId, step: told });
-    await tellMeanwhile(hub, projectId, told, files);
+    const isBoard = (path: string) => path.endsWith(".kicad_pcb");
+    await tellMeanwhile(hub, projectId, told, files.filter(isBoard));
   } catch (error) {
     console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);
   }

@@ -113,6 +113,7 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
   const kept = approved.ok ? await hub.history(projectId).read(approved.before!, PCB) : "";
   expect(sameBoard(kept.toString(), open)).toBe(true);
+  expect(hub.state.projects[projectId]!.outside).toMatchObject([{ files: [PCB] }, { files: [PCB] }]);
 });
 
 it("has an agent's board edit judged on the editor's unsaved copy, and stages it for a Staged chat", async () => {

@@ -36,7 +36,7 @@ import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
-import { recordTold } from "../outside.js";
+import { recordTold, tellKept } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { followModels, keepModels } from "../spicemodels.js";
 import { changeThroughKicad } from "../steps.js";
@@ -226,6 +226,7 @@ export async function approveNow(
   }
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
+  if (before !== null) await tellKept(hub, projectId, before);
   const closed = await closeApproved(hub, threadId, approving);
   tellOverKicad(hub, projectId, closed, held);
   const further = furtherFiles(meta);

@@ -15,7 +15,7 @@ import { followFor } from "../edits/follow.js";
 import { configHome } from "../edits.js";
 import { mayWrite, PLAN_REFUSALS } from "../gate.js";
 import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
-import { recordTold } from "../outside.js";
+import { recordTold, tellKept } from "../outside.js";
 import * as pipelines from "../pipelines.js";
 import { followNames } from "../renumbered.js";
 import { libraryIndex, numbersNoted } from "../services.js";
@@ -117,6 +117,7 @@ async function swapNow(
     tell();
     return answer;
   }
+  if (byPerson && kept !== null) await tellKept(hub, projectId, kept);
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, ...(counts && { checked: true, counts }) });
   if (files.some((path) => path.endsWith(".kicad_pcb"))) await followFor(hub, projectId, threadId);
   if (threadId === null) {
