@@ -344,6 +344,10 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [planned] }).fact("rf")).toMatch(
       /\(cpwg, W 0\.27, G 0\.15\) once ground is poured beside it; target 50 Ω$/,
     );
+    const below = boardOf(OUTLINE, STACKUP, filled("GND", "In1.Cu", "ground", 0, 0, 60, 40));
+    expect(check("layers", { board: below }, { classes: [planned] }).said(207)).toEqual([
+      expect.stringMatching(/±10%\. With GND poured beside the line it is 5\d\.\d Ω\. Call pcb_edit zone \{.*\}\.$/),
+    ]);
     const layers = item<LayerPlan>({
       count: 4,
       roles: [{ layer: "F.Cu", role: "mixed", net: "GND", direction: "h" }],

@@ -348,16 +348,23 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     });
     return false;
   }
-  const isToPour = !line.isMet && !isInner(layers, layer) && !layers.poured;
-  const beside = (isToPour && lineOf(row, true, facts, layers, stack)) || line;
+  const mayPour = !line.isMet && !isInner(layers, layer) && !isBesideGround(layers, layer);
+  const beside = mayPour ? lineOf(row, true, facts, layers, stack) : null;
   if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
-  else if (beside.isMet) out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
-  else
-    out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.`, {
+  else if (beside?.isMet && !layers.poured)
+    out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
+  else {
+    const ground = layers.use.flatMap(({ fills }) => [...fills.keys()]).find(layers.isGround);
+    const remedy = beside?.isMet && ground && !isFree(row) ? { ground, z: beside.z! } : null;
+    const instead = remedy ? ` With ${remedy.ground} poured beside the line it is ${remedy.z.toFixed(1)} Ω.` : "";
+    out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.${instead}`, {
       names: ["off target"],
       ...(isFree(row) && { severity: "info" }),
+      ...(remedy && { call: `pcb_edit zone {net: "${remedy.ground}", layers: ["${layer}"], outline: "board"}` }),
     });
-  return beside.isMet;
+    return false;
+  }
+  return true;
 }
 
 /** Footprints are left out: on sound boards from KiCad 8 their pads name inner layers that the board never had. */
