@@ -331,6 +331,20 @@ describe("Layers", () => {
     ]);
   });
 
+  it("keep pours out of the gap between an isolator's two sides", () => {
+    const isolator = part("U1", "20 20", ["GND", "0 0"], ["GND_BUS", "10 0"]);
+    const pour = (net: string, from: number, to: number) => filled(net, "B.Cu", net, from, 0, to, 40);
+    const classes = [row("gnd_bus", "ground", ["GND_BUS"])];
+    const said = (...items: string[]) =>
+      check("layers", { board: boardOf(OUTLINE, isolator, ...items) }, { classes })
+        .said(203)
+        .filter((text) => text.includes("isolators"));
+    expect(said(pour("GND", 0, 60))).toEqual([
+      "warning isolators: GND fills the gap between the two sides of U1 on B.Cu, which isolates them no more: end each ground's pours on its own side.",
+    ]);
+    expect(said(pour("GND", 0, 21), pour("GND_BUS", 29, 60))).toEqual([]);
+  });
+
   it("solve each controlled class on the stackup", () => {
     const classes = [0.35, 0.2, null, -1].map((width, i) => row(`rf${i}`, "rf", [], { ...ohms(50), width }));
     const { said, fact } = check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes });

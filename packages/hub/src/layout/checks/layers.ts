@@ -1,12 +1,13 @@
 // The board's copper layers: their count, their planes, the stackup, and the controlled classes' geometry on it (LW-201
 // to LW-208).
 
-import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, mentions } from "@gavrovesk/kicad/board";
 import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
@@ -15,8 +16,10 @@ import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import { isFree, ownName, type ProposedClass } from "../classify.js";
 import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts, usualClearance } from "../context.js";
+import { isolatorGaps } from "../isolators.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { clearPlaces } from "../slots.js";
 import { solve, structureOf } from "../solve.js";
 import {
   boardStack,
@@ -29,7 +32,7 @@ import {
   recommendLayers,
 } from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
-import { isPlane, mainFills, usesOf } from "./routing/planes.js";
+import { isPlane, mainFills, planesOf, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
@@ -83,6 +86,8 @@ export function checkLayers(
     references(out, roles);
     groundPlane(out, layers, roles);
   }
+
+  if (layers.poured) bridgedIsolators(out, layers);
 
   if (fab.stackups === null) out.skip("LW-206", `${fab.name} has no stackup templates.`);
   else if (plies.length === 0) out.skip("LW-206", "The board has no stackup.");
@@ -268,6 +273,30 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   else if (isShort) out.hit("LW-203", layer, short, { names, missed: [share, coverage] });
   if (tracks > 0)
     out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, cuts(board, layer));
+}
+
+/** How closely pours are looked for in an isolator's gap, in mm. */
+const STEP = 0.25;
+
+/** An isolator keeps its two sides no further apart than the copper below it lets them be. */
+function bridgedIsolators(out: Verdicts, { board, isGround }: Layers) {
+  const gaps = isolatorGaps(board, new Set(board.netNames().filter(isGround)));
+  if (gaps.length === 0) return;
+  const planeOn = planesOf(board, () => true);
+  const pours = gaps.flatMap(({ ref, box }) => {
+    const spots = [...clearPlaces(boxOf([[0, 0]]), box, STEP, [])];
+    return copperLayers(board.layers.copper).flatMap((layer) => {
+      const held = spots.filter((spot) => planeOn(layer)?.holds(spot));
+      return held.length > spots.length / 2 ? { ref, layer, net: planeOn(layer)!.netAt(held[0]!), at: held[0]! } : [];
+    });
+  });
+  if (!pours[0]) return;
+  const named = (key: "ref" | "layer" | "net") => firstFew(unique(pours.map((pour) => pour[key] ?? "")), 4, ", ");
+  const text = `${named("net")} fills the gap between the two sides of ${named("ref")} on ${named("layer")}, which isolates them no more: end each ground's pours on its own side.`;
+  out.hit("LW-203", "isolators", text, {
+    names: unique(pours.map(({ ref }) => ref)),
+    at: pours[0].at,
+  });
 }
 
 /** As many as are shown: a two-layer board may have thousands. */
