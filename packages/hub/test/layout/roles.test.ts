@@ -307,6 +307,36 @@ describe("what parts are for", () => {
     expect(modelsOf(netlist).rows.find(({ kind }) => kind === "rf")?.nets).toEqual(["ANT", "LINE"]);
   });
 
+  it("leads an RF line through its switch to the radio and the balun behind it", () => {
+    const netlist = netlistOf(
+      {
+        ...{
+          ANT: "AE1.1 C1.1",
+          COM: "C1.2 U4.5:J1:passive",
+          TX: "U4.3:J2:passive L4.2 C16.1",
+          RX: "U4.1:J3:passive C17.1",
+        },
+        ...{ TX_M: "L4.1 C15.2", RFO: "C15.1 U2.22:RFO_LP L3.2", VR_PA: "L3.1 U2.24:VR_PA:power_in" },
+        ...{
+          RX_B: "C17.2 T1.1",
+          RFI_P: "T1.3 U2.20:RFI_P",
+          RFI_N: "T1.4 U2.21:RFI_N",
+          TX_ON: "U4.4:V1:input U2.30:PB0",
+        },
+        GND: "C16.2 T1.2 U4.2:GND:power_in U2.49:VSS:power_in",
+      },
+      {
+        ...{ U4: { lib: "RF_Switch:AS179-92LF" }, T1: { footprint: "RF_Converter:Balun_X" } },
+        AE1: { footprint: "RF_Antenna:Chip" },
+      },
+    );
+    const { rows, t } = modelsOf(netlist);
+    const lines = ["ANT", "COM", "RFO", "RX", "RX_B", "TX", "TX_M"];
+    expect(rows.find(({ kind }) => kind === "rf")?.nets).toEqual(lines);
+    const stood = [...matchParts(t)].map(([ref, pin]) => `${ref} ${pin.ref}.${pin.pin}`);
+    expect(stood.sort()).toEqual(["C1 U4.5", "C15 U2.22", "C16 L4.2", "C17 T1.1", "L4 C15.2", "T1 U2.20"]);
+  });
+
   it("finds the power chain and the anchors", () => {
     expect(powerChain(t)).toEqual(["J1", "F1", "U2", "L1", "U1", "U3"]);
     expect(powerFeeds(t).map(String)).toEqual(["J1,F1", "F1,U2"]);

@@ -50,6 +50,7 @@ import {
   fnMatches,
   isRfPart,
   isRfPin,
+  isRfPort,
   isUnnamed,
   kicadName,
   ownName,
@@ -217,7 +218,7 @@ function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
 }
 
 function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
-  const pin = nodes.find(isRfPin);
+  const pin = nodes.find(isRfPin) ?? nodes.find((node) => isRfPort(node, parts.get(node.ref)));
   const end = nodes.find(({ ref }) => isRfPart(parts.get(ref)));
   if (!pin && !end) return null;
   const why = [pin && pinWord(pin), end && `${end.ref} ${parts.get(end.ref)!.footprint}`].filter(Boolean).join("; ");

@@ -111,7 +111,11 @@ export const isAntenna = (part: Pick<NetlistPart, "footprint" | "lib"> | undefin
 export const isCoaxial = (footprint: string): boolean => footprint.startsWith("Connector_Coaxial:");
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
   isAntenna(part) || isCoaxial(part?.footprint ?? "");
-export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
+/** Whether a switch leads an RF line on at a pin, of whatever name. What sets it are inputs. */
+export const isRfPort = (node: PinKind, part: Pick<NetlistPart, "lib"> | undefined): boolean =>
+  part?.lib?.startsWith("RF_Switch:") === true && pinType(node) === "passive";
+export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean =>
+  isRfPin(node) || isRfPart(part) || isRfPort(node, part);
 
 /** "U3.5 SW". */
 export const pinWord = (node: NetlistNode): string => `${node.ref}.${node.pin}${node.fn ? ` ${pinFn(node)}` : ""}`;

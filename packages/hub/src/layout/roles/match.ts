@@ -5,7 +5,16 @@ import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
-import { ANALOG_PIN, DIFFERENCE_PIN, fnMatches, isAntenna, isCoaxial, isRfEnd, isRfPin } from "../classify/names.js";
+import {
+  ANALOG_PIN,
+  DIFFERENCE_PIN,
+  fnMatches,
+  isAntenna,
+  isCoaxial,
+  isRfEnd,
+  isRfPin,
+  isRfPort,
+} from "../classify/names.js";
 import { isBalun, isCap, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
 import { allFitted, isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
@@ -21,27 +30,36 @@ export const isLink = (part: Told): boolean => isRes(part) && ZERO_OHMS.test(par
 
 const isAtChip = (t: NetTopology, { ref }: NetPin): boolean => isIc(ref) || isBalun(t.parts.get(ref)!);
 
-/** The nets between the ends of RF lines and their chips, each with the part that it lies behind. */
-export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string, string> {
-  const ways = new Map<string, { from: string; ref: string } | null>([...ends].map((net) => [net, null]));
+const isAtSwitch = (t: NetTopology, { ref, node }: NetPin): boolean => isRfPort(node, t.parts.get(ref)!);
+
+/**
+ * The nets between the ends of RF lines and their chips, each with the part that it lies behind. A switch is the chip of
+ * the line that leads to it from the antenna, and an end of those behind it.
+ */
+export function matchedNets(t: NetTopology, lines: Iterable<string>): Map<string, string> {
+  const ends = [...lines];
   const hasChip = (net: string) => t.on(net).some((pin) => isAtChip(t, pin));
   const found = new Map<string, string>();
-  // Nets that are met on the way are walked too.
-  for (const net of ways.keys()) {
-    if (hasChip(net)) continue;
-    for (const { ref } of t.on(net)) {
-      if (!isMatching(t.parts.get(ref)!)) continue;
-      for (const next of netsOf(t, ref)) {
-        // The chip's own pin may be named as an end, too.
-        const isGoal = ways.get(next) === null && hasChip(next);
-        if ((ways.has(next) && !isGoal) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS)
-          continue;
-        ways.set(next, { from: net, ref });
-        // A choke that brings a supply leads to no chip.
-        let way = hasChip(next) ? ways.get(next) : null;
-        for (let on = next; way; way = ways.get(on)) {
-          found.set(on, way.ref);
-          on = way.from;
+  const atSwitch = ends.filter((net) => t.on(net).some((pin) => isAtSwitch(t, pin)));
+  for (const starts of [ends.filter((net) => !hasChip(net)), atSwitch]) {
+    const ways = new Map<string, { from: string; ref: string } | null>(ends.map((net) => [net, null]));
+    // A set that grows while it is walked gives what was added, too.
+    const reached = new Set(starts);
+    for (const net of reached) {
+      if (hasChip(net) && !starts.includes(net)) continue;
+      for (const { ref } of t.on(net)) {
+        if (!isMatching(t.parts.get(ref)!)) continue;
+        for (const next of netsOf(t, ref)) {
+          // The chip's own pin may be named as an end, too.
+          const isGoal = next !== net && ways.get(next) === null && hasChip(next) && !found.has(next);
+          if ((ways.has(next) && !isGoal) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS)
+            continue;
+          if (!isGoal) ways.set(next, { from: net, ref });
+          reached.add(next);
+          // A choke that brings a supply leads to no chip.
+          if (!hasChip(next)) continue;
+          found.set(next, ref);
+          for (let on = net, way = ways.get(on); way; on = way.from, way = ways.get(on)) found.set(on, way.ref);
         }
       }
     }
@@ -76,17 +94,22 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
   const ends = pins.filter(isLine).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
-  const row = [...lines].flatMap((net) => t.on(net).find((pin) => isAtChip(t, pin)) ?? []);
+  const row = [...lines].flatMap((net) => {
+    const chips = t.on(net).filter((pin) => isAtChip(t, pin));
+    return chips.find((pin) => !isAtSwitch(t, pin)) ?? chips[0] ?? [];
+  });
   for (const { ref } of row)
     if (!isIc(ref)) for (const [part, pin] of balancedParts(t, ref, lines)) anchors.set(part, pin);
-  for (const pin of row)
-    for (const { ref } of t.on(pin.net)) {
-      const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
-      if (ref === pin.ref || anchors.has(ref) || !beyond || !isMatching(t.parts.get(ref)!)) continue;
-      if (!t.isGround(beyond.net) && !lines.has(beyond.net)) continue;
-      anchors.set(ref, pin);
-      if (lines.has(beyond.net)) row.push(beyond);
-    }
+  // What matches a radio stands at it, and at the switch only what leads from there to the antenna.
+  for (const pins of [row.filter((pin) => !isAtSwitch(t, pin)), row.filter((pin) => isAtSwitch(t, pin))])
+    for (const pin of pins)
+      for (const { ref } of t.on(pin.net)) {
+        const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
+        if (ref === pin.ref || anchors.has(ref) || !beyond || !isMatching(t.parts.get(ref)!)) continue;
+        if (!t.isGround(beyond.net) && !lines.has(beyond.net)) continue;
+        anchors.set(ref, pin);
+        if (lines.has(beyond.net)) pins.push(beyond);
+      }
   return anchors;
 });
 
