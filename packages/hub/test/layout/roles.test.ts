@@ -327,12 +327,12 @@ describe("what parts are for", () => {
       },
       {
         ...{ U4: { lib: "RF_Switch:AS179-92LF" }, T1: { footprint: "RF_Converter:Balun_X" } },
-        AE1: { footprint: "RF_Antenna:Chip" },
+        AE1: { footprint: "RF_Antenna:Texas_SWRA416_868MHz_915MHz" },
       },
     );
     const { rows, t } = modelsOf(netlist);
     const lines = ["ANT", "COM", "RFO", "RX", "RX_B", "TX", "TX_M"];
-    expect(rows.find(({ kind }) => kind === "rf")?.nets).toEqual(lines);
+    expect(rows.find(({ kind }) => kind === "rf")).toMatchObject({ nets: lines, rate: "868 MHz, 915 MHz" });
     const stood = [...matchParts(t)].map(([ref, pin]) => `${ref} ${pin.ref}.${pin.pin}`);
     expect(stood.sort()).toEqual(["C1 U4.5", "C15 U2.22", "C16 L4.2", "C17 T1.1", "L4 C15.2", "T1 U2.20"]);
   });

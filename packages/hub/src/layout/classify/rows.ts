@@ -1,19 +1,20 @@
 // Gathers the claimed nets into class rows, and gives each row its target, current, width and voltage.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
-import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, percent } from "@gavrovesk/protocol/text";
+import { frequenciesIn, hertzText } from "../checks/radio.js";
 import type { Lines } from "../finepitch.js";
 import { widthBasis, widthForKind } from "../ipc.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
 import { interfaceOfNets } from "./interfaces.js";
-import { railVolts } from "./names.js";
+import { isRfPart, railVolts } from "./names.js";
 import type { NetPair } from "./pairs.js";
 
 export interface ClassInput {
@@ -71,6 +72,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
   const classes = [...groupBy(nets, rowKey).values()].map((own) => {
     const row = rowOf(own, claims, pairs);
     if (row.kind === "rf" || row.kind === "diff") addTarget(row, own);
+    if (row.kind === "rf") addFrequency(row, own, parts);
     if (row.kind === "power" || row.kind === "switching") {
       addCurrent(row, currents, input);
       const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
@@ -169,6 +171,18 @@ function shareWidths(rows: readonly ProposedClass[]): void {
     const sized = own.filter(({ width }) => width !== null);
     if (kicad !== "Default") for (const row of sized) row.width = Math.max(...sized.map(({ width }) => width!));
   }
+}
+
+/** An antenna’s value or its footprint often tells its band; what sits on its lines is judged at that. */
+function addFrequency(row: ProposedClass, nets: readonly NetlistNet[], parts: ReadonlyMap<string, NetlistPart>): void {
+  const ends = unique(nets.flatMap(({ nodes }) => nodes.map(({ ref }) => parts.get(ref)))).filter(isRfPart);
+  const told = ends.flatMap((part) => {
+    const bands = [part!.value, part!.footprint].map(frequenciesIn).find(({ length }) => length > 0);
+    return bands ? [{ ref: part!.ref, bands }] : [];
+  });
+  if (row.rate !== null || told.length === 0) return;
+  row.rate = unique(told.flatMap(({ bands }) => bands.map(hertzText))).join(", ");
+  row.evidence.push(`Frequency: ${row.rate}, as ${told.map(({ ref }) => ref).join(", ")} tells`);
 }
 
 /** The impedance in the name of a KiCad class: 90Ohm-diff_CSI, 100R. */
