@@ -63,6 +63,11 @@ test("leaves every footprint whose reference another one keeps", async () => {
   ]);
 });
 
+test("calls no footprint a stranger while sheets are missing from the netlist", async () => {
+  const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${placed("R3", "9k", "c", "C")})`);
+  expect(await syncOps(board, { parts: [], nets: [] }, async () => null, false)).toEqual({ ops: [], notes: [] });
+});
+
 test("brings the fields that KiCad 10 misses on the board", async () => {
   const fields = { "Sim.Library": "buck.lib", Datasheet: "https://example.com" };
   const { ops } = await plan([placed("U1", "1k", "a", "A")], [part("U1", "1k", "a", "A")], { fields });

@@ -24,12 +24,14 @@ import {
 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
+import { unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
+import { listSchematics, unreadSheets } from "../../kicad/designs.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
@@ -793,7 +795,9 @@ class Operations {
     if (!board) return refuse("Not done: no board. The PCB Editor, opened in KiCad’s project window, creates it.");
     if (!job.design.sch) return refuse("Not done: this design has no schematic that the board could follow.");
     if (!job.netlist) return refuse("Not done: sync needs the schematic’s netlist (kicad-cli).");
-    const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id));
+    const unread = await unreadSheets(job.root, job.design, await listSchematics(job.root, job.design));
+    const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id), unread.length === 0);
+    if (unread.length > 0) notes.unshift(unreadText(unread));
     edited.warnings.push(...notes);
     if (ops.length === 0) {
       const isInStep = notes.length === 0;

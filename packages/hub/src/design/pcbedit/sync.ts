@@ -20,11 +20,16 @@ export interface SyncPlan {
   notes: string[];
 }
 
-/** `footprint` gives a library footprint's text by its "Lib:Name". Fails while parts share a reference. */
+/**
+ * Fails while parts share a reference.
+ * @param footprint gives a library footprint's text by its "Lib:Name"
+ * @param isWhole whether the netlist has every sheet of the schematic
+ */
 export async function syncOps(
   board: BoardFile,
   netlist: Netlist,
   footprint: (id: string) => Promise<string | null>,
+  isWhole = true,
 ): Promise<SyncPlan> {
   const shared = sharedReferences(netlist);
   if (shared.length > 0)
@@ -80,7 +85,7 @@ export async function syncOps(
     else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
   for (const { reference, path } of orphans)
-    if (path)
+    if (path && isWhole)
       notes.push(
         `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
       );
