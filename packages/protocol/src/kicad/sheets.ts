@@ -23,11 +23,11 @@ export function sheetLabels(files: readonly string[]): string[] {
 
 /** What Vesk doesn't know of a schematic with several top-level sheets. */
 export function unreadText(files: readonly string[]): string {
-  const [sheets, are, draw] =
+  const [sheets, are, their, draw] =
     files.length === 1
-      ? ["The sheet", "is", "Draw it there as a sheet."]
-      : ["The sheets", "are", "Draw them there as sheets."];
-  return `${sheets} ${allOf(sheetLabels(files))} ${are} missing in parts, nets, checks and order files: KiCad’s command-line tool reads only the root sheet and what it draws. ${draw}`;
+      ? ["The sheet", "is", "Its", "Draw it there as a sheet."]
+      : ["The sheets", "are", "Their", "Draw them there as sheets."];
+  return `${sheets} ${allOf(sheetLabels(files))} ${are} missing in parts, nets and checks: KiCad’s command-line tool reads only the root sheet and what it draws. ${their} parts on the board count as not in the schematic. ${draw}`;
 }
 
 /** Of a sheet's path relative to the project's folder. On another drive of Windows it is absolute. */
