@@ -212,7 +212,7 @@ describe("The class table", () => {
       "warning OLD: OLD is in row hv but no longer in the design.",
       "error currents: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
       "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.1 mm.",
-      "error targets: usb (diff) has no impedance target.",
+      "error targets: usb (diff) has no impedance target: set what the interface asks for, or waive this where it asks for none.",
       "error D+/D-: Pair D+ / D- is split between hv and usb.",
     ]);
   });
@@ -233,7 +233,9 @@ describe("The class table", () => {
       return saidBy("LW-104", checkPhase("classes", factsOf(), planOf({ classes }), []));
     };
     expect(said("CANH", "CANL")).toEqual([]);
-    expect(said("USB_D+", "USB_D-")).toEqual(["error targets: bus (diff) has no impedance target."]);
+    expect(said("USB_D+", "USB_D-")).toEqual([
+      expect.stringMatching(/^error targets: bus \(diff\) has no impedance target/),
+    ]);
   });
 
   it("has two nets that look like a pair as single wires once they have a row of their own", () => {

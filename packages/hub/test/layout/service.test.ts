@@ -44,7 +44,7 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect(await call("layout_get", { id: "feed" })).toContain("Last changed at rev 5 by the person.");
   expect(await call("layout_edit", widen)).toBe("Layout rev 6: changed feed.");
 
-  expect(await call("layout_get")).toContain("  - LW-104 targets: feed (rf) has no impedance target.");
+  expect(await call("layout_get")).toContain("  - LW-104 targets: feed (rf) has no impedance target: ");
   expect(await layout.waive(projectId, "LW-104", "targets", "Short.")).toEqual({ rev: 7, id: "LD-1" });
   expect(await call("layout_check", { group: "classes" })).toContain("0 errors, 0 warnings, 0 info, 1 waived");
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");

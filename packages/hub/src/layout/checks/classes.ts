@@ -124,7 +124,8 @@ function untargeted(out: Verdicts, layout: LayoutRecord) {
   const named = rows.map(({ id, kind }) => ({ name: id, kind }));
   tellOnce(out, layout, ["LW-104", "targets"], named, (left) => {
     const list = left.map(({ name, kind }) => `${name} (${kind})`);
-    return `${firstFew(list, 6, ", ")} ${left.length > 1 ? "have" : "has"} no impedance target.`;
+    const lacking = `${firstFew(list, 6, ", ")} ${left.length > 1 ? "have" : "has"} no impedance target`;
+    return `${lacking}: set what the interface asks for, or waive this where it asks for none.`;
   });
 }
 
