@@ -9,6 +9,7 @@ import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
 import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
 import type { PassiveRole } from "./roles/passives.js";
 import {
+  isControl,
   isSwitchPin,
   type NetPin,
   type NetTopology,
@@ -33,7 +34,7 @@ export interface HeavyLoad {
   share: number;
 }
 
-/** A chip's supply pin, by which a heavy load's current comes in. */
+/** A supply pin of a chip, or an upper transistor's, by which a heavy load's current comes in. */
 export interface LoadPin {
   pin: PinRef;
   rail: string;
@@ -87,7 +88,7 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
   );
   const drives = ({ net, node }: NetPin) => lines.has(net) && node.type !== "input" && !takesSupply(node);
   const known = new Set<string>();
-  return t.supplyPins.flatMap((pin) => {
+  const ofChips = t.supplyPins.flatMap((pin) => {
     const pins = pinsOfPart(t, pin.ref);
     const { net: rail, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
     if (!takesSupply(node) || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own))) return [];
@@ -96,6 +97,24 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
     known.add(key);
     return { pin, rail };
   });
+  return [...ofChips, ...bridgePins(t, rows)];
+}
+
+/** The same of bridges that are made of transistors: one pin for each rail, as a bridge's halves stand together. */
+function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
+  const found = new Map<string, LoadPin>();
+  for (const { kind, nets, current } of rows) {
+    if (kindOn(t, { kind, current }, "") !== "high-current" || (current ?? 0) < MUCH) continue;
+    for (const line of nets) {
+      const ends = t.on(line).filter((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin));
+      const halves = unique(ends.map(({ ref }) => ref));
+      if (t.rails.has(line) || halves.length < 2) continue;
+      const upper = halves.flatMap((ref) => pinsOfPart(t, ref)).find(({ net }) => t.rails.has(net) && !t.isGround(net));
+      if (upper && !found.has(upper.net))
+        found.set(upper.net, { pin: { ref: upper.ref, pin: upper.node.pin, fn: upper.fn }, rail: upper.net });
+    }
+  }
+  return [...found.values()];
 }
 
 /** What a chip keeps at its supply pin when a large capacitor there turns out to be for a load, in F. */

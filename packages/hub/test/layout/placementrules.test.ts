@@ -346,7 +346,7 @@ describe("Placement", () => {
       { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" }, C4: { value: "220u" } },
     );
     const told = (x: number, current: number | null, drawn = netlist) => {
-      const parts = Object.entries({ U1: "2 10", C2: "4 10", C3: "39 10", U2: "40 10", C1: `${x} 10` });
+      const parts = Object.entries({ U1: "2 10", C2: "4 10", C3: "39 10", U2: "40 10", Q1: "42 10", C1: `${x} 10` });
       const pads = (ref: string) =>
         drawn.nets.flatMap(({ name, nodes }) => nodes.flatMap((node) => (node.ref === ref ? [[name, "0 0"]] : [])));
       const board = boardOf(OUTLINE, ...parts.map(([ref, at]) => part(ref, at, ...(pads(ref) as [string, string][]))));
@@ -363,6 +363,20 @@ describe("Placement", () => {
       expect.stringMatching(/^warning loads on \+24V: No large capacitor near .*: U2 VM \(C1 is 33\.0 mm away\)\./),
     ]);
     expect(told(6, 0.2)).toEqual(["U1.1", true]);
+    const bridge = netlistOf(
+      {
+        "+24V": "U1.1:VIN:power_in Q1.3:D C1.1 C2.1 C3.1",
+        MOTOR: "Q1.2:S Q2.3:D J1.1",
+        HIGH: "Q1.1:G U2.2:HO:output",
+        GND: "C1.2 C2.2 C3.2 U1.3:GND:power_in U2.3:GND:power_in Q2.2:S",
+      },
+      { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" } },
+    );
+    expect(told(6, 2, bridge)).toEqual([
+      "Q1.3",
+      false,
+      expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
+    ]);
     const small = netlist.parts.map((each) => (each.ref === "C1" ? { ...each, value: "10u" } : each));
     expect(told(6, 2, { ...netlist, parts: small })).toEqual([
       "U1.1",
