@@ -137,7 +137,13 @@ async function nameLibraries(root: string, netlist: Netlist): Promise<Netlist> {
 const OWN_COPY = /\(lib_name "([^"]*)"\)\s*\(lib_id "([^"]*)"\)/g;
 
 async function readExported(file: string, sheets: ReadonlyMap<string, string>): Promise<Netlist> {
-  if ((await stat(file)).size < LARGE) return parseNetlist(await readFile(file, "utf8"), sheets);
+  if ((await stat(file)).size < LARGE) {
+    const steps = netlistSteps(await readFile(file, "utf8"), sheets);
+    for (let step = steps.next(); ; step = steps.next()) {
+      if (step.done) return step.value;
+      await giveWay();
+    }
+  }
   const pieces = await offThread(import.meta.url, netlistInPieces, [file, sheets]);
   const parts = await fromPieces<NetlistPart>((number) => pieces.parts[number]);
   // Records that come from a thread have a prototype again.
@@ -203,15 +209,30 @@ function readingOnce(root: string): SheetsOnce {
 
 /** Reads KiCad's S-expression netlist. */
 export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> = new Map()): Netlist {
+  const steps = netlistSteps(text, sheets);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** So many parts or nets are read at a time, which takes some milliseconds the first time. */
+const STEP = 20;
+
+function* netlistSteps(text: string, sheets: ReadonlyMap<string, string>): Generator<void, Netlist> {
   const root = parseSexpr(text);
   if (!root) throw new Error("The netlist is not readable.");
   const tool = value(child(root, "design") ?? root, "tool");
   const major = Number(/(\d+)\./.exec(tool)?.[1] ?? 0);
+  yield;
   const symbols = symbolsOf(root);
-  return {
-    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets, symbols)),
-    nets: children(child(root, "nets") ?? root, "net").map((net) => netOf(net, major)),
-  };
+  const netlist: Netlist = { parts: [], nets: [] };
+  for (const [i, comp] of children(child(root, "components") ?? root, "comp").entries()) {
+    if (i % STEP === 0) yield;
+    netlist.parts.push(partOf(comp, sheets, symbols));
+  }
+  for (const [i, net] of children(child(root, "nets") ?? root, "net").entries()) {
+    if (i % STEP === 0) yield;
+    netlist.nets.push(netOf(net, major));
+  }
+  return netlist;
 }
 
 /** The one value of a list's child, such as (ref "R1"). */
