@@ -869,6 +869,19 @@ test.each([
   }
 });
 
+test("a way changes layer by no more vias than the parts on one side of it ask for", () => {
+  const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
+  const mostVias = new Map([
+    ["U2.1", 0.9],
+    ["C1.1", 0],
+  ]);
+  const viasTo = (ref: string) => {
+    const file = board(EDGE, ...TWO, part(ref, 12, 0, ["A", 0, 0]), wall(5, -10, 10));
+    return routeStep(file, step(["A"], { geometry, mostVias }), rules).routed.map(({ vias }) => vias);
+  };
+  expect([viasTo("C1"), viasTo("U3")]).toEqual([expect.arrayContaining([0, 2]), expect.arrayContaining([0, 6])]);
+});
+
 test("a way that would keep the via budget, and cut up a plane, is told of and not drawn", () => {
   const file = board(EDGE, ...TWO, wall(2.5, -10, 10), wall(7.5, -10, 10));
   const spec = step(["A"], { viaBudget: 2, dear: new Map([["B.Cu", 25]]) });

@@ -325,8 +325,12 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
     const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
     const onPads = !endsOnCopper(spec, net) || isSensed(spec, link) || isFirst(spec, link.a, link.b);
+    const vias = viasOver(spec, net, joins, i);
     const atWidth = (width: number | undefined) => {
-      const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
+      const own = {
+        ...{ net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) },
+        ...(vias !== undefined && { vias }),
+      };
       if (onPads) return { ...own, a: pads[0], b: pads[1], length: link.length };
       const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? usual);
       return { ...own, a, b, length: round3(distance(a.at, b.at)) };
@@ -369,6 +373,18 @@ function thinTo(spec: RouteStepSpec, { a, b }: UnroutedLink, joins: readonly Pie
     return thinFrom(spec, side) ?? [];
   });
   return widths.length > 0 ? Math.min(...widths) : undefined;
+}
+
+/** How many vias what can flow over a link fills, where less flows to one side of it than its net carries. */
+function viasOver(spec: RouteStepSpec, net: string, joins: readonly Pieces[], own: number): number | undefined {
+  const all = sizeOf(spec, net).vias ?? 1;
+  if (all === 1 || !spec.mostVias) return undefined;
+  const sides = joins[own]!.map((piece) => {
+    const pads = [...sideOf(joins, own, piece)].flat().filter((item) => item.kind === "pad");
+    return sum(pads.map(({ id }) => spec.mostVias!.get(id) ?? all));
+  });
+  const most = Math.max(1, Math.ceil(Math.min(...sides) - 1e-9));
+  return most < all ? most : undefined;
 }
 
 /** The pieces that hang on one of a link's two once the other links are drawn, itself among them. */

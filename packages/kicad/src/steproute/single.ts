@@ -145,7 +145,7 @@ export function otherLinks(
   { links: most, fromPad } = { links: MOST_LINKS, fromPad: MOST_FROM_PAD },
 ): StepConnection[] {
   const { board, spec, planes } = work;
-  const { net, a, b, width, isThin } = connection;
+  const { net, a, b, width, vias, isThin } = connection;
   if (!b || planes.has(net) || sizeOf(spec, net).padsOnly) return [];
   const pads = piecesWith(work, connection, copperOn(work, net, width), [a, b]).map((items) =>
     items.flatMap((item) => (item.kind === "pad" && !spec.taps?.has(item.id) ? item : [])),
@@ -166,7 +166,12 @@ export function otherLinks(
   }
   return links.map(({ from, to, length }) => {
     const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
-    return { net, ...ends, length, ...(width !== undefined && { width }), ...(isThin && { isThin }) };
+    const own = {
+      ...(width !== undefined && { width }),
+      ...(vias !== undefined && { vias }),
+      ...(isThin && { isThin }),
+    };
+    return { net, ...ends, length, ...own };
   });
 }
 
@@ -438,7 +443,7 @@ function viasWith(
   path: Found["path"],
 ): { beside: RouteLeg[][]; wanted?: number } {
   const size = sizeOf(spec, net);
-  // What leads to a plane carries no more than flows there.
+  // What leads to a plane or a few pads carries no more than flows there.
   const each = vias ?? size.vias ?? 1;
   const own = { ...size, width: width ?? size.width, vias: each };
   // A step with a via budget keeps to that.
