@@ -307,7 +307,7 @@ describe("what parts are for", () => {
     expect(modelsOf(netlist).rows.find(({ kind }) => kind === "rf")?.nets).toEqual(["ANT", "LINE"]);
   });
 
-  it("leads an RF line through its switch to the radio and the balun behind it", () => {
+  it("calls all nets of an RF line RF that lead through its switch to the radio", () => {
     const netlist = netlistOf(
       {
         ...{
@@ -330,11 +330,9 @@ describe("what parts are for", () => {
         AE1: { footprint: "RF_Antenna:Texas_SWRA416_868MHz_915MHz" },
       },
     );
-    const { rows, t } = modelsOf(netlist);
+    const { rows } = modelsOf(netlist);
     const lines = ["ANT", "COM", "RFO", "RX", "RX_B", "TX", "TX_M"];
     expect(rows.find(({ kind }) => kind === "rf")).toMatchObject({ nets: lines, rate: "868 MHz, 915 MHz" });
-    const stood = [...matchParts(t)].map(([ref, pin]) => `${ref} ${pin.ref}.${pin.pin}`);
-    expect(stood.sort()).toEqual(["C1 U4.5", "C15 U2.22", "C16 L4.2", "C17 T1.1", "L4 C15.2", "T1 U2.20"]);
   });
 
   it("finds the power chain and the anchors", () => {

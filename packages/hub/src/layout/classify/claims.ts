@@ -16,7 +16,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { matchedNets, probePin } from "../roles/match.js";
+import { matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isCap,
   isCoil,
@@ -140,7 +140,7 @@ export function claimNets(
     claims.set(net.name, claim ?? asSignal(net));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
-  for (const [net, ref] of matchedNets(t, lines))
+  for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines)])
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
   for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);

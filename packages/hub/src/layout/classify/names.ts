@@ -114,8 +114,7 @@ export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefine
 /** Whether a switch leads an RF line on at a pin, of whatever name. What sets it are inputs. */
 export const isRfPort = (node: PinKind, part: Pick<NetlistPart, "lib"> | undefined): boolean =>
   part?.lib?.startsWith("RF_Switch:") === true && pinType(node) === "passive";
-export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean =>
-  isRfPin(node) || isRfPart(part) || isRfPort(node, part);
+export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */
 export const pinWord = (node: NetlistNode): string => `${node.ref}.${node.pin}${node.fn ? ` ${pinFn(node)}` : ""}`;

@@ -30,37 +30,37 @@ export const isLink = (part: Told): boolean => isRes(part) && ZERO_OHMS.test(par
 
 const isAtChip = (t: NetTopology, { ref }: NetPin): boolean => isIc(ref) || isBalun(t.parts.get(ref)!);
 
-const isAtSwitch = (t: NetTopology, { ref, node }: NetPin): boolean => isRfPort(node, t.parts.get(ref)!);
+/** The nets between the ends of RF lines and their chips, each with the part that it lies behind. */
+export const matchedNets = (t: NetTopology, ends: readonly string[]): Map<string, string> =>
+  waysToChips(t, ends, (net) => !hasChip(t, net));
 
-/**
- * The nets between the ends of RF lines and their chips, each with the part that it lies behind. A switch is the chip of
- * the line that leads to it from the antenna, and an end of those behind it.
- */
-export function matchedNets(t: NetTopology, lines: Iterable<string>): Map<string, string> {
-  const ends = [...lines];
-  const hasChip = (net: string) => t.on(net).some((pin) => isAtChip(t, pin));
+/** The nets between the switches of RF lines and the chips behind them, likewise. */
+export const switchedNets = (t: NetTopology, lines: readonly string[]): Map<string, string> =>
+  waysToChips(t, lines, (net) => t.on(net).some(({ ref, node }) => isRfPort(node, t.parts.get(ref))));
+
+const hasChip = (t: NetTopology, net: string) => t.on(net).some((pin) => isAtChip(t, pin));
+
+function waysToChips(t: NetTopology, ends: readonly string[], isStart: (end: string) => boolean): Map<string, string> {
   const found = new Map<string, string>();
-  const atSwitch = ends.filter((net) => t.on(net).some((pin) => isAtSwitch(t, pin)));
-  for (const starts of [ends.filter((net) => !hasChip(net)), atSwitch]) {
-    const ways = new Map<string, { from: string; ref: string } | null>(ends.map((net) => [net, null]));
-    // A set that grows while it is walked gives what was added, too.
-    const reached = new Set(starts);
-    for (const net of reached) {
-      if (hasChip(net) && !starts.includes(net)) continue;
-      for (const { ref } of t.on(net)) {
-        if (!isMatching(t.parts.get(ref)!)) continue;
-        for (const next of netsOf(t, ref)) {
-          // The chip's own pin may be named as an end, too.
-          const isGoal = next !== net && ways.get(next) === null && hasChip(next) && !found.has(next);
-          if ((ways.has(next) && !isGoal) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS)
-            continue;
-          if (!isGoal) ways.set(next, { from: net, ref });
-          reached.add(next);
-          // A choke that brings a supply leads to no chip.
-          if (!hasChip(next)) continue;
-          found.set(next, ref);
-          for (let on = net, way = ways.get(on); way; on = way.from, way = ways.get(on)) found.set(on, way.ref);
-        }
+  const ways = new Map<string, { from: string; ref: string } | null>(ends.map((net) => [net, null]));
+  const starts = new Set(ends.filter(isStart));
+  // A set that grows while it is walked gives what was added, too.
+  const reached = new Set(starts);
+  for (const net of reached) {
+    if (hasChip(t, net) && !starts.has(net)) continue;
+    for (const { ref } of t.on(net)) {
+      if (!isMatching(t.parts.get(ref)!)) continue;
+      for (const next of netsOf(t, ref)) {
+        // The chip's own pin may be named as an end, too.
+        const isGoal = next !== net && ways.get(next) === null && hasChip(t, next) && !found.has(next);
+        if ((ways.has(next) && !isGoal) || t.isGround(next) || isSupply(t, next) || t.on(next).length > MOST_PINS)
+          continue;
+        if (!isGoal) ways.set(next, { from: net, ref });
+        reached.add(next);
+        // A choke that brings a supply leads to no chip.
+        if (!hasChip(t, next)) continue;
+        found.set(next, ref);
+        for (let on = net, way = ways.get(on); way; on = way.from, way = ways.get(on)) found.set(on, way.ref);
       }
     }
   }
@@ -94,22 +94,17 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
   const ends = pins.filter(isLine).map(({ net }) => net);
   const lines = new Set([...ends, ...matchedNets(t, ends).keys()]);
   const anchors = new Map<string, NetPin>();
-  const row = [...lines].flatMap((net) => {
-    const chips = t.on(net).filter((pin) => isAtChip(t, pin));
-    return chips.find((pin) => !isAtSwitch(t, pin)) ?? chips[0] ?? [];
-  });
+  const row = [...lines].flatMap((net) => t.on(net).find((pin) => isAtChip(t, pin)) ?? []);
   for (const { ref } of row)
     if (!isIc(ref)) for (const [part, pin] of balancedParts(t, ref, lines)) anchors.set(part, pin);
-  // What matches a radio stands at it, and at the switch only what leads from there to the antenna.
-  for (const pins of [row.filter((pin) => !isAtSwitch(t, pin)), row.filter((pin) => isAtSwitch(t, pin))])
-    for (const pin of pins)
-      for (const { ref } of t.on(pin.net)) {
-        const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
-        if (ref === pin.ref || anchors.has(ref) || !beyond || !isMatching(t.parts.get(ref)!)) continue;
-        if (!t.isGround(beyond.net) && !lines.has(beyond.net)) continue;
-        anchors.set(ref, pin);
-        if (lines.has(beyond.net)) pins.push(beyond);
-      }
+  for (const pin of row)
+    for (const { ref } of t.on(pin.net)) {
+      const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
+      if (ref === pin.ref || anchors.has(ref) || !beyond || !isMatching(t.parts.get(ref)!)) continue;
+      if (!t.isGround(beyond.net) && !lines.has(beyond.net)) continue;
+      anchors.set(ref, pin);
+      if (lines.has(beyond.net)) row.push(beyond);
+    }
   return anchors;
 });
 
