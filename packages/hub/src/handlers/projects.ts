@@ -7,7 +7,7 @@ import { kicadRecentProjects } from "../desktop.js";
 import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns, listSchematics, looseFiles, unreadSheets, unusedSheets } from "../kicad/designs.js";
+import { discoverDesigns, listSchematics, looseFiles, oldBoard, unreadSheets, unusedSheets } from "../kicad/designs.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
@@ -36,7 +36,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       const designs = await discoverDesigns(root);
       const [main] = designs;
       const none = { schematics: [], unused: [], unread: [], sheets: 0, pages: [] };
-      if (!main) return { designs, ...none, loose: await looseFiles(root) };
+      if (!main) return { designs, ...none, loose: await looseFiles(root), oldBoard: null };
       const schematics = await listSchematics(root, main);
       const pages = await hub
         .plots()
@@ -46,7 +46,16 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       const unused = pages ? await unusedSheets(root, main, schematics) : [];
       const unread = await unreadSheets(root, main, schematics);
       const sheets = pages?.length ?? schematics.length;
-      return { designs, schematics, unused, unread, sheets, pages: pages ?? [], loose: [] };
+      return {
+        designs,
+        schematics,
+        unused,
+        unread,
+        sheets,
+        pages: pages ?? [],
+        loose: [],
+        oldBoard: await oldBoard(root, main),
+      };
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),
     "project.remove": ({ projectId }) => {

@@ -4,6 +4,7 @@
 import type { Dirent } from "node:fs";
 import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -95,6 +96,13 @@ export async function unreadSheets(root: string, { pro, sch }: Design, files: re
 function without(root: string, files: readonly string[], others: ReadonlySet<string>): string[] {
   const isOther = (file: string) => [...others].some((other) => samePath(join(root, other), join(root, file)));
   return files.filter((file) => !others.has(file) && !isOther(file));
+}
+
+/** The design's board while its references are texts, as up to KiCad 7. We read them as KiCad 8 and later save them. */
+export async function oldBoard(root: string, { pcb }: Design): Promise<string | null> {
+  const start = pcb === null ? "" : await readStart(join(root, pcb), 512).catch(() => "");
+  const version = /\(version (\d+)\)/.exec(start)?.[1];
+  return version !== undefined && Number(version) < FORMATS.board[8] ? pcb : null;
 }
 
 /** The schematic files that other projects use. A project's root sheet has its name. */

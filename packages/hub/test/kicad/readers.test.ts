@@ -13,6 +13,7 @@ import {
   discoverDesigns,
   listSchematics,
   looseFiles,
+  oldBoard,
   unreadSheets,
   unusedSheets,
 } from "@gavrovesk/hub/kicad/designs";
@@ -82,6 +83,16 @@ describe("designs", () => {
     expect(await looseFiles(folderOf(files))).toEqual(["x/a.sch", "x/a.kicad_pcb"]);
     expect(looseText(["x/a.sch", "x/a.kicad_pcb"])).toMatch(/^x\/a\.sch is of KiCad 5 or earlier/);
     expect(looseText(["x/a.kicad_pcb"])).toMatch(/^x\/a\.kicad_pcb lacks its project file \(a\.kicad_pro\)/);
+  });
+
+  it("have a board whose references are texts, up to KiCad 7", async () => {
+    const root = folderOf({
+      "7.kicad_pcb": "(kicad_pcb (version 20221018)",
+      "8.kicad_pcb": "(kicad_pcb (version 20240108)",
+    });
+    const design = (pcb: string) => ({ pro: "a.kicad_pro", sch: null, pcb });
+    expect(await oldBoard(root, design("7.kicad_pcb"))).toBe("7.kicad_pcb");
+    expect(await oldBoard(root, design("8.kicad_pcb"))).toBe(null);
   });
 
   it("list their own schematic first, the others in natural order", async () => {

@@ -1,4 +1,4 @@
-// Boards and schematics that Vesk can't show: it finds a design by its project file.
+// Boards and schematics that Vesk can't show, or not wholly, and what makes KiCad mend that.
 
 import { lastPart } from "../text.js";
 
@@ -11,3 +11,7 @@ export function looseText(files: readonly string[]): string {
   const project = lastPart(file).replace(/\.kicad_\w+$/, ".kicad_pro");
   return `${file} lacks its project file (${project}), by which Vesk finds a design. Open it in KiCad and save it there: that makes one.`;
 }
+
+/** Of a board that KiCad 7 or earlier saved. */
+export const oldBoardText = (board: string): string =>
+  `${board} is of KiCad 7 or earlier, and Vesk can’t read which parts are on it: layout rules, the BOM and the placement file go without them. Open it in KiCad and save it once.`;

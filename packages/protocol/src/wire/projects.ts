@@ -15,7 +15,8 @@ export interface ProjectMethods {
    * The schematic files and the pages are those of the first design; a file that is used
    * several times has as many pages. `unused` are the files that merely lie in its folder,
    * `unread` those that KiCad's command-line tool leaves out (`unreadText`). `loose` are the
-   * files of a folder without any design (`looseText`).
+   * files of a folder without any design (`looseText`), `oldBoard` is the first design's
+   * (`oldBoardText`).
    */
   "project.designs": {
     params: { projectId: string };
@@ -27,6 +28,7 @@ export interface ProjectMethods {
       sheets: number;
       pages: SheetPage[];
       loose: string[];
+      oldBoard: string | null;
     };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };

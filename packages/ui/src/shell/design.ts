@@ -10,7 +10,16 @@ import { designsVersion, designVersions } from "./versions.js";
 /** An agent's step writes several files; one question follows them all. */
 export const SETTLE_MS = 300;
 
-const NO_DESIGNS: DesignInfo = { designs: [], schematics: [], unused: [], unread: [], sheets: 0, pages: [], loose: [] };
+const NO_DESIGNS: DesignInfo = {
+  designs: [],
+  schematics: [],
+  unused: [],
+  unread: [],
+  sheets: 0,
+  pages: [],
+  loose: [],
+  oldBoard: null,
+};
 
 export type ProjectDesign = ReturnType<typeof useProjectDesign>;
 

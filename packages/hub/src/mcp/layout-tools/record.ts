@@ -36,7 +36,7 @@ export function overview(project: string, reading: LayoutReading): string {
 }
 
 const unwritable = (major: number) =>
-  `. Its format is ${major < 9 ? "older than KiCad 9’s" : "newer than KiCad 10’s"}: pcb_edit writes KiCad 9 and 10 boards; reads and checks work.`;
+  `. Its format is ${major < 9 ? "older than KiCad 9’s" : "newer than KiCad 10’s"}: pcb_edit writes KiCad 9 and 10 boards; KiCad’s own checks work.`;
 
 function recorded({ layout, status: { proposal, summary } }: LayoutReading): string[] {
   const { classes, layers, outline, edges, regions, anchors, passives, steps } = layout;
