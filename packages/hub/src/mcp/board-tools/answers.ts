@@ -20,8 +20,10 @@ import { boxOfShape, TOUCH, touchesPad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { once } from "@gavrovesk/kicad/util";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, grow } from "@gavrovesk/protocol/box";
+import { oldBoardText } from "@gavrovesk/protocol/kicad/loose";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -62,12 +64,11 @@ export function look(board: BoardFile, net: string | null, ref: string | null): 
 
 export const netsOf = once((board: BoardFile) => board.netNames().map((name) => ({ name })));
 
-const noFootprint = (ref: string | null) => new Error(`No footprint ${ref ?? "(ref)"} on the board.`);
-
 function footprintNamed(board: BoardFile, ref: string | null): FootprintInfo {
   const part = ref === null ? undefined : board.footprint(ref);
-  if (!part) throw noFootprint(ref);
-  return part;
+  if (part) return part;
+  if (board.version < FORMATS.board[8]) throw new Error(oldBoardText(board.file));
+  throw new Error(`No footprint ${ref ?? "(ref)"} on the board.`);
 }
 
 // The board as a whole
