@@ -5,6 +5,7 @@
 import { basename, join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { lazily } from "@gavrovesk/kicad/util";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
 import { drawnSha, formerSha } from "../design/drawn.js";
@@ -35,11 +36,22 @@ export function boardPath(root: string, { pcb }: Pick<Design, "pcb">): string {
   return join(root, pcb);
 }
 
+/** The hashes of a large board take most of a second, and are made when they are first asked for. */
+export interface Source {
+  src: SourceFiles;
+  board: BoardFile;
+  text: string;
+}
+
 /** With the board and its text, from the same read as the hashes. For a thread: a large board takes seconds. */
-export async function readSource(pcb: string): Promise<{ src: SourceFiles; board: BoardFile; text: string }> {
+export async function readSource(pcb: string): Promise<Source> {
   const { text, hash } = await readHashed(pcb);
   const board = new BoardFile(basename(pcb), text);
   const beside = await filesBeside(pcb);
+  return lazily<Source>({ src: () => sourceFiles(pcb, board, hash, beside), board: () => board, text: () => text });
+}
+
+function sourceFiles(pcb: string, board: BoardFile, hash: string, beside: Beside): SourceFiles {
   const { project, rules } = beside;
   const drawn = [drawnSha, formerSha].flatMap((shaOf) => shaOf(board, project ?? "", rules ?? "") ?? []);
   const [sha, ...former] = [false, true].flatMap((asFormerly) => {
@@ -47,7 +59,7 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
     return drawn.map((items) => hashOver(items, settings, beside));
   });
   const exact = exactOver(hash, beside);
-  const src = {
+  return {
     pcb,
     pro: project === null ? null : pcb.replace(/pcb$/, "pro"),
     dru: rules === null ? null : pcb.replace(/pcb$/, "dru"),
@@ -56,7 +68,6 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
     former: [exact, ...former],
     rules: drcRules(project),
   };
-  return { src, board, text };
 }
 
 /** What was made of a board is of the same board under its hash of today. */

@@ -85,7 +85,8 @@ export async function readOrder(
   { fab, target, leaveOff, corrections, parts, kicadData }: OrderAsked,
   begin: (board: ToPlot) => void,
 ): Promise<OrderReading> {
-  const { src, board, text } = await readSource(file);
+  const source = await readSource(file);
+  const { board, text } = source;
   const own = shownFootprints(board);
   const footprints = withFields(own, parts ?? []);
   const numberOf = ({ properties }: FootprintInfo) => partNumber(properties, fab);
@@ -111,7 +112,7 @@ export async function readOrder(
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
-    sha: src.sha,
+    sha: source.src.sha,
     boughtSha: boughtSha(parts ?? boughtParts(footprints), fab),
     panel,
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
