@@ -265,6 +265,11 @@ describe("operations", () => {
       [null],
       [null],
     ]);
+    // All signals have the Default class's width.
+    expect(after({ kind, kicad: "Default", current: 5 })).toEqual([
+      null,
+      expect.stringMatching(/^rail: 5 A need 1\.85 mm .* to a row with a KiCad class of its own\.$/),
+    ]);
     const narrow = `rail: its width is 1.2 mm, and 12 A need 6.1 mm ${ipc}; give it that width.`;
     expect(after({ current: 2, width: 1.2 }, { current: 12 })).toEqual([1.2, narrow]);
     expect(after({ current: 2, width: 1.2 }, { current: 12, width: null })).toEqual([

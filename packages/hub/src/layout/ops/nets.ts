@@ -175,8 +175,9 @@ function followCurrent(
 }
 
 /** Whether a row's width follows its current. What a relay's contacts or a driver switch may be in a row of signals. */
-const isSized = ({ kind, target }: ClassRow) =>
-  CARRYING.includes(kind) || (target === null && (kind === "signal" || kind === "analog"));
+const isSized = (row: ClassRow) => CARRYING.includes(row.kind) || (isPlain(row) && row.kicad !== "Default");
+
+const isPlain = ({ kind, target }: ClassRow) => target === null && (kind === "signal" || kind === "analog");
 
 /** Whether a current needs wider tracks than any signal has. */
 const isMuch = ({ context }: Draft, { current, kind }: ClassRow) =>
@@ -185,6 +186,13 @@ const isMuch = ({ context }: Draft, { current, kind }: ClassRow) =>
 /** Says so when a row's own width is less than its tracks will be held to. */
 function tellNarrow(draft: Draft, row: ClassRow): void {
   const { current, width, id, kind } = row;
+  if (isPlain(row) && !isSized(row) && isMuch(draft, row)) {
+    const needed = draft.context.widthFor(current!, kind);
+    draft.notes.push(
+      `${id}: ${current} A need ${needed} mm (${basisOf(draft, row, current!, needed)}), which KiCad's Default class would give every signal. Move the nets that carry it to a row with a KiCad class of its own.`,
+    );
+    return;
+  }
   if (current === null || width === null || !isSized(row)) return;
   if (width >= leastWidth(kind, current, draft.layout.settings.deltaT) - 1e-6) return;
   const needed = draft.context.widthFor(current, kind);
