@@ -10,7 +10,7 @@ import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import { signalLines } from "./finepitch.js";
-import type { LayoutRecord } from "./model.js";
+import type { ClassRow, LayoutRecord } from "./model.js";
 import { plannedClearance } from "./netclasses.js";
 import type { PartAtPin, PlacedPart } from "./reasoned.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
@@ -77,22 +77,41 @@ export const usualClearance = (
   layout: Pick<LayoutRecord, "classes">,
 ): number => plannedClearance(layout, "Default") ?? defaults.clearance;
 
-/** What each net's copper keeps from others', in mm: by its row of the plan, else by its class. */
+/** A KiCad class's own clearance, once the plan is written; undefined where it goes by the Default class. */
+function ownClearance(
+  { classes }: Pick<LayoutFacts, "classes">,
+  layout: Pick<LayoutRecord, "classes">,
+  kicad: unknown,
+): number | undefined {
+  const written = classes.find(({ name }) => name === kicad)?.clearance;
+  return plannedClearance(layout, kicad) ?? (typeof written === "number" ? written : undefined);
+}
+
+/** What a row's copper keeps from others', in mm. KiCad has one value for all rows that write the same class. */
+export const rowClearance = (
+  { clearance, kicad }: Pick<ClassRow, "clearance" | "kicad">,
+  facts: Pick<LayoutFacts, "classes" | "defaults">,
+  layout: Pick<LayoutRecord, "classes">,
+): number => clearance ?? ownClearance(facts, layout, kicad) ?? usualClearance(facts, layout);
+
+/** The same of each net: by its row of the plan, else by its class. */
 export function clearanceOf(
-  { classes, assignments, kicadClasses, defaults, boardRules }: LayoutFacts,
+  facts: Pick<LayoutFacts, "classes" | "assignments" | "kicadClasses" | "defaults" | "boardRules">,
   layout: Pick<LayoutRecord, "classes">,
 ): (net: string | null) => number {
+  const { assignments, kicadClasses, boardRules } = facts;
   const least = boardRules.minClearance ?? 0;
-  const usual = usualClearance({ defaults }, layout);
-  const rows = new Map(layout.classes.flatMap(({ nets, clearance }) => nets.map((net) => [net, clearance] as const)));
-  const ofClass = (name: unknown) => {
-    if (name === "Default") return usual;
-    const clearance = classes.find((each) => each.name === name)?.clearance;
-    return typeof clearance === "number" ? clearance : [];
-  };
+  const usual = usualClearance(facts, layout);
+  const rows = new Map(
+    layout.classes.flatMap(({ nets, kicad, clearance }) => {
+      const planned = clearance ?? plannedClearance(layout, kicad);
+      return nets.map((net) => [net, planned] as const);
+    }),
+  );
   return (net) => {
     if (net === null) return least;
-    const [own] = [kicadClasses?.get(net) ?? assignments.get(net)].flat().flatMap(ofClass);
+    const classes = [kicadClasses?.get(net) ?? assignments.get(net) ?? []].flat();
+    const [own] = classes.flatMap((name) => ownClearance(facts, layout, name) ?? []);
     return Math.max(least, rows.get(net) ?? own ?? usual);
   };
 }

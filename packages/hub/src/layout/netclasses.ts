@@ -86,10 +86,8 @@ function valuesOf({ width, clearance, pair, via }: ClassRow): [key: string, valu
 }
 
 /** The clearance that the table writes into a KiCad class, for all rows of that; undefined where it writes none. */
-export const plannedClearance = (
-  { classes }: Pick<LayoutRecord, "classes">,
-  kicad: string | undefined,
-): number | undefined => classes.find((row) => row.kicad === kicad && row.clearance !== null)?.clearance ?? undefined;
+export const plannedClearance = ({ classes }: Pick<LayoutRecord, "classes">, kicad: unknown): number | undefined =>
+  classes.find((row) => row.kicad === kicad && row.clearance !== null)?.clearance ?? undefined;
 
 function wantedClasses(rows: readonly ClassRow[]): Map<string, Map<string, number>> {
   const wanted = new Map<string, { ids: string[]; values: Map<string, number> }>();

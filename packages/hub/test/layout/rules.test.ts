@@ -387,6 +387,12 @@ describe("Layers", () => {
       check("layers", { board: poured }, { classes: [usb] }).fact("usb"),
       "by the default class's clearance",
     ).toMatch(/\(diff-cpwg, W 0\.2, S 0\.15, G 0\.2\)/);
+    const beside = row("esd", "signal", [], { kicad: "USB", clearance: 0.3 });
+    const written = [{ name: "USB", clearance: 0.5 }];
+    expect(
+      check("layers", { board: poured, classes: written }, { classes: [usb, beside] }).fact("usb"),
+      "by what another row is to write into its class",
+    ).toMatch(/G 0\.3\)/);
     for (const [own, ground, gap] of [
       [0.15, 0, 0.2],
       [0.3, 0, 0.3],

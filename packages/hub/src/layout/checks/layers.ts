@@ -15,7 +15,7 @@ import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import { isFree, ownName, type ProposedClass } from "../classify.js";
-import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts, usualClearance } from "../context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts, rowClearance } from "../context.js";
 import { isolatorGaps } from "../isolators.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -53,8 +53,8 @@ interface Layers {
   plan: LayerPlan | null;
   isGround(net: string): boolean;
   clearanceOf(net: string): number;
-  /** Of classes without a clearance of their own. */
-  clearance: number;
+  /** What a row's own copper keeps. */
+  rowClearance(row: Row): number;
 }
 
 interface LayerRole extends LayerUse, Pick<LayerPlan["roles"][number], "role" | "net"> {
@@ -117,7 +117,7 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
     plan: layout.layers,
     isGround: (net) => grounds.has(net) || GROUND.test(ownName(net)),
     clearanceOf: clearanceOf(facts, layout),
-    clearance: usualClearance(facts, layout),
+    rowClearance: ({ kicad, clearance = null }) => rowClearance({ kicad, clearance }, facts, layout),
   };
 }
 
@@ -147,7 +147,7 @@ export function plannedLines(
     return [
       row.id,
       {
-        beside: coplanar ? gapBeside(row, layer, facts, layers) : null,
+        beside: coplanar ? gapBeside(row, layer, layers) : null,
         missed: line && !line.isMet ? line.z : null,
       },
     ];
@@ -159,13 +159,8 @@ const layerOf = ({ layers }: Row) => layers?.[0] ?? "F.Cu";
 const isBesideGround = (layers: Layers, layer: string) =>
   !isInner(layers, layer) && isCoplanar(layer, layers.use, layers.area, layers.isGround, layers.plan);
 
-/** KiCad writes into a class only what is its own, and keeps the default class's clearance for the others. */
-function gapBeside(row: Row, layer: string, facts: LayoutFacts, layers: Layers): number {
-  const { board, isGround, clearanceOf, clearance } = layers;
-  const kicad = facts.classes.find(({ name }) => name === row.kicad)?.clearance;
-  const own = row.clearance ?? (typeof kicad === "number" ? kicad : clearance);
-  return pourGap(board, layer, isGround, clearanceOf, own);
-}
+const gapBeside = (row: Row, layer: string, { board, isGround, clearanceOf, rowClearance }: Layers): number =>
+  pourGap(board, layer, isGround, clearanceOf, rowClearance(row));
 
 function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
   const dense = density(board);
@@ -353,7 +348,7 @@ function lineOf(row: Row, ground: boolean, facts: LayoutFacts, layers: Layers, s
   if (w === undefined || (pair && s === undefined)) return null;
   const { ohms, tolerance } = row.target!;
   const structure = structureOf({ inner: isInner(layers, layer), coplanar: ground, pair });
-  const g = ground ? gapBeside(row, layer, facts, layers) : undefined;
+  const g = ground ? gapBeside(row, layer, layers) : undefined;
   const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
   const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
   const isMet = z !== null && Math.abs(z - ohms) <= tolerance * ohms;

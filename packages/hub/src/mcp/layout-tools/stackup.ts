@@ -10,7 +10,7 @@ import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
 import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
 import type { ProposedClass } from "../../layout/classify.js";
-import { clearanceOf, fabOfFacts, type LayoutFacts, usualClearance } from "../../layout/context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts, rowClearance } from "../../layout/context.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { ClassRow, LayerPlan, LayoutRecord } from "../../layout/model.js";
 import {
@@ -136,13 +136,14 @@ function lineOf(row: Row, facts: LayoutFacts, layout: LayoutRecord, { stackup }:
   const pair = row.kind === "diff";
   const { ohms } = row.target!;
   const fab = impedanceFab(fabOfFacts(facts), "template" in stackup ? stackup.template : undefined);
-  const clearance = row.clearance ?? numberOrNull(kicad?.clearance) ?? usualClearance(facts, layout);
   const input: ImpedanceInput = {
     structure: `${pair ? "diff-" : ""}${coplanar ? "cpwg" : "microstrip"}`,
     stackup,
     layer: "F.Cu",
     ...(pair && { s: ("pair" in row ? row.pair?.gap : null) ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
-    ...(coplanar && { g: pourGap(facts.board!, "F.Cu", isGround, clearanceOf(facts, layout), clearance) }),
+    ...(coplanar && {
+      g: pourGap(facts.board!, "F.Cu", isGround, clearanceOf(facts, layout), rowClearance(row, facts, layout)),
+    }),
     solve: { for: "w", target: ohms },
     ...(fab && { fab }),
   };
