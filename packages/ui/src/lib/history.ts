@@ -7,6 +7,7 @@ import {
   type Moved,
   overKicad,
   type Redo,
+  restoresInEffect,
   type Undone,
 } from "@gavrovesk/protocol/documents";
 import { sortedNames } from "@gavrovesk/protocol/lists";
@@ -19,6 +20,7 @@ import {
   type OverKicad,
   type PartApart,
   type ProjectState,
+  type RestoreRecord,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { allOf, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
@@ -151,7 +153,10 @@ export interface WayBack {
   way: Redo | null;
   /** What takes back the part of an undone change that is still in the design. */
   rest: Redo | null;
+  /** What KiCad has or had open of the change, or of what brought it back. */
   over: OverKicad | undefined;
+  /** The same of what took it out: where KiCad's save took that back, the change is there again. */
+  outOver: OverKicad | undefined;
   apart: readonly PartApart[];
 }
 
@@ -166,15 +171,28 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
     const isOver = project.restores.some(
       ({ to, undid, files }) => to === change.commit && undid === change.after && files.length === 0,
     );
-    return { redoes: false, way: over?.anew || isOver ? null : change, rest: null, over, apart: [] };
+    return {
+      redoes: false,
+      way: over?.anew || isOver ? null : change,
+      rest: null,
+      over,
+      outOver: undefined,
+      apart: [],
+    };
   }
-  const last = undone ? undone.redo?.after : lastMade(project, change);
-  const found = overKicad(project, last) ?? (undone ? undefined : overKicad(project, change.after));
+  const last = undone ? undone.redo?.after : lastMade(project.restores, change);
+  const found = overKicad(project, last);
+  const apart = leftApart(project, last);
+  if (!undone) {
+    const standing = lastMade(restoresInEffect(project), change);
+    const over = overKicad(project, standing) ?? overKicad(project, change.after);
+    return { redoes: false, way: change, rest: null, over, outOver: found?.gone ? found : undefined, apart };
+  }
   // What KiCad's save took back of an Undo may have been undone since.
-  const over = found && undone && !undone.part ? { ...found, lost: [] } : found;
-  const redoes = undone !== null && !over?.lost.length;
+  const outOver = found && !undone.part ? { ...found, lost: [] } : found;
+  const redoes = !outOver?.lost.length;
   const rest = redoes && undone.part ? change : null;
-  return { redoes, way: redoes ? undone.redo : change, rest, over, apart: leftApart(project, last) };
+  return { redoes, way: redoes ? undone.redo : change, rest, over: undefined, outOver, apart };
 }
 
 /**
@@ -190,7 +208,7 @@ export const apartLines = (parts: readonly PartApart[]): string[] =>
   parts.map(({ ref, how }) => `${ref} ${how.join("; ")}`);
 
 /** The version that a change led to, or the last Undo or Redo of it. */
-function lastMade({ restores }: ProjectState, { after }: Redo): string | null | undefined {
+function lastMade(restores: readonly RestoreRecord[], { after }: Redo): string | null | undefined {
   const made = [after];
   for (const restore of restores) if (restore.undid && made.includes(restore.undid)) made.push(restore.after);
   return made.at(-1);

@@ -17,7 +17,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, isAsNow, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { shortDate } from "../../src/lib/history.js";
+import { shortDate, wayBack } from "../../src/lib/history.js";
 import {
   addedFaults,
   approvedTurns,
@@ -646,6 +646,12 @@ test("a change that KiCad's save took back is no longer told as done", () => {
     "Undone · 0 of 1 file | Move R1 · Chat “Route” | undefined undefined",
     "Applied · 1 file | Move R1 · Chat “Route” | Undo c2",
   ]);
+
+  // Of the change itself it had taken back another file before.
+  const sheet = { before: "c2", after: "c3", open: [], lost: ["a.kicad_sch"] };
+  const state = project({ restores: [undo], overKicad: [sheet, lost("a6")] });
+  const { over: own, outOver } = wayBack(state, { commit: "c2", after: "c3" }, null);
+  expect([own?.lost, outOver?.lost]).toEqual([["a.kicad_sch"], paths]);
 
   // An Undo that KiCad took back in one of its files is offered again until that is done, or there was nothing to do.
   const both = [...files, { path: "a.kicad_sch", status: "M" as const }];

@@ -159,7 +159,7 @@ const NOTHING: Beside = { documents: false, files: [] };
  * Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time.
  */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
-  const { redoes, way, rest, over, apart } = wayBack(project, change, undone);
+  const { redoes, way, rest, over, outOver, apart } = wayBack(project, change, undone);
   const busy = useSteadyJob(redoes ? "Redo" : "Undo", actions.restoring);
   return (
     <>
@@ -169,6 +169,7 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
         </span>
       )}
       {over && <OverKicadNotes over={over} />}
+      {outOver && <OverKicadNotes over={outOver} isOut />}
       {apart.length > 0 && (
         <span className="warn" title={apartLines(apart).join("\n")}>
           {apartText(apart, "still ")}
@@ -200,12 +201,13 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
   );
 }
 
-function OverKicadNotes({ over: { open, lost } }: { over: OverKicad }) {
+/** `isOut`: of what took the change out, which is there again where KiCad's save took that back. */
+function OverKicadNotes({ over: { open, lost }, isOut = false }: { over: OverKicad; isOut?: boolean }) {
   return (
     <>
       {lost.length > 0 && (
         <span className="warn" title="KiCad still had the file as it was before, and saved that">
-          Taken back by KiCad’s save: {lost.join(", ")}
+          {isOut ? "There again" : "Taken back"} by KiCad’s save: {lost.join(", ")}
         </span>
       )}
       {open.length > 0 && (
