@@ -1893,6 +1893,25 @@ it("turns no part's rail to an antenna's feed, from across which it can't come",
   expect([angleWith("signal"), angleWith("rf")]).toEqual([180, 0]);
 });
 
+it("leaves a part in a radio's line there as it makes way for a pin", () => {
+  const pins = ["A", "B", "OUT", "D"].map((net, i): [string, string, number] => [net, `0 ${1.27 * i}`, 0.6]);
+  const board = boardOf(
+    OUTLINE,
+    part("U1", "20 20", ...pins, ...column("GND", 1.2, -0.6, 5, 1.3)),
+    part("C1", "18.05 21.9", ["RF", "0 -2", 2], ["X", "0 0", 2], ["GND", "0 2", 2]),
+    part("C2", "26 28", ["OUT", "0 0"]),
+    part("L1", "18.05 17.4", ["RF", "0 0"]),
+  );
+  const stubWith = (kind: "rf" | "signal") => {
+    const layout = planOf({ classes: [row("out", "signal", ["OUT"], { width: 0.9 }), row("feed", kind, ["RF"])] });
+    const { ops } = openingOps(board, ["C1"], { layout, settings: copperSettings(layout, null) });
+    const { board: opened } = editItems(board, ops as Parameters<typeof editItems>[1], {});
+    return distance(opened.footprint("C1")!.pads[0]!.at, [18.05, 17.4]);
+  };
+  expect(stubWith("signal")).toBeGreaterThan(2.6);
+  expect(stubWith("rf")).toBeLessThan(2.6);
+});
+
 it("moves a part a little that leaves room for the track of only one of two pins", () => {
   const closed: [string, string, number][] = [
     ["GND", "0 1.6", 0.3],

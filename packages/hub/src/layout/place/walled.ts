@@ -47,6 +47,8 @@ export interface Drawn {
 const MOVES = 1.5;
 const STEP = 0.25;
 const LONGER = 4;
+/** What a part in a radio's line may stand farther from it than before, in mm: roundings. */
+const ROUNDED = 0.01;
 /** By how much it turns, in degrees: rather not out of its row. */
 const TURNS = [
   [0, 180],
@@ -121,6 +123,9 @@ function openSpot(
   for (const { obstacle, layers } of ways) wanted.add(obstacle, layers);
   const feeds = feedsAt(board, ref, drawn.layout);
   const most = linesOf(board, ref, feeds) + LONGER;
+  const radio = new Set(netsOfKind(drawn.layout.classes, "rf"));
+  const stubs = gapsOf(board, ref, radio);
+  const isOnLine = (moved: BoardFile) => gapsOf(moved, ref, radio).every((mm, i) => mm <= stubs[i]! + ROUNDED);
   const placesOff = placesNear(board, ref, drawn.settings, MOVES);
   const tried = new Set<string>();
   for (const tracks of [wanted, standing])
@@ -129,7 +134,7 @@ function openSpot(
         const fresh = spots.flatMap((spot) => {
           if (tried.has(JSON.stringify(spot))) return [];
           const moved = withPart(board, ref, spot);
-          return { spot, moved, lines: linesOf(moved, ref, feeds) };
+          return isOnLine(moved) ? { spot, moved, lines: linesOf(moved, ref, feeds) } : [];
         });
         for (const { spot, moved, lines } of fresh.sort((one, other) => one.lines - other.lines)) {
           if (Date.now() > until) return "late";
@@ -172,6 +177,19 @@ function feedsAt(board: BoardFile, ref: string, { classes }: LayoutRecord): Retu
   const outline = boardOutline(board).box;
   const isOnBoard = (other: FootprintInfo) => outline !== null && boxHolds(outline, other.at);
   return feedsBeside(standingParts(board), partsOf(board).get(ref)!, netsOfKind(classes, "rf"), isOnBoard);
+}
+
+/** How far a part's pads on some nets are from the nearest others there, in mm: what a radio's line has as a stub. */
+function gapsOf(board: BoardFile, ref: string, nets: ReadonlySet<string>): number[] {
+  const pads = partsOf(board)
+    .get(ref)!
+    .pads.filter(({ net }) => net !== undefined && nets.has(net));
+  return pads.map(({ net, at }) => {
+    const others = padsByNet(board)
+      .get(net!)!
+      .filter((other) => other.part.reference !== ref);
+    return Math.min(...others.map((other) => distance(other.at, at)));
+  });
 }
 
 /** From a part's pads to the nearest others of their nets, in mm: to those across an antenna's feed round its chip. */
