@@ -716,6 +716,25 @@ describe("Placement", () => {
     expect(said(filled("SW", "F.Cu", "node", 20.5, 15, 25, 20))).toEqual(near("0.40"));
   });
 
+  it("names the part whose own pad is feedback beside the switch pin: no other track would mend that", () => {
+    const netlist = netlistOf({
+      SW: "U1.1:SW L1.1",
+      FB: "U1.2:FB:input R1.1 R2.1",
+      "+3V3": "L1.2 R1.2",
+      GND: "R2.2 U1.3:GND",
+    });
+    const board = boardOf(
+      part("U1", "10 10", ["SW", "0 0"], ["FB", "-3 0"]),
+      part("L1", "20 10", ["SW", "0 0"], ["+3V3", "5 0"]),
+      part("R1", "10 11.5", ["FB", "0 0"], ["+3V3", "0 2"]),
+      part("R2", "7 12", ["FB", "0 0"], ["GND", "0 2"]),
+      track("FB", "10 11.5", "7 11.5"),
+    );
+    expect(check("placement", { netlist, board }, { classes }).said(508)).toEqual([
+      expect.stringMatching(/at least\)\. That is at R1\.1: turn R1 round or move it farther off\.$/),
+    ]);
+  });
+
   it("sees feedback straight from a supply pass the switch pin, and not the supply's own tracks", () => {
     // Two of the converter's pins measure it.
     const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB U1.3:VSENSE L1.2 U2.1:VDD:power_in" });

@@ -71,7 +71,8 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
 
 /**
  * What mends it: of the two small parts whose copper meets there, the one that stands farther from its pin goes to
- * that. Else the feedback is drawn again, as the router keeps it away where it can.
+ * that. Else a part moves whose own pad is there. Else the feedback is drawn again, as the router keeps it away where
+ * it can.
  */
 function wayOut(scene: Scene, nodes: readonly string[], { name, net, pads, tracks }: Quiet, gap: number): Advice {
   const { board, t } = scene;
@@ -93,6 +94,17 @@ function wayOut(scene: Scene, nodes: readonly string[], { name, net, pads, track
       text: `${ref} stands ${tenths(d)} from ${pinName(pin)}: move it there, and draw its tracks again.`,
       call: `pcb_edit with remove_copper {net: "${pin.net}"}, place_near {ref: "${ref}", anchor: "${pinName(pin)}", side, tracks: "remove"}, route_step {nets: [${nets}]}, in this order`,
     };
+  }
+  const loud = nodeCopper(board, nodes);
+  const isLoud = (piece: Piece) => copperGap(loud, [piece]) < gap + ROUNDED;
+  const lying =
+    name === net &&
+    padCopper(board)
+      .get(net)
+      ?.find((pad) => !isIc(pad.ref) && isLoud(padPiece(pad)));
+  if (lying) {
+    const { ref, number } = lying;
+    return { text: `That is at ${ref}.${number}: turn ${ref} round or move it farther off.` };
   }
   const text = `Draw the track ${name === net ? `of ${net}` : `from ${name}`} again, farther off.`;
   return name === net
