@@ -628,6 +628,7 @@ describe("The rules on routed copper", () => {
     [613, "a slow pair", [{ ...pair, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [OUTLINE, PLANE, track("CAN_H", "0 9.5", "8 9.5")]],
     [613, "a crystal's line", [row("x", "clock", ["XI"])], [OUTLINE, PLANE, part("Y1", "0 9", ["XI", "0 0"]), track("XI", "0 9", "8 9")], expect.stringContaining("XI at 0, 9.")],
     [613, "a line that runs on without its plane", [pair], [OUTLINE, PLANE, track("DP", "0 5", "0 13")], expect.stringMatching(/: DP at 0, 10 \(3\.\d+ mm of it over none\)\.$/)],
+    [613, "the same within the board, where the plane on its other side goes on", [pair], [OUTLINE, PLANE, filled("GND", "B.Cu", "below", -10, -10, 60, 20), track("DP", "0 5", "0 13", { layer: "In2.Cu" })], expect.stringMatching(/: DP at 0, [\d.]+\.$/)],
     [613, "a watch crystal's", [row("x", "clock", ["XI"])], [OUTLINE, PLANE, part("Y1", "0 9", ["XI", "0 0"]).replace(/ \(pad/, ' (property "Value" "32.768kHz") (pad'), track("XI", "0 9", "8 9")]],
     [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
     [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5, 0."],

@@ -395,9 +395,11 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
     );
     const isFree = (point: Point) => ends.every(({ at }) => distance(at, point) > AT_END);
     const over = segs.flatMap((seg) => {
-      const layer = referenceLayers(layers, seg.layer).find((each) => isMeant(each) && references(each));
+      const beside = referenceLayers(layers, seg.layer).filter(references);
+      const layer = beside.find(isMeant);
       if (!layer) without.add(seg.layer);
-      return layer && seg.length > 0 ? { seg, layer, plane: references(layer)! } : [];
+      const planes = beside.map((each) => references(each)!);
+      return layer && seg.length > 0 ? { seg, layer, plane: references(layer)!, planes } : [];
     });
     isAnyOver ||= over.length > 0;
     const place = firstAt(over, ({ seg, layer, plane }, point, before) => {
@@ -409,8 +411,10 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
       const isClose = isSplit || isEdge(reach);
       return { name, at: point, layer, reach: isClose ? reach : margin, isClose };
     });
-    const isOff = (plane: Plane) => (at: Point) => isFree(at) && !plane.holds(at) && !lands.cutOut(at);
-    const bare = place ? sum(over.map(({ seg, plane }) => lengthWhere(seg, isOff(plane)))) : 0;
+    // An inner line may have ground on its other side.
+    const isOff = (planes: readonly Plane[]) => (at: Point) =>
+      isFree(at) && !planes.some((plane) => plane.holds(at)) && !lands.cutOut(at);
+    const bare = place ? sum(over.map(({ seg, planes }) => lengthWhere(seg, isOff(planes)))) : 0;
     if (place) found.push({ ...place, bare });
   }
   for (const alike of groupBy(found, ({ layer, isClose }) => `${layer} ${isClose}`).values()) {
@@ -441,7 +445,7 @@ interface Beside {
   reach: number;
   /** Whether the plane ends within the width of the return current. */
   isClose: boolean;
-  /** How much of the line, in mm, has no plane below it. */
+  /** How much of the line, in mm, has no plane next to it. */
   bare?: number;
 }
 
