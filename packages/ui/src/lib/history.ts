@@ -142,9 +142,9 @@ export const documentAsks = (on: "brief" | "layout"): string =>
   `The whole ${on === "brief" ? "Brief" : "layout plan"} goes back to how it was after this change, without all that ` +
   "changed in it since. The KiCad files stay as they are.";
 
-/** The files of an approval that KiCad's save took it back in; after an Undo nobody asks. */
+/** The files of an approval that KiCad's save took it back in; once all of it is undone nobody asks. */
 export const lostNow = (project: ProjectState, approval: Approval, undone: Undone | null): readonly string[] =>
-  undone && !undone.gone ? [] : lostFiles(project, approval);
+  undone && !undone.gone && !undone.part ? [] : lostFiles(project, approval);
 
 export const UNDO_REST = { label: "Undo the rest", title: "Revert what the design still has of this change" };
 

@@ -652,6 +652,11 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   const state = project({ restores: [undo], overKicad: [sheet, lost("a6")] });
   const { over: own, outOver } = wayBack(state, { commit: "c2", after: "c3" }, null);
   expect([own?.lost, outOver?.lost]).toEqual([["a.kicad_sch"], paths]);
+  // That stays so when an Undo leaves some of the rest.
+  const some = { ...undo, items: ["R8"] };
+  expect(rows(project({ restores: [some], overKicad: [{ ...sheet, lost: paths }] }))[1]).toMatch(
+    /^Applied · 0 of 1 file/,
+  );
 
   // An Undo that KiCad took back in one of its files is offered again until that is done, or there was nothing to do.
   const both = [...files, { path: "a.kicad_sch", status: "M" as const }];

@@ -52,7 +52,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
     );
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = lostNow(project, item, undone);
-  const lacking = lost.length > 0 ? lackingFiles(project, item) : [];
+  const lacking = lost.length > 0 && !undone?.part ? lackingFiles(project, item) : [];
   const replies = approvedTurns(thread, item).length;
   return (
     <div className="turn-end">
