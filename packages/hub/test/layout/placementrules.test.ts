@@ -1014,6 +1014,18 @@ describe("The floorplan", () => {
     );
   });
 
+  it("lets a part stand for a reason in what room another block's parts have left", () => {
+    const regions = [region("mcu", [0, 0, 20, 20], blockOf("U1")), region("radio", [30, 0, 50, 20], blockOf("U3"))];
+    const { blocks } = modelFrom(factsOf(gadget({})), planOf({ classes }), [])!;
+    const own = blocks.find(({ refs }) => refs.includes("U3"))!.refs;
+    const said = (refs: string[], at: [number, number, number]) => {
+      const places = Object.fromEntries(refs.map((ref) => [ref, "40 10"]));
+      const facts = { ...gadget({ U1: "10 10", ...places, R5: "36 10" }), reasoned: [{ ref: "R5", at }] };
+      return check("anchors", facts, { classes, regions }).said(408).length;
+    };
+    expect([said(own, [36, 10, 0]), said(own, [1, 1, 0]), said(["U3"], [36, 10, 0])]).toEqual([0, 1, 1]);
+  });
+
   it("takes a capacitor at a chip's supply pin for that chip's, whichever block it is in", () => {
     const sheets = { power: ["U1", "C1", "R1", "R2"], radio: ["U2", "R3", "R4", "R5"] };
     const netlist = netlistOf(

@@ -74,8 +74,16 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
       new Set(own.flatMap(([ref]) => guardsOf(placed.t, placed.roles, ref))),
     ]),
   );
+  const stands = (id: string) => {
+    const block = model.blocks.find((each) => each.id === id);
+    return block ? isStanding(block) : unplaced.length === 0;
+  };
+  // The room that a region's parts have left is free for what somebody puts there for a reason.
+  const reasoned = new Set(placedForReason(facts));
+  const full = new Set(regions.flatMap(({ id, blocks }) => (blocks.length > 0 && blocks.every(stands) ? id : [])));
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) ||
+    (full.has(region) && reasoned.has(ref)) ||
     unfitted.has(ref) ||
     guards.get(region)?.has(ref) === true ||
     standsBeside(placed, ref, isIn(region)) ||
@@ -85,10 +93,6 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   // With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have
   // become another block's since, is no fault.
   const isDrawn = copperItems(board).length > 0;
-  const stands = (id: string) => {
-    const block = model.blocks.find((each) => each.id === id);
-    return block ? isStanding(block) : unplaced.length === 0;
-  };
   const isSettled = ({ id, blocks }: LayoutRegion) => {
     if (!isDrawn || blocks.length > 0) return isDrawn && blocks.every(stands);
     const refs = [...regionOfPart.keys()].filter(isIn(id));
