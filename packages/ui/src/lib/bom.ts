@@ -1,5 +1,6 @@
 // A bill of materials as people read it: equal parts on one line, and what changed between two.
 
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -43,10 +44,12 @@ export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) =
   for (const row of rows.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
     const { footprint, mpn, dnp } = row;
     const others = numbers(row);
-    const key = JSON.stringify([footprint, mpn, dnp, others]);
+    const isNumbered = mpn !== "" || Object.keys(others).length > 0;
+    // Without a number, only its reference tells a thermistor of 10k from a resistor.
+    const kind = isNumbered ? "" : prefixOf(row.ref);
+    const key = JSON.stringify([footprint, mpn, dnp, others, kind]);
     const alike = lines.get(key) ?? [];
     lines.set(key, alike);
-    const isNumbered = mpn !== "" || Object.keys(others).length > 0;
     const line = alike.find(([first]) => first!.value === row.value || (isNumbered && isOnePart(first!, row)));
     if (line) line.push(row);
     else {

@@ -1,8 +1,7 @@
 // One part of the design: its pictures, properties and pins, and what can be done with it. Its
 // close button is the drawer's.
 
-import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
-import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { mpnOf } from "@gavrovesk/protocol/fabs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
@@ -28,7 +27,7 @@ import { libName } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
 import { Fact, OutLink, Picture, SheetFact, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
-import { replacedPart } from "./swap.js";
+import { partsAlike, replacedPart } from "./swap.js";
 
 export function PartInspectorView(props: PartInspectorProps) {
   const { project, partRef, version, chat, onAskAbout, onReplaced } = props;
@@ -113,14 +112,7 @@ export function PartInspectorView(props: PartInspectorProps) {
 /** The parts that share its line in the bill of materials, itself included. */
 function useAlike(ref: string): readonly string[] {
   const { index } = useDesign();
-  return useMemo(() => {
-    const lineOf = ({ value, footprint, dnp, fields }: NetlistPart) =>
-      JSON.stringify([value, footprint, dnp, partNumbers(fields)]);
-    const part = index?.parts.get(ref);
-    const line = part && !part.excludeFromBom && lineOf(part);
-    const others = [...(index?.parts.values() ?? [])].filter((other) => !other.excludeFromBom);
-    return others.filter((other) => other.value === part?.value && lineOf(other) === line).map(({ ref }) => ref);
-  }, [index, ref]);
+  return useMemo(() => partsAlike([...(index?.parts.values() ?? [])], ref), [index, ref]);
 }
 
 function Pictures({ info: { ref, libId, footprint, symbolSvg, footprintSvg } }: { info: PartInspection }) {

@@ -1,7 +1,9 @@
 // The request that replaces a part, and the hub's answer in few words.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { distributorOf, isMpnField, isSourcingField } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isMpnField, isSourcingField, partNumbers } from "@gavrovesk/protocol/fabs";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { isAmountFor } from "./hits.js";
@@ -68,6 +70,20 @@ export function sourcingFields({ fields }: Part): Part["fields"] {
 /** What the new part has for a sourcing field. */
 export const sourcingValue = (name: string, { mpn, lcsc }: SwapPick): string | undefined =>
   (isMpnField(name) ? mpn : isLcscField(name) && lcsc) || undefined;
+
+/** This part and those that are bought as it is; none if it isn't bought. */
+export function partsAlike(parts: readonly NetlistPart[], ref: string): string[] {
+  const bought = parts.filter(({ excludeFromBom }) => !excludeFromBom);
+  const lineOf = ({ ref, prefix, value, footprint, dnp, fields }: NetlistPart) => {
+    const numbers = partNumbers(fields);
+    // Without a number, a thermistor of 10k reads as a resistor does. It may be called R9: its symbol knows better.
+    const kind = numbers.length === 0 && [prefixOf(ref), prefix];
+    return JSON.stringify([value, footprint, dnp, numbers, kind]);
+  };
+  const part = bought.find((each) => each.ref === ref);
+  const line = part && lineOf(part);
+  return bought.filter((other) => other.value === part?.value && lineOf(other) === line).map(({ ref }) => ref);
+}
 
 /** The parts that can change with this one: the others of its line, where it keeps its symbol and its footprint. */
 export const othersAlike = (

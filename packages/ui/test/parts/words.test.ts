@@ -6,7 +6,7 @@ import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { changesFor, oldPart, ownPick, replacedPart, swapRequest } from "../../src/parts/swap.js";
+import { changesFor, oldPart, ownPick, partsAlike, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import {
@@ -34,6 +34,18 @@ test("like parts share a line, whose health is that of the worst", () => {
   expect(health.map(hasLibraryGap)).toEqual([true, false]);
   const titles = (["ok", "not-found"] as const).map((footprint) => healthMarks({ ...fine, footprint })[2]!.title);
   expect(titles).toEqual(["KiCad’s own 3D models are not installed", "3D model status unknown"]);
+});
+
+test("a thermistor doesn't change with the resistors of its value, unless one number buys them all", () => {
+  const part = (ref: string, prefix = "R", fields = {}) => {
+    return { ref, prefix, value: "10k", footprint: "R_0603", sheet: null, fields };
+  };
+  expect(partsAlike([part("R1"), part("R2"), part("TH1", "TH"), part("R9", "TH")], "R1")).toEqual(["R1", "R2"]);
+  const numbered = [part("J1", "J", { MPN: "M1" }), part("P1", "P", { MPN: "M1" })];
+  expect(partsAlike(numbered, "J1")).toEqual(["J1", "P1"]);
+  const key = ({ key }: { key: string }) => key;
+  const rows = ["R1", "TH1"].map((ref) => ({ ...part(ref), mpn: "", dnp: false, suppliers: {} }));
+  expect(new Set(bomGroups(rows as unknown as SourcedBomRow[]).map(key)).size).toBe(2);
 });
 
 test("a planned part is told apart from one that another part stands in for", () => {

@@ -456,6 +456,8 @@ test("a bill of materials is grouped and compared in natural order", () => {
   });
   const now = [part("R10"), part("R3", "2k", true), part("R2"), part("R4", "1k", true)];
   expect(groupBom(now).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4"]);
+  // Nothing else tells a thermistor from a resistor until it has a number.
+  expect(groupBom([...now, part("TH1")]).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4", "TH1"]);
   // As the order files have them: a connector's value is its name, and a capacitor's may be written in two ways.
   const numbered = (ref: string, value: string, mpn = "M1") => ({ ...part(ref, value), mpn });
   const bought = [numbered("J3", "TC1"), numbered("J4", "TC2"), numbered("C1", "100n"), numbered("C2", "0.1uF")];

@@ -2,6 +2,7 @@
 
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
@@ -18,8 +19,8 @@ export type Health = Omit<PartHealth, "ref" | "sourced">;
 /** In the order of their first references. */
 export const bomGroups = (rows: readonly SourcedBomRow[]): BomGroup[] =>
   byPart(rows, ({ suppliers }) => suppliers).map((parts) => {
-    const { value, footprint, mpn, dnp, suppliers } = parts[0]!;
-    const key = JSON.stringify([value, footprint, mpn, dnp, suppliers]);
+    const { ref, value, footprint, mpn, dnp, suppliers } = parts[0]!;
+    const key = JSON.stringify([value, footprint, mpn, dnp, suppliers, prefixOf(ref)]);
     // The fab buys those of like parts that aren't left off.
     const sourced = parts.map((part) => part.sourced).reduce((of, next) => (of === false || next === null ? of : next));
     return { key, refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers, sourced };
