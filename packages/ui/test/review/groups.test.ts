@@ -84,11 +84,14 @@ test("a finding leads to the part that it names, else to its lines or its first 
   const [zone, pad] = [at("Zone [GND] on F.Cu", 1), at("Pad G2 [GND] of U9 on F.Cu", 2)];
   const [track, arc] = [at("Track [A] on F.Cu, length 9 mm", 3), at("Track (arc) [B] on F.Cu, length 9 mm", 4)];
   const [wire, edge] = [at("Vertical Wire, length 9 mm", 5), at("Segment on Edge.Cuts", 6)];
+  const [one, other] = [at("Footprint J2", 7), at("Footprint U4", 8)];
   const drc = run(
-    [[zone, pad], [zone], [zone, track, arc], [track, pad], [wire], [edge], [edge, track]].map((items) => ({
-      ...finding({ source: "drc" }),
-      items,
-    })),
+    [[zone, pad], [zone], [zone, track, arc], [track, pad], [wire], [edge], [edge, track], [one], [one, other]].map(
+      (items) => ({
+        ...finding({ source: "drc" }),
+        items,
+      }),
+    ),
   );
   const { rows } = group("drc", { checks: { erc: null, drc } });
   expect(rows.map(({ open }) => open)).toMatchObject([
@@ -99,6 +102,9 @@ test("a finding leads to the part that it names, else to its lines or its first 
     { x: 5, lineIds: ["5"] },
     { x: 6, lineIds: ["6"] },
     { x: 3, lineIds: ["3"] },
+    { x: 7 },
+    // Of courtyards that overlap KiCad tells only where the two parts have their anchors.
+    { kind: "items", refs: ["J2", "U4"] },
   ]);
 });
 

@@ -595,8 +595,17 @@ function findingRow(finding: Finding): ReviewRow | null {
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place, ref, lineIds, finding } : null,
+    open: betweenParts(finding) ?? (file && place ? { kind: "locate", file, ...place, ref, lineIds, finding } : null),
   };
+}
+
+/**
+ * Several whole parts, as those whose courtyards overlap. KiCad places each by its anchor, which may lie far from what is
+ * wrong.
+ */
+function betweenParts({ items }: Finding): ReviewTarget | null {
+  const refs = unique(items.flatMap((item) => (item.description.startsWith("Footprint ") ? (partIn(item) ?? []) : [])));
+  return refs.length > 1 && refs.length === items.length ? { kind: "items", refs, nets: [] } : null;
 }
 
 /** What tells like findings apart. */
