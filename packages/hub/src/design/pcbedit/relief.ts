@@ -4,10 +4,11 @@
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { excerptOf } from "@gavrovesk/kicad/excerpt";
-import type { StarvedPad } from "@gavrovesk/kicad/steproute";
+import { type BoardPad, padsOf } from "@gavrovesk/kicad/route";
+import type { RoutedConnection, StarvedPad } from "@gavrovesk/kicad/steproute";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { drcProblems } from "../../kicad/checks.js";
 import { narrowDrc } from "../../kicad/narrowed.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
@@ -53,6 +54,49 @@ export async function starvedPads(
     : (await starvedOn(job, places.length > 0 ? await textOf(before) : null, hub)).starved;
   const fresh = new Set(freshFindings(had, starved));
   return { pads: found.filter((each) => isOwn(each) || fresh.has(each.finding)).map(({ pad }) => pad), unknown: null };
+}
+
+/** How far KiCad's report may be off a pad's middle, in mm. */
+const SAME_PLACE = 0.05;
+
+/** Whether a pad is the one that KiCad calls starved. */
+export const isStarved =
+  ({ net, at }: StarvedPad) =>
+  (pad: BoardPad): boolean =>
+    pad.net === net && distance(pad.at, at) < SAME_PLACE;
+
+/** So many pieces of track at most lead from a starved pad: KiCad doesn't count every one. */
+const PIECES = 3;
+
+/**
+ * Leads pieces of track from starved pads into their pours until KiCad counts them, and answers those that help, and
+ * the pads that it still calls starved.
+ */
+export async function relieved(
+  start: BoardFile,
+  found: Starved,
+  spokes: (board: BoardFile, pads: readonly StarvedPad[]) => RoutedConnection[],
+  draw: (routes: readonly RoutedConnection[]) => Promise<BoardFile>,
+  starved: (board: BoardFile) => Promise<Starved>,
+): Promise<Starved & { added: RoutedConnection[] }> {
+  const added: RoutedConnection[] = [];
+  let [board, now] = [start, found];
+  for (let i = 0; i < PIECES && now.pads.length > 0; i++) {
+    const more = spokes(board, now.pads);
+    if (more.length === 0) break;
+    added.push(...more);
+    board = await draw(added);
+    now = await starved(board);
+  }
+  const isInVain = ({ from, path: [leg] }: RoutedConnection) =>
+    now.pads.some(
+      (each) =>
+        leg &&
+        "layer" in leg &&
+        leg.layer === each.layer &&
+        padsOf(start).some((pad) => isStarved(each)(pad) && `${pad.ref}.${pad.number}` === from),
+    );
+  return { ...now, added: added.filter((piece) => !isInVain(piece)) };
 }
 
 /**

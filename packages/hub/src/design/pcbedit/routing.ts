@@ -22,7 +22,6 @@ import { toAgent } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { bypassNote, bypassVias, isCapacitor } from "../../layout/bypassvias.js";
@@ -73,7 +72,7 @@ import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
 import { carryOut, filled, keepsFills, Refusal, readStart, refuse } from "./operations.js";
-import { type Starved, starvedPads } from "./relief.js";
+import { isStarved, relieved, type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets, lacksVia } from "./steps.js";
@@ -139,9 +138,6 @@ const cutShort = ({ nets }: RoutingStep, { routed }: WholeStep): string => {
   const again = fewer || routed.length > 0 ? `: call it again for what is left${fewer}` : "";
   return `The step’s time was over before all ways were tried${again}.`;
 };
-
-/** How far KiCad's report may be off a pad's middle, in mm. */
-const SAME_PLACE = 0.05;
 
 async function draw(
   { call, layout, kicadClasses, antennas, fab }: RouteJob,
@@ -255,9 +251,14 @@ async function draw(
   // What it was at last may not be the best that it has found.
   tellMade("");
   const { rejoined, routed, drawn } = result;
-  const { pads, unknown } = await starved(result.board, step.nets);
-  const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
-  const short = shortOfSpokes(result.board, pads, added);
+  const { pads, unknown, added } = await relieved(
+    result.board,
+    await starved(result.board, step.nets),
+    (board, pads) => spokes(board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules),
+    (routes) => fill(draws(result.board, opsOf(routes))),
+    (board) => starved(board, step.nets),
+  );
+  const short = shortOfSpokes(result.board, pads);
   const served = <Via extends { near: string }>(vias: readonly Via[]) =>
     vias.filter(({ near }) => isServed(start, refOf(near)));
   const feet = fitting(served(matchVias(result.board, settings, step.nets, step.id)), result.board, draws);
@@ -475,16 +476,14 @@ function notesOn(step: RoutingStep, result: Told, room: string | null, added: Ro
 const looseNote = (nets: readonly string[]) =>
   `Copper of ${nets.join(", ")} reaches no pad, and KiCad counts it as open: cleanup removes it.`;
 
-/** Tells of the pads whose thermal relief stays as it is, since no piece of track has found room. */
-function shortOfSpokes(board: BoardFile, starved: readonly StarvedPad[], added: readonly RoutedConnection[]) {
-  const names = starved.flatMap(({ net, at }) => {
-    const pad = padsOf(board).find((pad) => pad.net === net && distance(pad.at, at) < SAME_PLACE);
-    return pad ? `${pad.ref}.${pad.number} (${net})` : [];
+/** Tells of the pads whose thermal relief stays as it is, since no piece of track helps them. */
+function shortOfSpokes(board: BoardFile, starved: readonly StarvedPad[]): string | null {
+  const names = starved.flatMap((each) => {
+    const pad = padsOf(board).find(isStarved(each));
+    return pad ? `${pad.ref}.${pad.number} (${pad.net})` : [];
   });
-  const helped = new Set(added.map(({ net, from }) => `${from} (${net})`));
-  const left = unique(names).filter((name) => !helped.has(name));
-  return left.length > 0
-    ? `These pads have too few spokes into their pours, and a piece of track finds no way from them: ${left.join(", ")}. Make room beside them.`
+  return names.length > 0
+    ? `These pads have too few spokes into their pours, and a piece of track finds no way from them: ${unique(names).join(", ")}. Make room beside them.`
     : null;
 }
 

@@ -529,7 +529,7 @@ export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
 }
 
 export const spokesNote = (spokes: readonly RoutedConnection[]): string =>
-  `Tracks leave these pads too few spokes into their pours; a piece of track, which KiCad counts as one, leads from each: ${spokes.map(({ net, from }) => `${from} (${net})`).join(", ")}.`;
+  `Tracks leave these pads too few spokes into their pours; a piece of track, which KiCad counts as one, leads from each: ${unique(spokes.map(({ net, from }) => `${from} (${net})`)).join(", ")}.`;
 
 const isSecond = ({ coupled, apart }: RoutedConnection) => coupled !== undefined || apart === "second";
 
