@@ -1236,6 +1236,45 @@ it("hangs the coil of a radio's output on its line before the capacitors of the 
   expect(refs.filter((ref) => ["L1", "C1"].includes(ref))).toEqual(["L1", "C1"]);
 });
 
+it("stands a balun behind a radio's switch at its chip after the supply's capacitor, off the transmitter's pin", () => {
+  const netlist = netlistOf(
+    {
+      ANT: "AE1.1 U2.5",
+      TX: "U2.3 U1.3:RFO",
+      RX: "U2.1 T1.1",
+      "RFI+": "T1.4 U1.2:RFI_N",
+      "RFI-": "T1.3 U1.1:RFI_P",
+      BAT: "U1.4:PA1 R1.1 R2.1",
+      VBAT: "R1.2 J1.1",
+      VDD: "U1.5:VDD:power_in C1.1",
+      GND: "U1.6:GND:power_in U2.2:GND:power_in C1.2 R2.2 T1.2 J1.2",
+    },
+    {
+      AE1: { footprint: "RF_Antenna:A" },
+      C1: { value: "100n" },
+      T1: { lib: "Transformer:0868BM15C0001", footprint: "RF_Converter:Balun" },
+      U2: { lib: "RF_Switch:AS179-92LF" },
+    },
+  );
+  const design = factsOf({
+    netlist,
+    board: boardOf(
+      OUTLINE,
+      ...standing(
+        inARow(netlist, () => 0.8),
+        { AE1: "30 3" },
+      ),
+    ),
+  });
+  const { rows, model } = modelsOf(netlist);
+  const blocks = model.blocks.map(({ id }) => id);
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks })];
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), rows, "r"));
+  const served = ops.filter(({ ref }) => ["C1", "T1", "R1"].includes(String(ref)));
+  expect(served.map(({ ref }) => ref)).toEqual(["C1", "T1", "R1"]);
+  expect(served[1]).toMatchObject({ anchor: "U1.1" });
+});
+
 it("keeps an antenna's feed short and straight, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

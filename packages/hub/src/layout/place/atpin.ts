@@ -7,7 +7,7 @@ import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
 import { coilPin, isUnhurried } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
-import { isCap, isCoil, isInductor, isRelay } from "../roles/parts.js";
+import { isBalun, isCap, isCoil, isInductor, isRelay } from "../roles/parts.js";
 import { type NetTopology, netsOf, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import type { NetPin, PassiveRole, PinRef } from "../roles.js";
 import type { Compass } from "../slots.js";
@@ -68,6 +68,7 @@ function isHurried(progress: Progress, ref: string): boolean {
   const { t, roles } = progress.shared;
   return (
     partIs(t, ref, isCoil) ||
+    partIs(t, ref, isBalun) ||
     matchParts(t).has(ref) ||
     roles.some(
       (each) => each.ref === ref && (HURRIED.includes(each.role) || (each.role === "filter" && !isUnhurried(t, each))),

@@ -10,7 +10,7 @@ import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
 import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
-import { isCap, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
+import { isBalun, isCap, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
 import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -91,6 +91,11 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
     if (pin) placePart(progress, ref, pin);
   }
   place(inMatch("filter"));
+  // A balun that a switch parts from its antenna leaves the supply pins their capacitors, but comes before the rest.
+  for (const ref of those(isBalun)) {
+    const pin = balancedPin(progress, ref);
+    if (pin) placePart(progress, ref, pin);
+  }
   // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
   const isOwn = ({ net, anchor }: PassiveRole) =>
     net !== null &&
@@ -225,6 +230,19 @@ function otherHalf(progress: Progress, { ref, role, net, anchor }: PassiveRole):
     (each) => each.ref !== ref && each.role === role && each.net === net && progress.done.has(each.ref),
   );
   return first && pinsOfPart(t, first.ref).find((pin) => pin.net === net);
+}
+
+/** The chip's pin for a balun: the one that is farther from the chip's other radio lines, whose own match is there. */
+function balancedPin(progress: Progress, balun: string): NetPin | undefined {
+  const { t } = progress.shared;
+  const lines = pinsOfPart(t, balun).filter(({ net }) => !t.isGround(net) && !isSupply(t, net));
+  const pins = lines.flatMap(({ net }) => t.on(net).filter(({ ref }) => isIc(ref)));
+  return greatest(pins, (pin) => {
+    const others = pinsOfPart(t, pin.ref).filter(({ net }) => progress.isFeed(net));
+    const at = progress.pointOf(pin);
+    const away = others.map((other) => distance(at ?? [0, 0], progress.pointOf(other) ?? [0, 0]));
+    return away.length > 0 ? Math.min(...away) : 0;
+  });
 }
 
 /** Whether two pins are too far from each other to share a capacitor. */
