@@ -278,6 +278,36 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
   expect([best.result.failed.length, best.moved, without.result.failed.length]).toEqual([0, [], 1]);
 });
 
+test("a via to a plane whose pad would get no other stays while the others make room, also for a step of its net", async () => {
+  const ground = boardOf(
+    ...["0 0", "0 5"].map((at, i) => part(`C${i + 1}`, at, ["GND", "0 0"])),
+    filled("GND", "B.Cu", "plane", -5, -10, 25, 10),
+  );
+  const settings = drawnAt(0.2);
+  const tracks = [0, 5].map((y, i) => {
+    const path = [{ layer: "F.Cu", points: [[0, y], [1, y]] as [number, number][] }, { via: [1, y] as [number, number] }]; // biome-ignore format: a line's ends
+    return { op: "track", net: "GND", path, from: `C${i + 1}.1`, routed: true } as const;
+  });
+  const { board } = copperOps(ground, tracks, settings);
+  const { spec, rules } = stepSpec(namedStep(["B", "GND"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const drops = dropsOn(board, []);
+  const [first, second] = drops.map((drop) => drop.map(({ uuid }) => uuid));
+  const open = ["1", "2", "3"].map((pin) => ({ ...failed[0]!, from: `J1.${pin}`, closedBy: ["GND"] }));
+  const cutOff = { ...failed[0]!, net: "GND", from: "C1.1", to: "the GND plane" };
+  const tries: (readonly string[])[] = [];
+  const tools: RoomTools = {
+    async route(_, { yielding = [] }) {
+      tries.push(yielding);
+      const left = yielding.includes(first![0]!) ? [cutOff] : yielding.length > 0 ? open.slice(0, 2) : open;
+      return { failed: left, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+    },
+    ...{ freed: freedUnder(rules), redraw, drops, without: async () => board, specOf: () => spec },
+  };
+  const best = await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  expect(tries.slice(0, 3)).toEqual([[], [...first!, ...second!], second]);
+  expect(best.result.failed).toEqual(open.slice(0, 2));
+});
+
 test("an open connection may run through a plane on the back before any net makes room, through an inner one never", async () => {
   const settings = drawnAt(0.2);
   const board = withA(settings);

@@ -6,7 +6,9 @@ import { lineLength } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { type ClearanceRules, keepsClear, type NewCopper, Obstacles } from "../route/obstacles.js";
+import { type BoardPad, padsOf } from "../route/pads.js";
 import { fmt } from "../route/points.js";
+import { boxHolds } from "../spatial.js";
 import { planes } from "./open.js";
 import { type Copper, over } from "./routes.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
@@ -29,6 +31,12 @@ export function dropsOn(board: BoardFile, but: readonly string[]): Drop[] {
     const length = sum(tracks.map(({ points }) => lineLength(points)));
     return way.length === tracks.length + 1 && length > 0 && length <= LONGEST;
   });
+}
+
+/** The pads of its net that such a way leads from. */
+export function padsAt(board: BoardFile, drop: Drop): BoardPad[] {
+  const tips = drop.flatMap(({ kind, points }) => (kind === "via" ? [] : points));
+  return padsOf(board).filter((pad) => pad.net === drop[0]!.net && tips.some((tip) => boxHolds(pad.box, tip)));
 }
 
 /** The items that meet at their ends. */

@@ -9,9 +9,8 @@ import { boxOf } from "../geometry.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { boxOfShape } from "../route/distance.js";
 import { itemObstacles, type Obstacles, type Placed } from "../route/obstacles.js";
-import { padsOf } from "../route/pads.js";
 import { octile } from "../route/search.js";
-import { boxHolds } from "../spatial.js";
+import { padsAt } from "./drops.js";
 import { padEnd } from "./ends.js";
 import { planes } from "./open.js";
 import { over } from "./routes.js";
@@ -203,8 +202,7 @@ const aroundBut = ({ spec, routes, fixedBut }: Work, drops: readonly Standing[])
 function canLead(work: Work, drop: Standing): boolean {
   const { board, spec, rules, outline } = work;
   const { net, items } = drop;
-  const tips = items.flatMap(({ kind, points }) => (kind === "via" ? [] : points));
-  const pad = padsOf(board).find((pad) => pad.net === net && tips.some((tip) => boxHolds(pad.box, tip)));
+  const [pad] = padsAt(board, items);
   const via = items.find(({ kind }) => kind === "via");
   const plane = planes(board, [net]).get(net);
   if (!pad || !via || !plane) return false;

@@ -7,11 +7,12 @@
 //  2. the tracks that lie in the way, from pad to pad or branch;
 //  3. whole nets: those that alone take the room, then all that may make some, supplies last.
 // In the end the step's own tracks that take the room of what it lacks are drawn again after that.
-// A try holds only if the step lacks less afterwards, and no net that made room lacks more.
+// A try holds only if the step lacks less afterwards, and no net that made room lacks more. Vias whose pads found no
+// other way to their planes stay where they are in the next one.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
-import { type Drop, isOver, linkName, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Drop, isOver, linkName, padsAt, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../../layout/checks/survey.js";
@@ -45,7 +46,7 @@ export interface RoomTools extends TakerTools {
   redraw(made: WholeStep, nets: readonly string[], spec: RouteStepSpec): Promise<WholeStep>;
   /** The board without some tracks and vias, filled by KiCad. */
   without(copper: readonly CopperItem[]): Promise<BoardFile>;
-  /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
+  /** The ways to their planes that the router drew for pads before. Those that are cut off get another. */
   drops: readonly Drop[];
 }
 
@@ -122,6 +123,8 @@ class RoomSearch {
   /** What lies in the way of any try, by its uuids. */
   readonly #inWay = new Set<string>();
   readonly #movedInVain = new Set<string>();
+  /** By try, the ways to planes that gave way in it, and whose pads got no other. */
+  readonly #lost = new Map<Try, readonly Drop[]>();
   readonly #inVain: Try[] = [];
   #fault: string | null = null;
   /** How long the last try took, in ms. */
@@ -196,18 +199,27 @@ class RoomSearch {
 
   /** The cheapest offer that no try has had yet; null where there is none. */
   async #nextOffer(tries: readonly Try[], price: Price, { until }: Limit): Promise<Offer | null> {
-    const { board, settings, tools } = this.job;
+    const { board, spec, settings, tools } = this.job;
     const before = tries.at(-1)!;
     // What has made room may find itself closed in by others.
     const failed = tries.flatMap(({ result }) => result.failed);
     const closing = new Set(failed.flatMap(({ closedBy = [] }) => closedBy));
     for (const { inWay = [] } of failed) for (const uuid of inWay) this.#inWay.add(uuid);
-    const yielding = tools.drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+    const staying = [...this.#lost.values()].flat();
+    const free = tools.drops.filter((drop) => !staying.includes(drop));
+    const vias = free.flat().filter(({ net }) => closing.has(net!));
+    const yielding = vias.map(({ uuid }) => uuid);
+    // Beside nets that are drawn again, the step's own pads often find no place for another via.
+    const others = vias.flatMap(({ net, uuid }) => (spec.nets.includes(net!) ? [] : uuid));
     const firstNew = (choices: readonly (readonly CopperItem[])[]) =>
-      choices.map((gone): Offer => ({ gone, yielding })).find((offer) => !this.#offered.has(keyOf(offer))) ?? null;
+      choices
+        .map((gone): Offer => ({ gone, yielding: gone.length > 0 ? others : yielding }))
+        .find((offer) => !this.#offered.has(keyOf(offer))) ?? null;
 
     // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
     if (before === this.first && (this.#hasOuterPlane || yielding.length > 0)) return firstNew([[]]);
+    const sparing = before.gone.length === 0 && this.#lost.get(before)?.length ? firstNew([[]]) : null;
+    if (sparing) return sparing;
     const nets = makingRoom(board, closing, settings, this.#inWay);
     const inWay = stretches(board, [...this.#inWay]).filter(({ net }) => nets.includes(net!));
     // Supplies give up no more than that as whole nets either: one try of it then has all the time.
@@ -247,10 +259,13 @@ class RoomSearch {
       return null;
     }
     this.#took = Date.now() - began;
+    const lost = lostIn(this.#last.result, this.first.result, offer, tools.drops);
+    this.#lost.set(this.#last, lost);
     // What had too little time for it may do with more.
     if (gone.length === 0 || !isOver(limit)) this.#offered.add(keyOf(offer));
     if (gone.length === 0) this.#sparing.push(this.#last);
-    if (isBetter(board, spec, this.#best.result, this.#last, layout, settings)) this.#best = this.#last;
+    if (lost.length === 0 && isBetter(board, spec, this.#best.result, this.#last, layout, settings))
+      this.#best = this.#last;
     else if (gone.length > 0) this.#inVain.push(this.#last);
     return this.#last;
   }
@@ -268,6 +283,18 @@ class RoomSearch {
 }
 
 const keyOf = ({ gone, yielding }: Offer): string => [...gone.map(({ uuid }) => uuid), ...yielding].join();
+
+/** The ways to planes that gave way in a try, and whose pads it leaves open. */
+function lostIn(made: WholeStep, first: WholeStep, { yielding }: Offer, drops: readonly Drop[]): Drop[] {
+  const had = first.failed.map(linkName);
+  const open = made.failed.filter((each) => !had.includes(linkName(each))).flatMap(({ from, to }) => [from, to]);
+  if (open.length === 0) return [];
+  return drops.filter(
+    (drop) =>
+      yielding.includes(drop[0]!.uuid) &&
+      padsAt(made.board, drop).some(({ ref, number }) => open.includes(`${ref}.${number}`)),
+  );
+}
 
 /**
  * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may

@@ -156,7 +156,8 @@ async function draw(
   const { rules } = made;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
-  const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
+  const drops = dropsOn(start, []).filter((drop) => drop.every(isRouted));
+  const beside = drops.filter((drop) => drop.every(({ net }) => !step.nets.includes(net!)));
   const stood = stoodWider(before, start, settings);
   const narrow = stoodNarrower(before, start, settings);
   const spec: RouteStepSpec = {
@@ -168,7 +169,7 @@ async function draw(
     ...(stood.size > 0 && { stood }),
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
-    ...(drops.length > 0 && { drops: drops.map((drop) => drop.map(({ uuid }) => uuid)) }),
+    ...(beside.length > 0 && { drops: beside.map((drop) => drop.map(({ uuid }) => uuid)) }),
   };
   /** The edit draws a net as wide as its class, unless it is told another width. */
   const opsOf = (routes: readonly RoutedConnection[], { geometry } = spec) => {
