@@ -303,9 +303,21 @@ test("a via to a plane whose pad would get no other stays while the others make 
     },
     ...{ freed: freedUnder(rules), redraw, drops, without: async () => board, specOf: () => spec },
   };
-  const best = await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  const signal = new AbortController().signal;
+  const best = await routeWithRoom(board, spec, settings, emptyLayout(), tools, signal);
   expect(tries.slice(0, 3)).toEqual([[], [...first!, ...second!], second]);
   expect(best.result.failed).toEqual(open.slice(0, 2));
+
+  // A step that doesn't name the plane's net can't join its pads again: the call that does is told.
+  const alone = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board).spec;
+  const cutting: RoomTools["route"] = async (_, { yielding = [] }) => ({
+    failed: yielding.length > 0 ? [{ ...failed[0]!, closedBy: [], cuts: "GND" }] : open.slice(0, 1),
+    ...{ routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] },
+  });
+  const cut = await routeWithRoom(board, alone, settings, emptyLayout(), { ...tools, route: cutting }, signal);
+  expect(closedNote(board, alone, cut, settings)).toMatch(
+    'would cut GND apart. To have them looked for in a step that names that, too, and so may join it again, in one call: route_step {nets: ["B","GND"], layers: ["F.Cu"]}.',
+  );
 });
 
 test("an open connection may run through a plane on the back before any net makes room, through an inner one never", async () => {

@@ -196,7 +196,7 @@ interface Tried {
 export function closedNote(
   start: BoardFile,
   { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone" | "inVain">,
+  { result, moved, tried, cuts, parted = [], isCutShort }: Omit<Best, "fault" | "gone" | "inVain">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
   { swap, anew, inVain = [] }: Tried = {},
@@ -269,11 +269,12 @@ export function closedNote(
   }
   if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
   // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none
-  // did, it was the step's own that ran elsewhere.
-  const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
-  if (cuts.length > 0 && tried.size > 0 && withCuts.length <= MOST_NAMED)
+  // did, and no via either, it was the step's own that ran elsewhere.
+  const [cut, gone] = parted.length > 0 ? [parted, []] : [cuts, [...tried]];
+  const withCuts = unique([...closed.map(({ net }) => net), ...cut, ...gone]);
+  if (cut.length > 0 && (parted.length > 0 || gone.length > 0) && withCuts.length <= MOST_NAMED)
     return told(
-      `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${call([...tried], withCuts)} If that leaves some, ${room}`,
+      `Places that leave room for all would cut ${cut.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${call(gone, withCuts)} If that leaves some, ${room}`,
     );
   if (swap) {
     const { moved, result } = swap;

@@ -65,6 +65,8 @@ export interface Best extends Try {
    * Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart.
    */
   cuts: readonly string[];
+  /** The same where only vias to planes gave way: no tracks have to be taken off for such places. */
+  parted?: readonly string[];
   /** The tries for which others made room, and that were no better. */
   inVain: readonly Try[];
   /** Whether the step's time was over before all places were tried. */
@@ -193,8 +195,10 @@ class RoomSearch {
     const best = this.#best;
     const left = this.#last === best ? [] : this.#last.result.failed;
     const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
+    const spared = best === this.first ? this.#sparing.slice(1).map(({ result }) => result.failed) : [];
+    const parted = unique(spared.find((failed) => failed.every(({ cuts }) => cuts))?.map(({ cuts }) => cuts!) ?? []);
     const isCutShort = best.result.failed.length > 0 && isOver(this.job.spec);
-    return { ...best, tried: this.#movedInVain, inVain: this.#inVain, cuts, fault: this.#fault, isCutShort };
+    return { ...best, tried: this.#movedInVain, inVain: this.#inVain, cuts, parted, fault: this.#fault, isCutShort };
   }
 
   /** The cheapest offer that no try has had yet; null where there is none. */
