@@ -124,8 +124,12 @@ test("an agent designs a supply in an empty folder, and the person takes it back
   expect(await redo(place())).toMatchObject({ ok: true });
   expect(filesIn(root)).toEqual(made);
 
-  // The same calls in Plan mode read, and change nothing.
-  const vesk = filesIn(join(root, ".gavrovesk"));
+  // The same calls in Plan mode read, and change nothing. Which design comes first is noted once the files rest.
+  const vesk = await eventually(() => {
+    const files = filesIn(join(root, ".gavrovesk"));
+    expect(files).toHaveProperty(["project.json"]);
+    return files;
+  }, 100);
   const plan = await design("plan");
   expect(toolsOf(plan.chat())).toEqual(CALLS.map((name) => [`vesk_${name}`, name === "checks_run" ? "ok" : "error"]));
   expect(filesIn(root)).toEqual(made);
