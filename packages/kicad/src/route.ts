@@ -80,6 +80,7 @@ export {
 export { type BuiltPair, buildPair, fittedPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
 export {
+  copperCutOff,
   copperServing,
   padsOnWay,
   type RipUpOptions,

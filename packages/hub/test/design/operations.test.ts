@@ -403,3 +403,22 @@ it.each<[string, string[], PcbOp[]]>([
   expect(along).toEqual(summary.filter((line) => line.includes("serving")));
   expect(along.every((line) => line.includes("serving C1:"))).toBe(true);
 });
+
+it("takes off all of the router's ways over a part that comes to lie on one, also where its new pad touches them", async () => {
+  const layout = { ...emptyLayout(), classes: [{ id: "v", kind: "power", nets: ["V"], pairs: [], width: 1.8 }] };
+  const ends = ["J1 0 0", "U1 40 0"].map((each) => part(each.slice(0, 2), each.slice(3), ["V", "0 0"]));
+  const on = boardOf(...ends, part("C1", "20 0", ["V", "0 0"], ["G", "-3 1.8"]));
+  const way = (from: number): PcbOp => {
+    const points: [number, number][] = [
+      [from, 0],
+      [from + 20, 0],
+    ];
+    return { op: "track", net: "V", routed: true, path: [{ layer: "F.Cu", points }] };
+  };
+  const { board: joined } = await run([way(0), way(20)], layout as never, on);
+  const left = async (y: number) => {
+    const { board } = await run([{ op: "move", ref: "C1", by: [0, y], tracks: "remove" }], layout as never, joined!);
+    return copperItems(board!).length;
+  };
+  expect([await left(0.5), await left(-1.2)]).toEqual([2, 0]);
+});

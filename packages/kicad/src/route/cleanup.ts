@@ -165,13 +165,16 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
 /**
  * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would
  * then end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined
- * at such a pad, as where a supply leads from one part to the next.
+ * at such a pad, as where a supply leads from one part to the next. What is `cut` joins nothing any more, and of what
+ * ends there only that goes which `mayGo` lets.
  */
 export function servingOnly(
   board: BoardFile,
   reached: readonly CopperItem[],
   isOwn: (pad: PadNode) => boolean,
   throughPads = false,
+  cut: ReadonlySet<string> = new Set(),
+  mayGo: (item: CopperItem) => boolean = () => true,
 ): CopperItem[] {
   const net = readNets(
     board,
@@ -179,10 +182,12 @@ export function servingOnly(
   );
   const there = reached
     .flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? [])
-    .filter((node) => !isStitching(net, node));
+    .filter((node) => cut.has(node.id) || (mayGo(node.item) && !isStitching(net, node)));
   const pads = net.nodes.filter((node) => node.kind === "pad");
   const own = pads.filter(isOwn);
-  const gone: Node[] = own.filter((pad) => !throughPads || !joinsOthers(net, pad, own));
+  const gone: Node[] = there.filter(({ id }) => cut.has(id));
+  for (const { id } of gone) net.byId.delete(id);
+  gone.push(...own.filter((pad) => !throughPads || !joinsOthers(net, pad, own)));
   for (const { id } of gone) net.byId.delete(id);
   const places = new Map(there.map(({ id }, place) => [id, place]));
   let seen = 0;

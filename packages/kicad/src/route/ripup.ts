@@ -257,6 +257,23 @@ export function copperServing(board: BoardFile, refs: ReadonlySet<string>, throu
 }
 
 /**
+ * What led from others over some parts' pads, and leads nowhere once these have moved and some of it is cut, with what
+ * is cut, by their uuids. `mayGo` tells which may.
+ */
+export function copperCutOff(
+  board: BoardFile,
+  refs: ReadonlySet<string>,
+  cut: ReadonlySet<string>,
+  mayGo: (item: CopperItem) => boolean,
+): string[] {
+  const nets = unique(copperItems(board).flatMap(({ uuid, net }) => (cut.has(uuid) ? (net ?? []) : [])));
+  const { own } = reachedBy(board, ({ ref }) => refs.has(ref), nets);
+  const items = copperItems(board).filter(({ uuid }) => own.has(uuid));
+  const isOwn = ({ pin }: { pin: string }) => refs.has(pin.slice(0, pin.lastIndexOf(".")));
+  return servingOnly(board, items, isOwn, true, cut, mayGo).map(({ uuid }) => uuid);
+}
+
+/**
  * The tracks and vias that lead nowhere since the pads of some parts lie elsewhere, as with another footprint: on their
  * way they cross such a pad of another net, or they end loose between a part's pads.
  */

@@ -15,6 +15,7 @@ import {
 import { editBoard, followPads, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
 import {
   type ConnectResult,
+  copperCutOff,
   copperItems,
   copperServing,
   padsOf,
@@ -47,6 +48,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { LARGE } from "../around/large.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
+import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, inBoardNames, rulesOf, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
@@ -744,7 +746,7 @@ class Operations {
     const under = new Set(moved.flatMap((ref) => itemsUnder(board, ref, ending, rulesOf(this.settings))));
     const items = copperItems(board).filter(({ uuid }) => under.has(uuid));
     const gone = withHanging(board, items, false).map(({ uuid }) => uuid);
-    this.#takeOff(before, refs, gone);
+    this.#takeOff(before, refs, unique([...gone, ...copperCutOff(before, new Set(moved), under, isRouted)]));
   }
 
   /** What the pads of a part keep from copper of other nets, in mm. */
@@ -761,7 +763,7 @@ class Operations {
 
   /**
    * Tracks that joined others at the pads of parts that moved go all the same where one of
-   * these has come to lie on them.
+   * these has come to lie on them, and with them what of the router's leads nowhere then.
    */
   #clearUnder(moved: readonly string[]): void {
     const { edited, settings } = this;
@@ -771,7 +773,8 @@ class Operations {
       if (own.length === 0) continue;
       const ending = leadingTo(before, refs);
       const under = own.flatMap((ref) => itemsUnder(edited.board!, ref, ending, rulesOf(settings)));
-      this.#takeOff(before, refs, unique(under));
+      const cutOff = copperCutOff(before, new Set(refs), new Set(under), isRouted);
+      this.#takeOff(before, refs, unique([...under, ...cutOff]));
     }
   }
 
