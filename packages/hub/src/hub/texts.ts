@@ -27,6 +27,7 @@ import {
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, isList, parseSexpr, type SexprItem } from "@gavrovesk/protocol/kicad/sexpr";
+import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
 import { lately } from "./lately.js";
@@ -106,14 +107,25 @@ export async function lacksChange(path: string, text: string, before: string, af
   return kind !== undefined && (text === before || ask(isAllGone, kind, text, before, after));
 }
 
-/** Fills don't count: KiCad makes them anew. */
+/**
+ * Fills don't count: KiCad makes them anew. A newer KiCad writes every item anew, so of one that differs only what the
+ * change was about is looked at.
+ */
 export function isAllGone(kind: TextKind, text: string, before: string, after: string): boolean {
   const made = withoutRedrawn(compareTexts(kind, before, after) ?? []).filter(
     (change) => change.type !== "changed" || change.after.kind !== "zone",
   );
   const since = made.length > 0 && compareTexts(kind, before, text);
-  const differing = since && new Set(since.map(keyOf));
-  return differing ? made.every((change) => !differing.has(keyOf(change))) : false;
+  if (!since) return false;
+  const differing = new Map(since.map((change) => [keyOf(change), change]));
+  return made.every((change) => {
+    const other = differing.get(keyOf(change));
+    if (other?.type !== "changed") return !other;
+    if (change.type !== "changed") return true;
+    const [was, made, is] = [change.before, change.after, other.after].map(wordsOf);
+    const names = unique([...was!.keys(), ...made!.keys()]).filter((name) => was!.get(name) !== made!.get(name));
+    return names.length > 0 && names.every((name) => is!.get(name) === was!.get(name));
+  });
 }
 
 /**

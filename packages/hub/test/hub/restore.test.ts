@@ -471,6 +471,8 @@ it("tells whose changes a save has taken back, as by an editor that had the boar
   const { hub, projectId, root } = scene;
   const board = (at: number, more = "") =>
     `(kicad_pcb (version 20241229) (footprint "R" (layer "F.Cu") (uuid "r") (at ${at} 0))${more})`;
+  /** A newer KiCad writes every item anew. */
+  const inNewer = (saved: string) => saved.replace("20241229", "20260206").replace(/\(uuid "\w"\)/g, "$& (units)");
   const text = '(gr_text "Rev D" (at 0 0) (layer "F.SilkS") (uuid "t"))';
   put(scene, { "amp.kicad_pcb": board(1) });
   const stepTo = async (data: string) => {
@@ -490,7 +492,7 @@ it("tells whose changes a save has taken back, as by an editor that had the boar
     return hub.state.projects[projectId]!.outside?.at(-1);
   };
   expect(await save(board(3, text))).toMatchObject({ tookBack: [added] });
-  expect(await save(board(1, text))).toMatchObject({ tookBack: [added, moved] });
+  expect(await save(inNewer(board(1, text)))).toMatchObject({ tookBack: [added, moved] });
 });
 
 it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {
