@@ -475,6 +475,20 @@ export const takenOut = (
     return left && { ...left, isNew: true };
   });
 
+/**
+ * A text that an older KiCad wrote with the change from `before` to `after`, which others made to it in a newer one's
+ * words; null where that did more than give parts' fields other values.
+ */
+export const withNewValues = (text: string, before: string, after: string): Promise<string | null> =>
+  ask(valuesOnto, text, before, after);
+
+export function valuesOnto(text: string, before: string, after: string): string | null {
+  const made = readable(() => withoutFieldChange(text, after, before));
+  const fields = (one: string) => one.split('(property "').length;
+  // The older KiCad may not know the words of a new field.
+  return made !== null && fields(made) <= fields(text) ? made : null;
+}
+
 /** Null for texts that can't be read. */
 function readable<T>(read: () => T): T | null {
   try {

@@ -523,6 +523,24 @@ it("names the part that keeps a change from being undone, not only its file, nor
   );
 });
 
+it("takes a newer KiCad's save back, without that KiCad, where only a value was undone since", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const save = async (value: string, isNewer = false) => {
+    const [version, more] = isNewer ? [20260306, " (units)"] : [20250114, ""];
+    const part = (id: string, value: string) =>
+      `(symbol (lib_id "R")${more} (uuid "${id}") (property "Reference" "R") (property "Value" "${value}"${more}))`;
+    const sheet = `(kicad_sch (version ${version}) (uuid "s") (lib_symbols) ${part("a", value)} ${part("b", "5k")})`;
+    put(scene, { "amp.kicad_sch": sheet });
+    return { sheet, commit: (await hub.createCheckpoint(projectId, value)).commit };
+  };
+  const [first, chats, newer] = [await save("1k"), await save("2k"), await save("2k", true)];
+  const undo = (to: string, after: string) => hub.restore(projectId, to, { after, undo: true });
+  expect(await undo(first.commit, chats.commit)).toMatchObject({ ok: true });
+  expect(await undo(chats.commit, newer.commit)).toMatchObject({ ok: true });
+  expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(first.sheet);
+});
+
 it("names the net class that keeps a change from being undone, and leaves it when the rest is", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;

@@ -15,7 +15,16 @@ import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { diffNow, nameNow, renameAsNow } from "../namethen.js";
-import { beforeAllBut, type Clash, differingIn, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
+import {
+  beforeAllBut,
+  type Clash,
+  differingIn,
+  inTheWay,
+  itemChanges,
+  type Left,
+  withNewValues,
+  withoutChange,
+} from "../texts.js";
 import { inThread } from "../thread.js";
 import type { ChangedItem, DesignChange } from "../types.js";
 import { afterRestore, changeBetween, type Extent } from "../writers.js";
@@ -140,6 +149,11 @@ async function textWithout(
     const less = (leaves: boolean, carried: readonly string[] = []) =>
       withoutChange(kind, text, before, after, leaves, carried, isRedo);
     const left = (await less(leaves)) ?? ((await isAgain(kind, whole, text, before, after)) ? await less(true) : null);
+    // No KiCad here writes the older format as the newer: what others did since is done to the older text instead.
+    if (!left && kind !== "pro" && isOlder(before, after)) {
+      const older = await withNewValues(before, after, text);
+      if (older !== null) return { text: older, isNew: false };
+    }
     if (left || !follows || kind !== "pcb") return left;
     const carried = await carriedOnto(hub, projectId, path, now.text);
     return carried.length > 0 ? less(leaves, carried) : null;
