@@ -14,6 +14,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
 import {
   isDriven,
+  isLoadPin,
   isNamedSupply,
   isOutputPin,
   isSensePin,
@@ -494,8 +495,9 @@ export const nodeOf = ({
 const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => {
   if (isGround(pad.net!)) return false;
   const isTied = () => own.some((other) => other.net === pad.net && takesSupply(nodeOf(other)));
-  const isDriver = isDriven(nodeOf(pad)) && !isSensePin(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0;
-  return isOutputPin(nodeOf(pad)) || (isDriver && !isTied());
+  const isSupplied = () => own.some((other) => takesSupply(nodeOf(other)) && !isGround(other.net!));
+  const drives = isDriven(nodeOf(pad)) ? !isSensePin(nodeOf(pad)) : isLoadPin(nodeOf(pad)) && isSupplied();
+  return isOutputPin(nodeOf(pad)) || (drives && currentOf(rowOf, pad.net!) > 0 && !isTied());
 };
 
 /** The nets that a chip feeds or drives. */

@@ -2,16 +2,18 @@
 // through whatever necks the tracks of this step and of later ones leave there.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
 import { copperWays } from "./checks/routing/ways.js";
+import { padName } from "./checks/survey.js";
 import { hotFeet } from "./hotreturns.js";
 import { CARRYING, COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
-import { padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
+import { fedBy, padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
 import { isTvs, toldOf } from "./roles/parts.js";
 
 /** How far from the pad's middle, by copper, a via may be that stands there already, in mm. */
@@ -65,18 +67,30 @@ export function returnVias(
 function loadFeet(board: BoardFile, rowOf: RowOf): Foot[] {
   const currents = padCurrents(board, rowOf);
   const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
-  return board.netNames().flatMap((ground) => {
+  const chips = currents.flatMap(({ pad, net, amps }) => {
+    const part = isGround(net) && isIc(refOf(pad)) ? board.footprint(refOf(pad)) : undefined;
+    const from = part ? fedBy(part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
+    return from.length > 0 ? footOf(part!, net, from, amps, (own) => padName({ ...own, part: part! }) === pad) : [];
+  });
+  const parts = board.netNames().flatMap((ground) => {
     if (!isGround(ground)) return [];
     return [...returnsTo(board, ground, rowOf, limitsOn), ...bridgesTo(board, ground, rowOf)].flatMap(
       ({ ref, from, amps }) => footOf(board.footprint(ref)!, ground, [from], amps),
     );
   });
+  return [...chips, ...parts];
 }
 
-/** A part's largest pad to a ground; none where a leg in a hole reaches every plane. */
-function footOf(part: FootprintInfo, ground: string, from: readonly string[], amps: number): Foot[] {
+/** A part's largest pad to a ground, or the one that is asked for; none where a leg in a hole reaches every plane. */
+function footOf(
+  part: FootprintInfo,
+  ground: string,
+  from: readonly string[],
+  amps: number,
+  isAsked: (pad: PadInfo) => boolean = () => true,
+): Foot[] {
   const own = part.pads.filter(({ net }) => net === ground);
-  const pad = greatest(own, ({ size }) => size[0] * size[1]);
+  const pad = greatest(own.filter(isAsked), ({ size }) => size[0] * size[1]);
   return pad && !own.some(({ type }) => type === "thru_hole") ? [{ ref: part.reference, pad, from, amps }] : [];
 }
 

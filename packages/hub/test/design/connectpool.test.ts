@@ -867,8 +867,15 @@ it("leads capacitors to the plane that only a pour on their own side joins, wher
 it("stands vias where a load's current comes back to ground, as many as that needs, once", () => {
   const own = settings();
   const row = { kind: "high-current", current: 1.5 } as ClassRow;
-  const geometry = (net: string | null) => ({ ...own.geometry(net), ...((net === "LOAD" || net === "DC") && { row }) });
+  const carrying = ["LOAD", "DC", "MOTOR"];
+  const types = ["power_in", "power_in", "input", "passive"];
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(carrying.includes(net ?? "") && { row }) });
   const parts = [
+    // A half bridge whose output has no name, and whose pin 3 only sets it.
+    part("U1", "35 15", ["+12V", "0 0"], ["GND", "0 2", 0.5], ["GND", "0 4"], ["MOTOR", "2 1"]).replace(
+      /\(net/g,
+      () => `(pintype "${types.shift()}") (net`,
+    ),
     part("J1", "5 5", ["+12V", "0 0"], ["LOAD", "0 2"]),
     part("Q1", "15 5", ["GND", "0 2"], ["LOAD", "2 1"]),
     part("Q2", "25 5", ["GND", "0 2"], ["OTHER", "2 1"]),
@@ -882,8 +889,9 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
   expect(lacking(board, "DC").map(({ near }) => near)).toEqual(["D2.1", "D2.1"]);
+  expect(lacking(board, "MOTOR").map(({ near }) => near)).toEqual(["U1.2", "U1.2"]);
   expect(lacking(board, "LINE2").map(({ near }) => near)).toEqual(["D3.1"]);
-  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([7, 0]);
+  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([9, 0]);
   const { board: after } = copperOps(board, lacking(board), { ...own, geometry }, {});
   expect(lacking(after)).toEqual([]);
   // Half of the current flows through each.

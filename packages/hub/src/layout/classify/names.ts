@@ -64,6 +64,16 @@ export const isSetting = (pin: PinKind): boolean =>
 export const isDriven = (pin: PinKind): boolean =>
   ["output", "power_out", "open_collector", "open_emitter", "tri_state"].includes(pinType(pin));
 
+/** OUT1, ~OUTB, OUT_A+, LOUT-, OUTPUT1, O1, OA1, O1B2, AO1, 1Y. */
+const LOAD_PIN = /^(?:~?\{?(?:[+-]?[ABLR]?OUT(?:PUT)?_?[A-DLNPRU-W]?\d*[AB]?[+-]?|[AB]?O\d?[AB]?\d|\dY)\}?|~)?$/i;
+
+/**
+ * Whether a bridge or a driver may lead its load's current out by a pin: many of their symbols have it as a passive one,
+ * some without a name.
+ */
+export const isLoadPin = (pin: PinKind): boolean =>
+  (isDriven(pin) || ["passive", "unspecified"].includes(pinType(pin))) && LOAD_PIN.test(pinFn(pin));
+
 /** Whether a chip switches a current at a pin. A processor's pins are called anything. */
 export const isSwitchOutput = (pin: PinKind): boolean =>
   SWITCH_PIN.test(pinFn(pin)) && !["input", "bidirectional"].includes(pinType(pin));
