@@ -403,6 +403,24 @@ describe("proposed classes", () => {
       ]);
   });
 
+  it.each([
+    ["Power_Management:BTN8982TA", "High Current PN Half Bridge", "", "passive"],
+    ["Driver_Motor:TB6612FNG", "Driver IC for Dual DC motor", "AO1", "passive"],
+    ["Driver_Motor:L293", "Quadruple Half-H Drivers", "1Y", "output"],
+    ["hall:TAS5805M", "23W Stereo, Closed-Loop Class-D Audio Amplifier", "OUT_A+", "output"],
+    ["Power_Management:IPS6011PBF", "39V, 60A, Intelligent Power Switch High Side", "OUT", "output"],
+    ["Power_Management:AUIPS1041R", "Intelligent Power Low Side Switch, 39V, 4.5A", "D", "passive"],
+    ["Transistor_Array:ULN2803A", "Darlington Transistor Arrays", "O3", "open_collector"],
+    ["Driver_FET:LM5109MA", "Half-Bridge Gate Driver, Output Current 1.0A", "LO", "output", "signal"],
+    ["Amplifier_Audio:LM4810", "Dual 105mW Headphone Amplifier", "OUT1", "output", "signal"],
+    ["Sensor_Magnetic:X", "Full-bridge angle sensor", "OUT1", "output", "signal"],
+    ["Driver_Motor:DRV8871DDA", "Brushed DC Motor Driver", "nFAULT", "open_collector", "signal"],
+  ])("ask for the current of what %s (%s) feeds by %s", (lib, Description, pin, type, kind = "high-current") => {
+    const nets = { VCC: "U1.1:VCC:power_in J1.1", GND: "U1.2:GND:power_in J1.2 J2.2", OUT: `U1.3:${pin}:${type} J2.1` };
+    const { classes } = proposeClasses({ netlist: netlistOf(nets, { U1: { lib, fields: { Description } } }) });
+    expect(classes.find((each) => each.nets.includes("OUT"))?.kind).toBe(kind);
+  });
+
   it("take the two ends of a load for no pair", () => {
     const nets = {
       "/VIN": "U1.1:VIN:power_in R1.1",

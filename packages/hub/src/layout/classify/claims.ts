@@ -48,6 +48,7 @@ import {
   DEBUG_CLOCK,
   DIFFERENCE_PIN,
   fnMatches,
+  isLoadPin,
   isRfPart,
   isRfPin,
   isRfPort,
@@ -89,10 +90,16 @@ const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
-/** By KiCad's libraries, or the supply that only a driver has, and what its outputs are called. */
+/** By KiCad's libraries, by what their symbols say, or by the supply that only a driver has. */
 const LOAD_DRIVER = /^Driver_(?:Motor|Relay):/;
+const LOAD_CHIP = /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\bamplifier/i;
+/** What switches a load as well as a supply, which other pins tell. */
+const LOAD_SWITCH =
+  /\b(?:power(?:train)?|load|(?:high|low)[- ]side) switch(?:es)?\b|\b(?:darlington|transistor) arrays?\b|\bsource driver\b/i;
+const DRAIN_PIN = /^D(?:RAIN)?\d*$/i;
+/** What measures by a bridge, or drives one of transistors. */
+const NO_LOAD_CHIP = /\b(?:sens(?:or|ing)|gate|FET|controller|ADC|transducer|\d ?mW)\b/i;
 const LOAD_SUPPLY = /^V(?:M|MM|MOT|BB)[AB]?\d?$/i;
-const LOAD_PIN = /^(?:[AB]?OUT[AB]?\d*[AB]?|O[AB]\d)$/i;
 const ANALOG_NAME = /_(?:SENSE|FB)$/i;
 const USB_PIN = /^(?:USB_)?D[-+]$/i;
 
@@ -143,6 +150,10 @@ export function claimNets(
   for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines)])
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+  for (const net of nets) {
+    const claim = claims.get(net.name)!.kind === "signal" && asLoad(net, t, isLoadSwitch);
+    if (claim) claims.set(net.name, claim);
+  }
   for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;
@@ -341,15 +352,24 @@ function asSignal({ nodes }: NetlistNet): Claim {
   return pin ? plain("signal", "high", pinWord(pin)) : plain("signal", "medium", "nothing tells of another kind");
 }
 
-/** Drawn from KiCad's library, or with a pin for the supply of the motors alone. */
-const isLoadDriver = (t: NetTopology, ref: string): boolean =>
-  LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
-  (isIc(ref) && pinsOfPart(t, ref).some(({ node }) => fnMatches(node, LOAD_SUPPLY)));
+const isLoadDriver = (t: NetTopology, { ref, node }: NetPin): boolean =>
+  isLoadPin(node) &&
+  (LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
+    isCalled(t, ref, LOAD_CHIP) ||
+    (isIc(ref) && pinsOfPart(t, ref).some((own) => fnMatches(own.node, LOAD_SUPPLY))));
+
+const isLoadSwitch = (t: NetTopology, { ref, fn, node }: NetPin): boolean =>
+  (isLoadPin(node) || DRAIN_PIN.test(fn)) && isCalled(t, ref, LOAD_SWITCH);
+
+function isCalled(t: NetTopology, ref: string, chip: RegExp): boolean {
+  const { Description: text = "" } = t.parts.get(ref)!.fields;
+  return isIc(ref) && chip.test(text) && !NO_LOAD_CHIP.test(text);
+}
 
 /** What a motor's or a relay's driver feeds through a connector. */
-function asLoad({ name }: NetlistNet, t: NetTopology): Claim | null {
+function asLoad({ name }: NetlistNet, t: NetTopology, drives = isLoadDriver): Claim | null {
   const pins = t.on(name);
-  const driver = pins.find(({ ref, fn }) => LOAD_PIN.test(fn) && isLoadDriver(t, ref));
+  const driver = pins.find((pin) => drives(t, pin));
   const terminal = pins.find(({ ref }) => TERMINALS.has(prefixOf(ref)));
   if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
   return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
