@@ -38,7 +38,8 @@ export function verdictOf(line: ControlledLine, sections: readonly SectionReport
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
   const allowed = `more than ${share(most)} is a fault at ±${Math.round(target.tolerance * 100)}%`;
   return {
-    holds: sent <= most,
+    // As it is told: “2%” is no more than “2%”.
+    holds: percent(sent) <= percent(most),
     why: `with ${about} the whole line sends back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}`,
   };
 }
@@ -46,7 +47,8 @@ export function verdictOf(line: ControlledLine, sections: readonly SectionReport
 /** In Hz. */
 const FREQUENCIES = Array.from({ length: 200 }, (_, i) => (i + 1) * 1e8);
 
-const share = (power: number) => (power < 5e-4 ? "less than 0.1%" : `${round1(power * 100)}%`);
+const percent = (power: number) => round1(power * 100);
+const share = (power: number) => (power < 5e-4 ? "less than 0.1%" : `${percent(power)}%`);
 
 /** By the chain matrix [a, jb; jc, d] of lossless pieces. */
 function sentBack(pieces: readonly { z: number; length: number }[], ohms: number, hertz: number): number {

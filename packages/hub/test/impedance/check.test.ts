@@ -3,6 +3,7 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { impedanceCheck, type SolveCache } from "@gavrovesk/hub/impedance/check";
 import type { LineClass } from "@gavrovesk/hub/impedance/lines";
+import { verdictOf } from "@gavrovesk/hub/impedance/reflection";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
@@ -10,7 +11,7 @@ import { describeCheck, stillChecking } from "@gavrovesk/hub/mcp/impedance-tools
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
-import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
+import type { ControlledLine, ImpedanceReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
 import { factsOf, planOf, row } from "../layout/checked.js";
@@ -595,4 +596,14 @@ describe("the queue", () => {
       /^Invalid impedance request \(structure: [^;]+; stackup: [^;]+; layer: [^;]+\)\.$/,
     );
   });
+});
+
+it("judges by the figure that it tells", () => {
+  const line = { target: { ohms: 50, tolerance: 0.1 }, hertz: 2.4e9 } as ControlledLine;
+  const told = Array.from({ length: 40 }, (_, i) => {
+    const { holds, why } = verdictOf(line, [{ z: 98, s: null, length: 2.1 + i / 100 } as SectionReport])!;
+    return `${holds} ${/sends back ([\d.]+%)/.exec(why!)![1]}`;
+  });
+  expect(told.filter((each) => each.endsWith(" 2%"))).not.toContain("false 2%");
+  expect(new Set(told).size).toBeGreaterThan(2);
 });
