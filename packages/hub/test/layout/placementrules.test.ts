@@ -210,6 +210,14 @@ describe("Anchors", () => {
       "skipped: FEED: its parts are not on the board yet.",
       "skipped: Not on the board yet: Y1.",
     ]);
+    // They wait for their places beside it, one near the other.
+    const waiting = { U3: "10 110", AE1: "40 110", U2: "10 118", U1: "10 129", Y1: "10 140" };
+    expect(check("anchors", gadget(waiting), { classes }).said(401, 402, 403, 405)).toEqual([
+      "skipped: FEED: its parts are not on the board yet.",
+      "skipped: The RF parts or the converters are not on the board yet.",
+      "skipped: Not on the board yet: Y1.",
+      "skipped: The converters are not on the board yet.",
+    ]);
   });
 
   it("take an oscillator's supply for no clock line, and its rail's capacitors for no load", () => {

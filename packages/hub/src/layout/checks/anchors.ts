@@ -19,7 +19,7 @@ import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { powerChain } from "../powerchain.js";
-import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
+import { apart, isSupply, type Pin, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
 import { padBox } from "../slots.js";
@@ -83,10 +83,11 @@ function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord)
   }
 }
 
-function rfFeed(out: Verdicts, { board, netlist, brief, t, pad }: Scene, { rate, target }: Row, net: string) {
+function rfFeed(out: Verdicts, scene: Scene, { rate, target }: Row, net: string) {
+  const { board, netlist, brief, t } = scene;
   const ends = (netlist.nets.find(({ name }) => name === net)?.nodes ?? [])
     .filter(({ ref }) => partIs(t, ref, (part) => passiveOf(part) === null))
-    .map(({ ref, pin }) => pad(ref, pin));
+    .map((pin) => placedPad(scene, pin));
   const routed = sum(trackPieces(board, net).map(({ a, b }) => distance(a, b)));
   const length = routed > 0 ? routed : apart(ends[0], ends.at(-1));
   if (ends.length < 2) return;
@@ -106,7 +107,10 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-402", "No switch nodes.");
   const { min } = rule("LW-402").params;
-  const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), nodeCopper(board, switching));
+  const gap = copperGap(
+    placedOf(board, netCopper(board, netsOfKind(rf, "rf"))),
+    placedOf(board, nodeCopper(board, switching)),
+  );
   if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
   else if (gap < min)
     out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap, min)} from switch-node copper (${min} mm at least).`, {
@@ -115,7 +119,22 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   else out.fact("RF to converters", tenths(gap));
 }
 
-function crystalsAtPins(out: Verdicts, { t, pad, gap, crystals }: Scene) {
+/** Parts that wait for their places lie beside the board, near anything. */
+function isPlacedAt(board: BoardFile, at: Point): boolean {
+  const { box } = outlineOf(board);
+  return box === null || boxHolds(box, at);
+}
+
+function placedPad({ board, pad }: Scene, { ref, pin }: Pin): Point | null {
+  const at = pad(ref, pin);
+  return at && isPlacedAt(board, at) ? at : null;
+}
+
+const placedOf = (board: BoardFile, copper: readonly Piece[]): Piece[] =>
+  copper.filter(({ a }) => isPlacedAt(board, a));
+
+function crystalsAtPins(out: Verdicts, scene: Scene) {
+  const { t, gap, crystals } = scene;
   if (crystals.length === 0) out.skip("LW-403", "No crystal.");
   const { max } = rule("LW-403").params;
   const absent = new Set<string>();
@@ -123,12 +142,13 @@ function crystalsAtPins(out: Verdicts, { t, pad, gap, crystals }: Scene) {
   for (const own of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
     const { ref, pin, net } = own;
     // An oscillator shares its supply with ICs that it does not clock.
-    const at = pad(ref, pin);
+    const at = placedPad(scene, own);
     const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => isIc(other.ref));
     const ic = greatest(ics, (other) => -gap(own, other));
     if (!ic) continue;
     const d = gap(own, ic);
-    if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);
+    if (!at) absent.add(ref);
+    else if (!placedPad(scene, ic)) absent.add(ic.ref);
     else if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
     else if (d > (far.get(ref)?.d ?? 0))
       far.set(ref, {
@@ -197,7 +217,7 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { board, rows, crystals } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
-  const hot = nodeCopper(board, switching);
+  const hot = placedOf(board, nodeCopper(board, switching));
   if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
