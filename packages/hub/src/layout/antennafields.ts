@@ -47,6 +47,8 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
       return { antenna, polygon: area.points, layers: keptFree(board, area), own, isDrawn: true };
     });
 
+  const arms = armsOn(board, recorded);
+  const footed = new Set(arms.values());
   const ofParts = candidates.flatMap(({ ref, kind }) => {
     const part = partsOf(board).get(ref);
     if (kind !== "antenna" || !part) return [];
@@ -55,14 +57,17 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
     const nets = (points: readonly Point[]) =>
       part.pads.flatMap(({ net, at }) => (net && (!isIc(ref) || pointInPolygon(at, points)) ? net : []));
     // Of a module only the end is one.
-    const inner = edgeKind(part, 0)?.kind === "antenna" ? innerField(board, part) : null;
-    if (!inner) return drawn(ref, nets, isOwn);
-    const middle = centreOf(boxOf(inner.polygon));
-    const isRound = (area: RuleArea) => isOwn(area) || (area.ref === null && pointInPolygon(middle, area.points));
-    return [{ ...inner, layers: every }, ...drawn(ref, nets, isRound)];
+    const isWhole = edgeKind(part, 0)?.kind === "antenna";
+    const inner = isWhole ? innerField(board, part) : null;
+    // An arm in tracks is one itself, not the pad at its foot.
+    const isFoot = part.pads.some(({ net }) => footed.has(net ?? ""));
+    const taken = inner ? boxOf(inner.polygon) : isWhole && !isFoot && boxTaken(board, part);
+    if (!taken) return drawn(ref, nets, isOwn);
+    const isRound = (area: RuleArea) =>
+      isOwn(area) || (area.ref === null && pointInPolygon(centreOf(taken), area.points));
+    return [...(inner ? [{ ...inner, layers: every }] : []), ...drawn(ref, nets, isRound)];
   });
 
-  const arms = armsOn(board, recorded);
   if (arms.size === 0) return ofParts;
   const copper = groupBy(
     copperItems(board).filter(({ uuid }) => arms.has(uuid)),
@@ -93,7 +98,7 @@ export function keptFree(board: BoardFile, { layers }: Pick<RuleArea, "layers">)
   return ["F.Cu", "B.Cu"].every((side) => named.includes(side)) ? every : every.filter((on) => named.includes(on));
 }
 
-/** What the antenna itself takes; null for the pad at the foot of an arm in tracks. */
+/** What the antenna itself takes of the board; null for a spring or a wire, which stands off it from its one pad. */
 function innerField(board: BoardFile, part: FootprintInfo): Omit<AntennaField, "layers"> | null {
   const { reference: antenna, pads } = part;
   const nets = pads.flatMap(({ net }) => net ?? []);

@@ -235,8 +235,8 @@ it("writes the stackups that a fab publishes", async () => {
 it("draws the area round a printed antenna from its pads on, out to the board's edge and up to other parts", async () => {
   const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
   const yard = '(fp_rect (start -6 -5) (end 2 2) (layer "F.CrtYd"))';
-  const areaOf = async (ref: string, margin?: number, x = 15) => {
-    const antenna = part(ref, `${x} 6`, ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm} ${yard})`);
+  const areaOf = async (ref: string, margin?: number, x = 15, drawn = arm) => {
+    const antenna = part(ref, `${x} 6`, ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${drawn} ${yard})`);
     const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
     const start = boardOf(outline, antenna, part("C1", `${x + 4} 3`, ["A", "0 0"]));
     const around = { ref, ...(margin !== undefined && { margin }) };
@@ -256,6 +256,12 @@ it("draws the area round a printed antenna from its pads on, out to the board's 
     false,
   ]);
   expect(await areaOf("AE1", 1)).toEqual([{ x1: 9, y1: 1, x2: 17, y2: 5.5 }, false, false]);
+  const wired = await areaOf("AE1", undefined, 15, "");
+  expect(wired, "of one that draws none its courtyard, which its feed may enter").toEqual([
+    { x1: 9, y1: 1, x2: 17, y2: 8 },
+    false,
+    false,
+  ]);
   expect(await areaOf("NT1"), "of any other part its courtyard").toEqual([
     { x1: 9, y1: 1, x2: 17, y2: 8 },
     true,

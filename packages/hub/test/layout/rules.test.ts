@@ -649,6 +649,19 @@ describe("Edges", () => {
     expect(said(area, beside)).toEqual(["error AE1: AE1's antenna keepout holds 1 track or via (+3V3)."]);
   });
 
+  it("know the rule area over a spring antenna, which begins beside its one pad", () => {
+    const coil = '(fp_rect (start -20 -3) (end 1 3) (layer "F.CrtYd"))';
+    const spring = part("AE1", "30 5", ["RF", "0 0"]).replace(/\)$/, ` ${coil})`);
+    const area = `(zone (net "") (layers "*.Cu") (keepout (tracks allowed) (vias not_allowed) (copperpour not_allowed)) (polygon ${corners(8, 1, 28.5, 10)}))`;
+    const chip = part("U1", "36 5", ["RF", "0 0"]);
+    const said = (...items: string[]) => on(OUTLINE, spring, chip, track("RF", "30 5", "36 5"), ...items).said(305);
+    expect(said()).toEqual([expect.stringMatching(/^skipped: AE1's footprint draws no keepout/)]);
+    expect(said(area)).toEqual([]);
+    expect(said(area, track("A", "12 0.5", "12 12"))).toEqual([
+      "error AE1: AE1's antenna keepout holds 1 track or via (A).",
+    ]);
+  });
+
   it("ask for a keepout round an antenna that its footprint draws in copper, from its pads on", () => {
     const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
     const antenna = part("AE1", "15 6", ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm})`);

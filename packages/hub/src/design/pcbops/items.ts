@@ -98,7 +98,7 @@ export async function itemOps(
     if (isKind(op, "part", "parts")) changes.push(...allowedMoves(board, refs, op, rules));
     else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups, footprint));
-    else changes.push(...changesOf(op.op === "rule_area" ? roundPrinted(board, op) : op));
+    else changes.push(...changesOf(op.op === "rule_area" ? roundAntenna(board, op) : op));
   }
   return changes;
 }
@@ -276,14 +276,15 @@ function changesOf(
 }
 
 /**
- * Round an antenna that its footprint draws in copper, an area is the room that the antenna needs free: its courtyard
- * holds the pads, which need ground under them. The line that feeds it ends a little way in.
+ * An area round an antenna lets the line in that feeds it; the router keeps others out. Of one that its footprint draws
+ * in copper it is the room that the antenna needs free: its courtyard holds the pads, which need ground under them.
  */
-function roundPrinted(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
+function roundAntenna(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
   const { around, rules, ...area } = op;
   const part = around && board.footprint(around.ref);
-  const printed = part && edgeKind(part, 0)?.kind === "antenna" && printedRoom(board, part, around.margin);
-  if (!printed) return op;
+  if (!part || edgeKind(part, 0)?.kind !== "antenna") return op;
+  const printed = printedRoom(board, part, around.margin);
+  if (!printed) return { ...op, rules: { tracks: "allowed", ...rules } };
   const free =
     around.margin === undefined ? drawnKeepout(board, printed) : keepoutIn(board, printed.free, printed.room);
   return { ...area, rules: { tracks: "allowed", pads: "allowed", ...rules }, points: boxCorners(free) };
