@@ -189,6 +189,25 @@ describe("Anchors", () => {
     ).toEqual(["warning switch nodes: SS is 2.8 mm from switch-node copper (5 mm at least)."]);
   });
 
+  it("let a radio's own converter be as near its match and its crystal as its pins are, and no nearer", () => {
+    const netlist = netlistOf(
+      { SW: "U1.1:DCC_SW L1.1", XTA: "U1.2:XTA Y1.1", RFO: "U1.3:RFO FL1.1", FEED: "FL1.2 AE1.1" },
+      { FL1: { footprint: "RF_Converter:Balun" }, AE1: { footprint: "RF_Antenna:A" } },
+    );
+    const rows = [row("sw", "switching", ["SW"]), row("rf", "rf", ["FEED"])];
+    const said = (coil: string) => {
+      const board = boardOf(
+        part("U1", "0 0", ["SW", "0 0"], ["XTA", "0 3"], ["RFO", "4 0"]),
+        ...[part("L1", coil, ["SW", "0 0"]), part("Y1", "0 5", ["XTA", "0 0"])],
+        ...[part("FL1", "7 0", ["RFO", "0 0"], ["FEED", "2 0"]), part("AE1", "20 0", ["FEED", "0 0"])],
+      );
+      return check("anchors", { netlist, board }, { classes: rows }).said(402, 405);
+    };
+    expect(said("-3 0")).toEqual([]);
+    expect(said("7 2")).toEqual(["warning rf: RF copper is 1.4 mm from switch-node copper (3 mm at least)."]);
+    expect(said("1 6.5")).toEqual(["warning switch nodes: Y1 is 0.5 mm from switch-node copper (5 mm at least)."]);
+  });
+
   it("hear no switch node through ground, but for its vias", () => {
     const netlist = netlistOf({ SW: "U1.1:SW L1.1", REF: "U2.1:VREF C2.1" });
     const rows = [row("sw", "switching", ["SW"]), row("quiet", "analog", ["REF"])];

@@ -19,7 +19,8 @@ import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { powerChain } from "../powerchain.js";
-import { apart, isSupply, type Pin, partIs, pinsOfPart } from "../roles/topology.js";
+import { isBalun } from "../roles/parts.js";
+import { apart, isSupply, type NetPin, netsOf, type Pin, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
 import { padBox } from "../slots.js";
@@ -103,20 +104,39 @@ function rfFeed(out: Verdicts, scene: Scene, { rate, target }: Row, net: string)
   out.fact("RF feed", target ? `${feed}, controlled (${target.ohms} Ω)` : feed);
 }
 
-function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Row[]) {
+function rfFromConverters(out: Verdicts, scene: Scene, rf: readonly Row[]) {
+  const { board, rows, t } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-402", "No switch nodes.");
-  const { min } = rule("LW-402").params;
-  const gap = copperGap(
-    placedOf(board, netCopper(board, netsOfKind(rf, "rf"))),
-    placedOf(board, nodeCopper(board, switching)),
-  );
-  if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
+  const lines = netsOfKind(rf, "rf");
+  const copper = placedOf(board, netCopper(board, lines));
+  // A balanced radio's own pins lie behind its balun.
+  const beyond = lines.flatMap(t.on).flatMap(({ ref }) => (partIs(t, ref, isBalun) ? netsOf(t, ref) : []));
+  const pins = unique([...lines, ...beyond]).flatMap((net) => (t.isGround(net) ? [] : t.on(net)));
+  const gaps = switching.map((node) => ({
+    gap: copperGap(copper, placedOf(board, nodeCopper(board, [node]))),
+    min: leastFrom(scene, node, pins, rule("LW-402").params.min),
+  }));
+  const { gap, min } = greatest(gaps, (each) => each.min - each.gap)!;
+  const least = Math.min(...gaps.map((each) => each.gap));
+  if (!Number.isFinite(least)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
   else if (gap < min)
-    out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap, min)} from switch-node copper (${min} mm at least).`, {
-      missed: [gap, min],
-    });
-  else out.fact("RF to converters", tenths(gap));
+    out.hit(
+      "LW-402",
+      rf[0]!.id,
+      `RF copper is ${tenths(gap, min)} from switch-node copper (${figure(min, 1)} mm at least).`,
+      { missed: [gap, min] },
+    );
+  else out.fact("RF to converters", tenths(least));
+}
+
+/**
+ * How far a switch node has to keep from what hangs on some pins, in mm. A radio or a processor may have a converter of
+ * its own, and what leads to its pins need be no further from that than they are.
+ */
+function leastFrom({ t, gap }: Scene, node: string, pins: readonly NetPin[], most: number): number {
+  const shared = t.on(node).flatMap((hot) => pins.flatMap((pin) => (pin.ref === hot.ref ? { hot, pin } : [])));
+  return Math.min(most, ...shared.flatMap(({ hot, pin }) => (isIc(pin.ref) ? gap(hot, pin) : [])));
 }
 
 /** Parts that wait for their places lie beside the board, near anything. */
@@ -214,21 +234,24 @@ function passesThrough(a: Point, b: Point, box: Box): boolean {
 }
 
 function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
-  const { board, rows, crystals } = scene;
+  const { board, rows, crystals, t } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
-  const hot = placedOf(board, nodeCopper(board, switching));
-  if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
+  const hot = switching.map((node) => ({ node, copper: placedOf(board, nodeCopper(board, [node])) }));
+  if (hot.every(({ copper }) => copper.length === 0))
+    return out.skip("LW-405", "The converters are not on the board yet.");
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
-  const padsOn = (ref: string) => padsOf(board).filter((pad) => pad.ref === ref);
+  const fromCrystal = (ref: string) => {
+    const pads = padsOf(board).flatMap((pad) => (pad.ref === ref ? padPiece(pad) : []));
+    const pins = netsOf(t, ref).flatMap((net) => (t.isGround(net) || isSupply(t, net) ? [] : t.on(net)));
+    const gaps = hot.map(({ node, copper }) => ({ node, gap: openGap(board, copper, pads, min) }));
+    return Math.min(min, ...gaps.flatMap(({ node, gap }) => (gap < leastFrom(scene, node, pins, min) ? gap : [])));
+  };
   const near = [
     ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min) })),
-    ...crystals.map((ref) => ({
-      name: ref,
-      gap: openGap(board, hot, padsOn(ref).map(padPiece), min),
-    })),
+    ...crystals.map((ref) => ({ name: ref, gap: fromCrystal(ref) })),
   ]
     .filter(({ gap }) => gap < min)
     .map((each) => ({ ...each, off: -each.gap }))
