@@ -17,8 +17,8 @@ import {
   type ThreadMode,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { clip, oneLine, plural } from "@gavrovesk/protocol/text";
-import { onClock } from "./time.js";
+import { clip, clipLine, oneLine, plural } from "@gavrovesk/protocol/text";
+import { onClock, timeText } from "./time.js";
 import { editedFile } from "./tool-calls.js";
 
 export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "Staged", direct: "Agent" };
@@ -193,8 +193,8 @@ export function undoneText(undone: { part?: true }, { documents, files }: Beside
 }
 
 export type TurnEnding =
-  /** `resets` is the agent's own wording of the time, where `resetsAt` is not known. */
-  | { kind: "limit"; resetsAt: number | null; resets: string | null; window: string | null }
+  /** `resets` is the agent's own wording of the time, where `resetsAt` is not known; `said` all that it said. */
+  | { kind: "limit"; resetsAt: number | null; resets: string | null; window: string | null; said: string | null }
   | { kind: "completed" | "restart" | "stopped" }
   | { kind: "failed"; error: string };
 
@@ -208,24 +208,33 @@ export const ENDING_TAGS: Record<TurnEnding["kind"], string> = {
 };
 
 export function turnEnding({ status, error, limit }: ThreadItemOf<"turn-end">): TurnEnding {
-  const limited = (resetsAt: number | null, window: string | null): TurnEnding => ({
-    kind: "limit",
-    resetsAt,
-    resets: resetsAt === null ? resetText(error) : null,
-    window,
-  });
+  const limited = (known: number | null, window: string | null): TurnEnding => {
+    const seconds = /usage limit reached\|(\d{9,})/i.exec(error ?? "")?.[1];
+    const resetsAt = known ?? (seconds ? Number(seconds) * 1000 : null);
+    return {
+      kind: "limit",
+      resetsAt,
+      resets: resetsAt === null ? resetText(error) : null,
+      window,
+      said: error || null,
+    };
+  };
   if (limit) return limited(limit.resetsAt, limit.window);
   if (status === "completed") return { kind: "completed" };
   if (status === "interrupted") return { kind: error === HUB_RESTARTED ? "restart" : "stopped" };
-  if (!error || !isLimitText(error)) return { kind: "failed", error: error || "failed" };
-  const seconds = /usage limit reached\|(\d{9,})/i.exec(error)?.[1];
-  return limited(seconds ? Number(seconds) * 1000 : null, null);
+  return error && isLimitText(error) ? limited(null, null) : { kind: "failed", error: error || "failed" };
 }
 
 /** The time that a limit message quotes: "5pm" of "… · resets at 5pm." */
 export function resetText(text: string | null | undefined): string | null {
   const quoted = /\bresets?\s+(?:at\s+)?([^·|\n]*)/i.exec(text ?? "")?.[1] ?? "";
   return oneLine(quoted).replace(/[. ]+$/, "") || null;
+}
+
+/** Until when the usage limit lasts, else what the agent said of it: “… try again in 3 days”, after a link or two. */
+export function limitText({ resetsAt, resets, said }: Extract<TurnEnding, { kind: "limit" }>, now: number): string {
+  if (resetsAt !== null) return `${resetsAt <= now ? "reset" : "resets"} ${timeText(resetsAt, now)}`;
+  return resets ? `resets ${resets}` : clipLine(said ?? "", 240).replace(/\.$/, "");
 }
 
 export interface ResumeState {

@@ -9,6 +9,7 @@ import { changeMarks } from "../../src/lib/marks.js";
 import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
 import { noteClock, noteLags, onClock, timeNow } from "../../src/lib/time.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
+import { limitText, turnEnding } from "../../src/lib/turns.js";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -62,6 +63,21 @@ test("a progress line is shown only for the tool that runs last", () => {
   expect(activityText({ items: [] }, progress, true)).toEqual(["Writing the reply", ""]);
   expect(activityText({ items: [] }, { tool: MODEL_WAIT, text: "Retry 1" }, false)).toEqual(["Retry 1", ""]);
   expect([toolRunning(solving, "em_run"), toolRunning(solving, "sim_run")]).toEqual([true, false]);
+});
+
+test("a usage limit tells when it ends, else all that the agent said of it", () => {
+  const noon = new Date(2027, 0, 4, 12).getTime();
+  const told = (error: string, resetsAt: number | null = null, now = noon - 1) => {
+    const limit = { resetsAt, window: null };
+    const ending = turnEnding({ kind: "turn-end", turnId: "t", status: "failed", error, limit, at: now });
+    return ending.kind === "limit" && limitText(ending, now).replace(/\s/g, " ");
+  };
+  expect(told("You've hit your session limit · resets 1am")).toBe("resets 1am");
+  expect(told("Limit reached.", noon)).toMatch(/^resets 12:00/);
+  expect(told(`Usage limit reached|${noon / 1000}`, null, noon)).toMatch(/^reset 12:00/);
+  expect(told("You've hit your usage limit.\nTry again at 9 PM.")).toBe(
+    "You've hit your usage limit. Try again at 9 PM",
+  );
 });
 
 test("the history's words", () => {

@@ -21,6 +21,7 @@ import {
   besideDesign,
   changesBy,
   ENDING_TAGS,
+  limitText,
   MADE_ALREADY,
   type ResumeState,
   redoneWords,
@@ -237,16 +238,17 @@ export function ThreadSummary({
   // A turn that completed is only summed up for somebody who has been away.
   const left = ending.kind === "completed";
   const at = onClock(left ? thread.updatedAt : state.at);
-  const reset = ending.kind === "limit" && resetOf(ending, now);
+  const limited = ending.kind === "limit";
   const what = [
     ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90).replace(/\.$/, ""),
-    reset && `${ending.resetsAt !== null && ending.resetsAt <= now ? "reset" : "resets"} ${reset}`,
-    timeText(at, now),
+    limited && limitText(ending, now),
+    // A bare time beside a limit would be read as the limit's end.
+    limited ? `stopped ${timeText(at, now)}` : timeText(at, now),
     ...phrases.map(([short]) => short),
   ];
   const when = left ? `Last active ${durationText(now - at)} ago` : `Ended ${timeText(at, now)}`;
   const title = linesOf(
-    ending.kind === "failed" ? ending.error : when,
+    ending.kind === "failed" ? ending.error : linesOf(limited && ending.said, when),
     state.request,
     ...phrases.map(([, long]) => long),
     state.files.join(", "),
