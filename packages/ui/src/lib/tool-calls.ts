@@ -30,26 +30,69 @@ const TOOL_VERB_WORDS = {
 
 export type ToolVerb = keyof typeof TOOL_VERB_WORDS;
 
-/** Of our own tools; the others only ask. Old chats may hold `plan_set`. */
-const OWN_WRITES: ReadonlyMap<string, ToolVerb> = new Map<DesignTool | "plan_set", ToolVerb>([
-  ["sch_edit", "design"],
-  ["part_swap", "design"],
-  ["part_save", "design"],
-  ["project_create", "design"],
-  ["design_restore", "design"],
-  ["brief_edit", "brief"],
-  ["brief_diagram", "brief"],
-  ["brief_candidates", "brief"],
-  ["layout_edit", "layout"],
-  ["pcb_edit", "board"],
-  ["part_make", "tool"],
-  ["plan_set", "tool"],
-  ["connections_set", "tool"],
-  ["comment_add", "tool"],
-  ["comment_resolve", "tool"],
-  ["draft_note", "tool"],
-  ["next_steps", "tool"],
-]);
+/** What each of our own tools does; "vesk" those that only ask, solve or point. */
+const OWN_VERBS: Readonly<Record<DesignTool, ToolVerb>> = {
+  sch_edit: "design",
+  part_save: "design",
+  part_swap: "design",
+  project_create: "design",
+  design_restore: "design",
+  sim_model_add: "design",
+  brief_edit: "brief",
+  brief_diagram: "brief",
+  brief_candidates: "brief",
+  layout_edit: "layout",
+  pcb_edit: "board",
+  datasheet_get: "tool",
+  part_make: "tool",
+  draft_note: "tool",
+  connections_set: "tool",
+  comment_add: "tool",
+  comment_resolve: "tool",
+  panel_set: "tool",
+  panel_build: "tool",
+  fab_outputs: "tool",
+  next_steps: "tool",
+  fab_profile_set: "tool",
+  sim_bench_edit: "tool",
+  sim_setup_edit: "tool",
+  design_overview: "vesk",
+  part_get: "vesk",
+  net_get: "vesk",
+  parts_find: "vesk",
+  nets_find: "vesk",
+  sheet_get: "vesk",
+  checks_run: "vesk",
+  library_search: "vesk",
+  library_get: "vesk",
+  parts_health: "vesk",
+  datasheet_find: "vesk",
+  datasheet_page: "vesk",
+  connections_get: "vesk",
+  view_get: "vesk",
+  show: "vesk",
+  comments_get: "vesk",
+  impedance_calc: "vesk",
+  panel_get: "vesk",
+  brief_get: "vesk",
+  fab_profile_get: "vesk",
+  layout_get: "vesk",
+  layout_check: "vesk",
+  board_get: "vesk",
+  sim_status: "vesk",
+  sim_models: "vesk",
+  sim_bench_get: "vesk",
+  sim_vectors: "vesk",
+  sim_run: "vesk",
+  sim_sweep: "vesk",
+  thermal_run: "vesk",
+  em_plan: "vesk",
+  em_result: "vesk",
+  em_run: "vesk",
+  em_match: "vesk",
+  em_tune: "vesk",
+  impedance_check: "vesk",
+};
 
 /** Of the agent programs' tools, the first that fits. */
 const BY_NAME: readonly [ToolVerb, RegExp][] = [
@@ -68,8 +111,9 @@ export function toolKind({ name, input, idle }: Call): ToolVerb {
   if (!own && typeof recordOf(input).command === "string") return "command";
   if (!own)
     return isTodoTool(name) ? "todo" : (BY_NAME.find(([, pattern]) => pattern.test(name.toLowerCase()))?.[0] ?? "tool");
-  const dryRun = (own === "part_swap" || own === "pcb_edit") && recordOf(input).apply === false;
-  return (!dryRun && !idle && OWN_WRITES.get(own)) || "vesk";
+  if (idle || recordOf(input).apply === false) return "vesk";
+  // Old chats may hold tools that are gone.
+  return Object.hasOwn(OWN_VERBS, own) ? OWN_VERBS[own as DesignTool] : "tool";
 }
 
 /** "2 design changes, Read 1 file". */

@@ -8,7 +8,7 @@ import { z } from "zod";
 import type { PinPlan } from "../../sim/vendor/pins.js";
 import type { ModelAdded } from "../../sim/vendor.js";
 import { fail, lines, text } from "../answers.js";
-import { editHead, projectOf, table } from "../design.js";
+import { editHead, projectOf, table, unchanged } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 
 const KIND_WORDS: Readonly<Record<ModelKind, string>> = {
@@ -110,10 +110,13 @@ export const modelAdd = tool(
       const written = listed("Written before that: ", added.files) || "Nothing was written.";
       return fail(lines([added.error || "Not added.", written, plan]));
     }
-    if (!added.applied) return text(`${plan}\nNothing written yet: call again with apply: true to add it.`);
+    if (!added.applied)
+      return text(unchanged(chat, `${plan}\nNothing written yet: call again with apply: true to add it.`));
     return text(
       lines([
-        added.files.length > 0 ? await editHead(chat, added.files, undefined, added.saved) : "Nothing changed.",
+        added.files.length > 0
+          ? await editHead(chat, added.files, undefined, added.saved)
+          : unchanged(chat, "Nothing changed."),
         ...added.summary.map((line) => `- ${line}`),
         plan,
         ...added.health.map((row) => `Now: ${row.ref} ${KIND_WORDS[row.kind]}: ${row.note}${warningOf(row)}`),

@@ -45,7 +45,9 @@ export function ToolGroup({ calls, thread, project, actions }: ToolGroupProps) {
   const notDone = tools.length > 0 && done.length === 0;
   const { openedAt } = actions.layout;
   const warned = steps.find(({ kicad, at }) => reloadNote(kicad, onClock(at) < openedAt));
-  const head = notDone ? "Not done" : toolSummary(done) || plural(steps.length, "board change");
+  const rest = tools.length - done.length;
+  const did = toolSummary(done) || plural(steps.length, "board change");
+  const head = notDone ? "Not done" : rest > 0 ? `${did}, ${rest} not done` : did;
   return (
     <div className="tools">
       <button type="button" aria-expanded={open} onClick={() => setOpen(!open)}>
