@@ -228,10 +228,15 @@ describe("The class table", () => {
   });
 
   it("asks for no impedance where any will do", () => {
+    const radio = netlistOf(
+      { RFI_P: "U1.1 FL1.1", RFI_N: "U1.2 FL1.2", "USB_D+": "U1.3 J1.1" },
+      { FL1: { footprint: "RF_Converter:Balun" } },
+    );
     const said = (...pair: [string, string]) => {
       const classes = [row("bus", "diff", pair, { pairs: [pair] })];
-      return saidBy("LW-104", checkPhase("classes", factsOf(), planOf({ classes }), []));
+      return saidBy("LW-104", checkPhase("classes", factsOf({ netlist: radio }), planOf({ classes }), []));
     };
+    expect(said("RFI_P", "RFI_N"), "between a radio and its balun").toEqual([]);
     expect(said("CANH", "CANL")).toEqual([]);
     expect(said("USB_D+", "USB_D-")).toEqual([
       expect.stringMatching(/^error targets: bus \(diff\) has no impedance target/),

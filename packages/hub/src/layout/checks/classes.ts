@@ -7,6 +7,7 @@ import { fittedRefs, type LayoutFacts, usualClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
+import { isAtBalun } from "../roles/match.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_CLASSES } from "./words.js";
@@ -35,7 +36,7 @@ export function checkClasses(
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
   outgrown(out, facts, layout);
-  untargeted(out, layout);
+  untargeted(out, facts, layout);
   for (const row of rows) sizing(out, row, usualClearance(facts, layout));
   pairsTogether(out, rows, holders, proposal);
   coarseSignals(out, rows, proposal);
@@ -118,9 +119,14 @@ function sizing(out: Verdicts, row: ClassRow, usual: number) {
   }
 }
 
-function untargeted(out: Verdicts, layout: LayoutRecord) {
+function untargeted(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {
   const { kinds } = rule("LW-104").params;
-  const rows = layout.classes.filter((row) => kinds.includes(row.kind) && !row.target && !isFree(row));
+  const parts = new Map(netlist?.parts.map((part) => [part.ref, part]));
+  const balanced = new Set(netlist?.nets.flatMap((net) => (isAtBalun(net, parts) ? net.name : [])));
+  const isBalanced = ({ kind, nets }: ClassRow) => kind === "diff" && nets.every((net) => balanced.has(net));
+  const rows = layout.classes.filter(
+    (row) => kinds.includes(row.kind) && !row.target && !isFree(row) && !isBalanced(row),
+  );
   const named = rows.map(({ id, kind }) => ({ name: id, kind }));
   tellOnce(out, layout, ["LW-104", "targets"], named, (left) => {
     const list = left.map(({ name, kind }) => `${name} (${kind})`);

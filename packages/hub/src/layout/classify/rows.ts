@@ -10,6 +10,7 @@ import { firstFew, percent } from "@gavrovesk/protocol/text";
 import { frequenciesIn, hertzText } from "../checks/radio.js";
 import type { Lines } from "../finepitch.js";
 import { widthBasis, widthForKind } from "../ipc.js";
+import { isAtBalun } from "../roles/match.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
@@ -71,7 +72,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
   };
   const classes = [...groupBy(nets, rowKey).values()].map((own) => {
     const row = rowOf(own, claims, pairs);
-    if (row.kind === "rf" || row.kind === "diff") addTarget(row, own);
+    if (row.kind === "rf" || row.kind === "diff") addTarget(row, own, parts);
     if (row.kind === "rf") addFrequency(row, own, parts);
     if (row.kind === "power" || row.kind === "switching") {
       addCurrent(row, currents, input);
@@ -190,7 +191,7 @@ const NAMED_OHMS = /(?<![\d.])(\d{2,3})[ _]?(?:ohms?|Ω|Ω|R)(?![a-z])/i;
 
 export const namedOhms = (kicadClass: string): number | null => Number(NAMED_OHMS.exec(kicadClass)?.[1]) || null;
 
-function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
+function addTarget(row: ProposedClass, nets: readonly NetlistNet[], parts: ReadonlyMap<string, NetlistPart>): void {
   const mode = row.kind === "rf" ? "single" : "diff";
   const known = interfaceOfNets(nets, mode);
   const own = namedOhms(row.kicad);
@@ -202,7 +203,12 @@ function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
     return;
   }
   if (!known) {
-    row.evidence.push("Target: the names tell none, and LW-104 asks for one");
+    const isBalanced = mode === "diff" && nets.every((net) => isAtBalun(net, parts));
+    row.evidence.push(
+      isBalanced
+        ? "Target: none; it leads to a balun, as the chip's maker draws it"
+        : "Target: the names tell none, and LW-104 asks for one",
+    );
     return;
   }
   const { name, ohms, tolerance, controlled, rate } = known;

@@ -3,7 +3,7 @@
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import {
   ANALOG_PIN,
@@ -37,6 +37,10 @@ export const matchedNets = (t: NetTopology, ends: readonly string[]): Map<string
 /** The nets between the switches of RF lines and the chips behind them, likewise. */
 export const switchedNets = (t: NetTopology, lines: readonly string[]): Map<string, string> =>
   waysToChips(t, lines, (net) => t.on(net).some(({ ref, node }) => isRfPort(node, t.parts.get(ref))));
+
+/** Whether a net leads to a balun: what lies before that is as the chip's maker draws it, and of no known impedance. */
+export const isAtBalun = ({ nodes }: Pick<NetlistNet, "nodes">, parts: ReadonlyMap<string, Told>): boolean =>
+  nodes.some(({ ref }) => parts.has(ref) && isBalun(parts.get(ref)!));
 
 const hasChip = (t: NetTopology, net: string) => t.on(net).some((pin) => isAtChip(t, pin));
 
