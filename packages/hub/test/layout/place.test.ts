@@ -1214,26 +1214,56 @@ it("leads nothing from a chip's pin across its others, where a place a little fa
   expect(others.filter(({ box }) => cuts({ a, b }, box))).toEqual([]);
 });
 
-it("hangs the coil of a radio's output on its line before the capacitors of the supply that it brings", () => {
-  const radio = { RFO: "U1.1:RFO L1.1 L2.1", PA: "U1.2:VR_PA L1.2 C1.1", RF: "L2.2 AE1.1" };
+it.each<[string, Record<string, string>, string[]]>([
+  ["on its line", { RFO: "U1.1:RFO L1.1 L2.1", RF: "L2.2 AE1.1" }, ["L1", "C1"]],
+  ["behind the balun on it", { RFO: "U1.1:RFO L1.1 T1.1", RF: "T1.2 U2.3", ANT: "U2.5 AE1.1" }, ["T1", "L1", "C1"]],
+  [
+    "before what leads to a switch",
+    { RFO: "U1.1:RFO L1.1 C2.1", RF: "C2.2 U2.3", ANT: "U2.5 AE1.1" },
+    ["L1", "C2", "C1"],
+  ],
+])("hangs the coil of a radio's output %s, before the capacitors of the supply that it brings", (_, radio, order) => {
   const netlist = netlistOf(
-    { ...radio, GND: "U1.3:GND:power_in C1.2 AE1.2" },
-    { C1: { value: "100n" }, AE1: { footprint: "RF_Antenna:A" } },
+    { ...radio, PA: "U1.2:VR_PA L1.2 C1.1", GND: "U1.3:GND:power_in C1.2 AE1.2" },
+    {
+      AE1: { footprint: "RF_Antenna:A" },
+      C1: { value: "100n" },
+      C2: { value: "33p" },
+      T1: { lib: "RF_Filter:0900FM15K0039" },
+      ...("ANT" in radio && { U2: { lib: "RF_Switch:AS179-92LF" } }),
+    },
   );
-  const design = factsOf({
-    netlist,
-    board: boardOf(
-      OUTLINE,
-      ...standing(
-        inARow(netlist, () => 0.8),
-        { AE1: "30 3" },
-      ),
-    ),
-  });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "30 3", U2: "50 3" },
+  );
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1"] })];
   const { ops } = blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r") as Expanded;
   const refs = (ops as SpotOp[]).map(({ ref }) => ref);
-  expect(refs.filter((ref) => ["L1", "C1"].includes(ref))).toEqual(["L1", "C1"]);
+  expect(refs.filter((ref) => order.includes(ref))).toEqual(order);
+});
+
+it("turns a radio's chip so that its balun's lines lead to their switch, whatever else leads elsewhere", () => {
+  const netlist = netlistOf(
+    {
+      ...{ RFI_P: "U1.1:RFI_P T1.1", RFI_N: "U1.2:RFI_N T1.2", RX: "T1.3 U2.3", ANT: "U2.5 AE1.1" },
+      ...{ A: "U1.5 J1.1", GND: "U1.8:GND:power_in AE1.2" },
+    },
+    {
+      AE1: { footprint: "RF_Antenna:A" },
+      T1: { lib: "RF_Converter:Balun" },
+      U2: { lib: "RF_Switch:AS179-92LF" },
+    },
+  );
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "56 3", U2: "54 20", J1: "54 24" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 46, 35], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ rotation: 180 });
 });
 
 it("stands a balun behind a radio's switch at its chip after the supply's capacitor, off the transmitter's pin", () => {

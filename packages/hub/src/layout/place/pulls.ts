@@ -5,7 +5,8 @@ import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
-import { pinsOfPart } from "../roles/topology.js";
+import { isBalun } from "../roles/parts.js";
+import { partIs, pinsOfPart } from "../roles/topology.js";
 import type { NetPin } from "../roles.js";
 import { type Pull, sideOfPad } from "../slots.js";
 import { BESIDE } from "./laying.js";
@@ -65,7 +66,7 @@ export function linesHere(progress: Progress, ref: string): PlaceInOp["pulls"] {
   });
 }
 
-/** The pins that a part's line leads to, those behind waiting parts with two pads among them. */
+/** The pins that a part's line leads to, those behind waiting parts with two pads and baluns among them. */
 function pinsBeyond(progress: Progress, line: string, from: string): NetPin[] {
   const { t } = progress.shared;
   const nets = new Set([line]);
@@ -76,7 +77,7 @@ function pinsBeyond(progress: Progress, line: string, from: string): NetPin[] {
       if (pin.ref === from) continue;
       met.push(pin);
       const pins = progress.waits(pin.ref) ? pinsOfPart(t, pin.ref) : [];
-      if (pins.length === 2) for (const other of pins) nets.add(other.net);
+      if (pins.length === 2 || partIs(t, pin.ref, isBalun)) for (const other of pins) nets.add(other.net);
     }
   }
   return met;

@@ -9,7 +9,7 @@ import type { BoardBlock } from "../blocks.js";
 import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
 import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
-import { matchParts } from "../roles/match.js";
+import { isMatching, matchParts } from "../roles/match.js";
 import { isBalun, isCap, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
 import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
@@ -63,10 +63,22 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
     [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
   const isAtChip = ({ anchor }: PassiveRole) => anchor !== null && isIc(anchor.ref);
   place([...inMatch("series"), ...inMatch("filter").filter(isAtChip)]);
+  const placeBalun = (ref: string) => {
+    const pin = balancedPin(progress, ref);
+    if (pin) placePart(progress, ref, pin);
+  };
   // A coil that feeds the line from a supply of its chip hangs on it there, before that
-  // supply's capacitors take the place.
-  const isOnFeed = ({ ref }: PassiveRole) => netsOf(t, ref).some((net) => progress.isFeed(net));
-  place(serving("series").filter((each) => partIs(t, each.ref, isCoil) && isOnFeed(each)));
+  // supply's capacitors take the place; a balun that the line leads to stands in its way.
+  const ownLines = (ref: string) => netsOf(t, ref).filter((net) => !t.isGround(net));
+  const balunsOn = (net: string) => those(isBalun).filter((ref) => netsOf(t, ref).includes(net));
+  for (const { ref, anchor } of serving("series").filter((each) => partIs(t, each.ref, isCoil))) {
+    const baluns = ownLines(ref).flatMap(balunsOn);
+    for (const balun of baluns) placeBalun(balun);
+    if (baluns.length > 0 || ownLines(ref).some((net) => progress.isFeed(net))) placePart(progress, ref, anchor);
+  }
+  // It goes on from there, to its switch, before other parts shut it in.
+  for (const ref of those(isMatching))
+    if (netsOf(t, ref).every((net) => progress.isFeed(net))) placePart(progress, ref);
   // A crystal's lines must be short and go past nothing. What stands in them comes before it.
   const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
   const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
@@ -92,10 +104,7 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
   }
   place(inMatch("filter"));
   // A balun that a switch parts from its antenna leaves the supply pins their capacitors, but comes before the rest.
-  for (const ref of those(isBalun)) {
-    const pin = balancedPin(progress, ref);
-    if (pin) placePart(progress, ref, pin);
-  }
+  those(isBalun).forEach(placeBalun);
   // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
   const isOwn = ({ net, anchor }: PassiveRole) =>
     net !== null &&
