@@ -46,15 +46,30 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.getByText("Saved", { exact: true }).waitFor();
   await noteIs({ title: "Power budget" });
 
-  await edit({ op: "note", id: "power", text: "Theirs." });
-  await text.fill("Mine.");
-  await banner.waitFor();
+  // Nothing of it is unsaved, so it follows, and the caret with it.
+  await text.press("Control+Home");
+  await edit({ op: "note", id: "power", text: "From USB-C or a battery." });
+  await expect.poll(() => text.inputValue()).toBe("From USB-C or a battery.");
+  await page.keyboard.type("Power: ");
+  await noteIs({ text: "Power: From USB-C or a battery." });
+  await page.getByText("Saved", { exact: true }).waitFor();
+
+  const clash = async (mine: string, theirs: string) => {
+    await holdBack(page, "brief.edit");
+    await text.fill(mine);
+    await edit({ op: "note", id: "power", text: theirs });
+    await release(page);
+    await banner.waitFor();
+  };
+  await clash("Mine.", "Theirs.");
   await look(page, "brief-conflict");
+  await edit({ op: "note", id: "power", text: "Theirs, and more." });
+  await banner.getByText("power changed elsewhere: “Theirs, and more.”", { exact: true }).waitFor();
   await button(banner, "Keep mine").click();
   await noteIs({ text: "Mine." });
 
-  await edit({ op: "note", id: "power", text: "Theirs again." });
-  await text.fill("Mine again.");
+  await page.getByText("Saved", { exact: true }).waitFor();
+  await clash("Mine again.", "Theirs again.");
   await button(banner, "Use theirs").click();
   await notes.getByText("Theirs again.").waitFor();
   await page.getByText("Saved", { exact: true }).waitFor();

@@ -45,12 +45,13 @@ function openNote() {
   const editing = editingOf(doc, "power");
   const prose = new Prose(editing, { text: "", rev: 1 }, (text, base) => ({ op: "note", id: "power", text, base }));
   const onEnd = vi.fn();
+  const onNews = vi.fn();
   const answer = async (answer: unknown) => {
     await vi.runAllTimersAsync();
     waiting.shift()!(answer);
     await vi.runAllTimersAsync();
   };
-  return { doc, editing, prose, sent, answer, tell, reconnect, onEnd, close: prose.open(onEnd) };
+  return { doc, editing, prose, sent, answer, tell, reconnect, onEnd, onNews, close: prose.open(onEnd, onNews) };
 }
 
 test("a title and a text typed during a save follow it, each on the revision before, also when the editor has gone", async () => {
@@ -142,6 +143,44 @@ test("a text is saved without a question where somebody else has changed only th
     null,
     "saved",
   ]);
+});
+
+test("an open text follows what others make of it, unless something else is typed there", async () => {
+  const { prose, sent, answer, onNews } = openNote();
+  prose.read({ text: "Theirs", rev: 3 });
+  prose.type("Theirs and mine");
+  prose.read({ text: "Theirs again", rev: 4 });
+  expect([prose.text, onNews.mock.calls]).toEqual(["Theirs and mine", [["Theirs"]]]);
+  // What was typed is taken back before it is sent.
+  prose.type("Theirs");
+  await vi.runAllTimersAsync();
+  expect(prose.text).toBe("Theirs again");
+  prose.type("Mine");
+  await answer({ ok: true, rev: 5 });
+  expect(sent).toMatchObject([{ text: "Mine", base: 4 }]);
+  // Read before the save.
+  prose.read({ text: "Theirs again", rev: 4 });
+  expect(prose.text).toBe("Mine");
+});
+
+test("a conflict tells what the item is by now, and Keep mine is based on that", async () => {
+  let rev = 2;
+  const sent: BriefOp[] = [];
+  const { client } = fakeHub(async (method: string, { ops }: { ops: BriefOp[] }) => {
+    const summary = { text: `Theirs ${rev}`, rev, by: { kind: "person" } };
+    if (method !== "brief.edit") return { brief: { summary } };
+    sent.push(...ops);
+    return ops[0]!.base === rev ? { ok: true, rev: rev + 1 } : conflict("summary", rev, summary.text);
+  });
+  const doc = new BriefDocument(client, "project", () => {});
+  const edit = doc.edit([{ op: "summary", text: "Mine", base: 1 }]);
+  await vi.runAllTimersAsync();
+  rev = 3;
+  doc.reload();
+  await vi.runAllTimersAsync();
+  expect(doc.state.held?.conflicts).toMatchObject([{ rev: 3, current: { text: "Theirs 3" } }]);
+  doc.keepMine();
+  expect([await edit, sent.map(({ base }) => base)]).toEqual([{ saved: true, rev: 4 }, [1, 3]]);
 });
 
 test("a second conflict answers the first one's caller, and Keep mine can conflict again", async () => {

@@ -25,7 +25,8 @@ export function BriefTitle({ projectName }: { projectName: string }) {
 
 function TitleEditor({ title, projectName, onDone }: { title: string; projectName: string; onDone(): void }) {
   const { brief, api } = useBrief();
-  const { value: typed, changed, set: setTyped, done } = useTyped("brief title", title);
+  // Null while nothing is typed: Save must not send the old title over one that was changed elsewhere.
+  const { value: typed, changed, set: setTyped, done } = useTyped<string | null>("brief title", null);
   const [busy, setBusy] = useState(false);
   const close = () => {
     done();
@@ -36,6 +37,7 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
   useOnChange(changed, () => editing.titled(changed));
   const save = async () => {
     if (busy) return;
+    if (typed === null) return close();
     setBusy(true);
     const own = typed.trim() !== projectName && typed.trim();
     const { saved } = await editing.send((base) => ({ op: "summary", title: own || null, base }));
@@ -49,8 +51,8 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
         className="input"
         aria-label="Title"
         ref={takeFocus}
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
+        value={typed ?? title}
+        onChange={({ target }) => setTyped(target.value === title ? null : target.value)}
         onKeyDown={editorKeys(save, close)}
       />
       <EditorActions onSave={save} onCancel={close} busy={busy} />

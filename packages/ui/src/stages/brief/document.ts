@@ -1,7 +1,7 @@
 // The page's copy of one project's Brief, and the way its edits take to the hub. It is bound to its project and works
 // on when the stage is gone, so an editor's last save still arrives where it was typed.
 
-import type { BriefItem } from "@gavrovesk/protocol/brief/document";
+import { type Brief, type BriefItem, findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -48,6 +48,12 @@ const onTopOf = (conflicts: HeldConflict["conflicts"], ops: readonly BriefOp[]):
     const conflict = conflicts.find(({ id }) => id === itemOf(op));
     return conflict ? { ...op, base: conflict.rev } : op;
   });
+
+/** A conflict with what the item is by now: its author may have gone on since the hub told of it. */
+function asIn(brief: Brief, conflict: HeldConflict["conflicts"][number]): HeldConflict["conflicts"][number] {
+  const current = findItem(brief, conflict.id)?.item;
+  return current && current.rev > conflict.rev ? { ...conflict, current, by: current.by, rev: current.rev } : conflict;
+}
 
 type BriefClient = Pick<HubClient, "request" | "subscribe" | "snapshot">;
 
@@ -222,8 +228,9 @@ export class BriefDocument {
       const news = await this.#client.request("brief.read", { projectId: this.projectId });
       if (number < this.#readShown) return;
       this.#readShown = number;
-      const { read, error } = this.state;
+      const { read, error, held } = this.state;
       this.#set({
+        held: held && { ...held, conflicts: held.conflicts.map((conflict) => asIn(news.brief, conflict)) },
         // Each of the person's edits is read twice: at once, and when its event comes.
         read: JSON.stringify(news) === JSON.stringify(read) ? read : news,
         error: !read || this.#cause === "disconnected" ? null : error,

@@ -54,6 +54,13 @@ export class ItemEditing {
     return this.#waiting > 0 || this.base > rev;
   }
 
+  /** Whether an item of this revision can be shown in place of a saved text, on which the next edit is based then. */
+  follow(rev: number): boolean {
+    if (this.isAhead(rev)) return false;
+    if (!this.#titled) this.base = rev;
+    return true;
+  }
+
   /**
    * `make` is called when the edits before are answered; null has nothing to send any more, and counts as saved.
    * @param seen what the person edits, as they last saw it saved: what else of the item has changed asks them nothing

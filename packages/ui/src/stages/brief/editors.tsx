@@ -2,7 +2,7 @@
 
 import { findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
-import { type ReactNode, useEffect, useId, useState } from "react";
+import { type ReactNode, useEffect, useId, useRef, useState } from "react";
 import { type Typed, useTyped } from "../../desk.js";
 import {
   ConfirmButton,
@@ -238,7 +238,14 @@ export function ProseEditor({ id, item, op, again, label, placeholder, rows, onC
   const makeOp = useStable<Parameters<ProseOp>, BriefOp>((text, base) => (again || op)(text, base));
   const [prose] = useState(() => new Prose(editing, item, makeOp));
   const close = useStable(onClose);
-  useEffect(() => prose.open(close), [prose, close]);
+  const area = useRef<HTMLTextAreaElement>(null);
+  const place = useStable((element: HTMLTextAreaElement | null) => {
+    area.current = element;
+    takeFocus(element);
+  });
+  const showNews = useStable((text: string) => area.current && putText(area.current, text));
+  useEffect(() => prose.open(close, showNews), [prose, close, showNews]);
+  useOnChange(item.rev, () => prose.read(item));
   const removed = Boolean(again);
   useOnChange(removed, () => {
     prose.removed = removed;
@@ -257,7 +264,7 @@ export function ProseEditor({ id, item, op, again, label, placeholder, rows, onC
         title="Markdown"
         placeholder={placeholder}
         rows={rows}
-        ref={takeFocus}
+        ref={place}
         defaultValue={prose.text}
         onChange={(event) => prose.type(event.target.value)}
       />
@@ -269,4 +276,15 @@ export function ProseEditor({ id, item, op, again, label, placeholder, rows, onC
       </div>
     </fieldset>
   );
+}
+
+/** Only what differs is replaced, so that the caret stays between the same words. */
+function putText(area: HTMLTextAreaElement, text: string): void {
+  const was = area.value;
+  const shorter = Math.min(was.length, text.length);
+  let start = 0;
+  while (start < shorter && was[start] === text[start]) start++;
+  let end = 0;
+  while (end < shorter - start && was.at(-1 - end) === text.at(-1 - end)) end++;
+  area.setRangeText(text.slice(start, text.length - end), start, was.length - end, "preserve");
 }

@@ -1,10 +1,16 @@
-// A long text while it is edited: kept in the browser at every key, and saved whenever the typing pauses.
+// A long text while it is edited: kept in the browser at every key, and saved whenever the typing pauses. While nothing
+// in it is unsaved, it follows what others make of the item, since it would stand there as saved.
 
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../lib/brief-drafts.js";
 import type { ItemEditing } from "./editing.js";
 
 const PAUSE_MS = 800;
+
+interface ProseItem {
+  text: string;
+  rev: number;
+}
 
 export type ProseOp = (text: string, base: number) => BriefOp;
 
@@ -16,12 +22,15 @@ export class Prose {
   readonly #op: ProseOp;
   readonly #rev: number;
   /** Of a text that was typed earlier and never saved. */
-  readonly #draftBase: number | null;
+  #draftBase: number | null;
   /** Null when the item does not exist any more. */
   #saved: string | null;
+  /** The item as the page last read it. */
+  #latest: ProseItem;
+  #onNews: ((text: string) => void) | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(editing: ItemEditing, item: { text: string; rev: number }, op: ProseOp) {
+  constructor(editing: ItemEditing, item: ProseItem, op: ProseOp) {
     const start = draftState(readBriefDraft(editing.doc.projectId, editing.id), item);
     this.text = start.text;
     this.#editing = editing;
@@ -29,11 +38,16 @@ export class Prose {
     this.#rev = item.rev;
     this.#draftBase = start.unsaved ? start.base : null;
     this.#saved = item.text;
+    this.#latest = item;
   }
 
-  /** @returns what to call when the editor goes away, which saves one last time */
-  open(onEnd: () => void): () => void {
+  /**
+   * @param onNews shows a text that others have made of it
+   * @returns what to call when the editor goes away, which saves one last time
+   */
+  open(onEnd: () => void, onNews?: (text: string) => void): () => void {
     const editing = this.#editing;
+    this.#onNews = onNews;
     let ended = false;
     const leave = editing.join(this.#rev, () => {
       ended = true;
@@ -46,6 +60,12 @@ export class Prose {
       if (!ended) void this.save();
       leave();
     };
+  }
+
+  /** The page has read the item anew. */
+  read(item: ProseItem): void {
+    this.#latest = item;
+    this.#follow();
   }
 
   type(text: string): void {
@@ -73,6 +93,7 @@ export class Prose {
     );
     const { doc, id } = this.#editing;
     doc.sendLater(id, outcome.away ? () => this.save() : null);
+    if (outcome.saved) this.#follow();
     return outcome.saved;
   }
 
@@ -80,6 +101,16 @@ export class Prose {
     this.removed = false;
     this.#saved = null;
     return this.save();
+  }
+
+  #follow(): void {
+    const { text, rev } = this.#latest;
+    if (this.text !== this.#saved || !this.#editing.follow(rev)) return;
+    this.#draftBase = null;
+    if (text === this.text) return;
+    this.text = text;
+    this.#saved = text;
+    this.#onNews?.(text);
   }
 
   #keep(): void {
