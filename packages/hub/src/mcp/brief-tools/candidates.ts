@@ -33,7 +33,7 @@ const spec = z.object({
   typ: figure,
   max: figure,
   unit: upTo(10),
-  text: upTo(120),
+  text: upTo(120).describe("“rating” where max is what the part can do, such as a bit rate or an output power"),
   page: z.number().int().min(1).optional(),
 });
 
