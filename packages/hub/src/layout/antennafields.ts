@@ -56,16 +56,15 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
     // A module's is fed inside it: only pads that lie there lead in.
     const nets = (points: readonly Point[]) =>
       part.pads.flatMap(({ net, at }) => (net && (!isIc(ref) || pointInPolygon(at, points)) ? net : []));
-    // Of a module only the end is one.
-    const isWhole = edgeKind(part, 0)?.kind === "antenna";
-    const inner = isWhole ? innerField(board, part) : null;
-    // An arm in tracks is one itself, not the pad at its foot.
-    const isFoot = part.pads.some(({ net }) => footed.has(net ?? ""));
-    const taken = inner ? boxOf(inner.polygon) : isWhole && !isFoot && boxTaken(board, part);
-    if (!taken) return drawn(ref, nets, isOwn);
-    const isRound = (area: RuleArea) =>
-      isOwn(area) || (area.ref === null && pointInPolygon(centreOf(taken), area.points));
-    return [...(inner ? [{ ...inner, layers: every }] : []), ...drawn(ref, nets, isRound)];
+    // Of a module only the end is one, and an arm in tracks is one itself, not the pad at its foot.
+    const isFoot = part.pads.length === 1 && footed.has(part.pads[0]!.net ?? "");
+    // What its footprint keeps free is as its maker wants it.
+    const isKept = areas.some((area) => isOwn(area) && (area.no.tracks || area.no.vias));
+    const inner = edgeKind(part, 0)?.kind === "antenna" && !isFoot && !isKept ? innerField(board, part) : null;
+    if (!inner) return drawn(ref, nets, isOwn);
+    const middle = centreOf(boxOf(inner.polygon));
+    const isRound = (area: RuleArea) => isOwn(area) || (area.ref === null && pointInPolygon(middle, area.points));
+    return [{ ...inner, layers: every }, ...drawn(ref, nets, isRound)];
   });
 
   if (arms.size === 0) return ofParts;
@@ -98,7 +97,7 @@ export function keptFree(board: BoardFile, { layers }: Pick<RuleArea, "layers">)
   return ["F.Cu", "B.Cu"].every((side) => named.includes(side)) ? every : every.filter((on) => named.includes(on));
 }
 
-/** What the antenna itself takes of the board; null for a spring or a wire, which stands off it from its one pad. */
+/** What the antenna itself takes: a spring lies over the board from its one pad on. */
 function innerField(board: BoardFile, part: FootprintInfo): Omit<AntennaField, "layers"> | null {
   const { reference: antenna, pads } = part;
   const nets = pads.flatMap(({ net }) => net ?? []);
@@ -109,7 +108,7 @@ function innerField(board: BoardFile, part: FootprintInfo): Omit<AntennaField, "
       ...{ antenna, polygon: boxCorners(grow(printed, -RIM)), isDrawn: false },
       own: new Set(nets.filter((net) => !isGround(net))),
     };
-  const box = pads.length > 1 && boxTaken(board, part);
+  const box = boxTaken(board, part);
   return box ? { antenna, polygon: boxCorners(box), own: new Set(nets), isDrawn: false, isInner: true } : null;
 }
 

@@ -665,6 +665,9 @@ describe("Edges", () => {
     expect(said(area, track("A", "12 0.5", "12 12"))).toEqual([
       "error AE1: AE1's antenna keepout holds 1 track or via (A).",
     ]);
+    expect(said(area, track("A", "28.8 0.5", "28.8 12")), "also between the pad and the area").toEqual([
+      "error AE1: AE1, an antenna, stands over 1 track or via (A).",
+    ]);
   });
 
   it("ask for a keepout round an antenna that its footprint draws in copper, from its pads on", () => {

@@ -50,18 +50,18 @@ export function antennaKeepouts(
     ({ antenna, isDrawn, isInner }) =>
       (isDrawn || isInner) && (antenna === ref || (own.length === 1 && antenna === own[0]!.net)),
   );
-  const isInside = (item: CopperItem) =>
+  const isKeptOut = (item: CopperItem) =>
     keepouts.some((area) => {
       const isBarred =
         item.kind === "via" ? area.no.vias : area.no.tracks && keptFree(board, area).includes(item.layers[0]!);
       return isBarred && entersPolygon(item, area.points);
-    }) ||
-    // A rule area lets tracks pass for the feed's sake.
-    fields.some(({ polygon, layers, own }) => {
-      const isOn = item.kind === "via" || layers.includes(item.layers[0]!);
-      return isOn && !own.has(item.net ?? "") && entersPolygon(item, polygon);
     });
-  const inside = copperItems(board).filter(isInside);
+  // A rule area lets tracks pass for the feed's sake.
+  const isForeign = (item: CopperItem, { polygon, layers, own }: AntennaField) =>
+    (item.kind === "via" || layers.includes(item.layers[0]!)) &&
+    !own.has(item.net ?? "") &&
+    entersPolygon(item, polygon);
+  const inside = copperItems(board).filter((item) => isKeptOut(item) || fields.some((field) => isForeign(item, field)));
   const isDrawn = keepouts.length > 0 || fields.some((field) => field.isDrawn);
   const round = areas.filter((area) => fields.some(({ isDrawn, polygon }) => isDrawn && polygon === area.points));
   const half = unique([...keepouts, ...round]).flatMap((area) => {
@@ -97,7 +97,8 @@ export function antennaKeepouts(
     return;
   }
   const nets = unique(inside.map(({ net }) => net || "no net"));
-  const where = isDrawn ? `${ref}'s antenna keepout holds` : `${ref}, an antenna, stands over`;
+  const isKept = inside.some((item) => isKeptOut(item) || fields.some((one) => one.isDrawn && isForeign(item, one)));
+  const where = isKept ? `${ref}'s antenna keepout holds` : `${ref}, an antenna, stands over`;
   out.hit("LW-305", ref, `${where} ${counted(inside)} (${firstFew(nets, 4, ", ")}).`, {
     names: nets,
     at: inside[0]!.points[0],
