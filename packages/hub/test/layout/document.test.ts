@@ -193,6 +193,16 @@ describe("operations", () => {
     expect(adopted({ op: "class", id: "bus", nets: [] })).toEqual([true]);
   });
 
+  it("say which nets a row's new list leaves in no row", () => {
+    const give = (...nets: string[]) => ({ op: "class", id: "bus", kind: "signal", kicad: "Bus", nets });
+    const { layout } = apply(emptyLayout(), [give("/SDA", "/SCL")]);
+    const told = "bus: /SCL is in no row now: a row’s nets are given all together.";
+    expect(apply(layout, [give("/SDA")]).notes).toEqual([told]);
+    const other = { op: "class", id: "more", kind: "signal", kicad: "More", nets: ["/SCL"] };
+    expect(apply(layout, [give("/SDA"), other]).notes).toEqual([]);
+    expect(apply(layout, [{ op: "remove", id: "bus" }]).notes).toEqual([]);
+  });
+
   it("take the nets that the design has by now into a row that was adopted earlier", () => {
     const adopt = { op: "class", id: "signal", adopt: true };
     const taken = { ...adopt, nets: ["/GONE", "/SDA"], width: 0.3 };

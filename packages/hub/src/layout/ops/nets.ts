@@ -222,6 +222,19 @@ export function leaveOwned({ layout, adopted, notes }: Draft): void {
     }
 }
 
+/** Tells which nets a row's new list left out that no other row has: whoever adds one may think that the others stay. */
+export function tellDropped(before: LayoutRecord, { layout, context: { names }, notes }: Draft): void {
+  const kept = new Set(layout.classes.flatMap(({ nets }) => nets));
+  for (const row of layout.classes) {
+    const had = before.classes.find(({ id }) => id === row.id)?.nets ?? [];
+    const lost = had.filter((net) => !kept.has(net) && (names?.nets.has(net) ?? true));
+    if (lost.length > 0)
+      notes.push(
+        `${row.id}: ${firstFew(lost, 5, ", ")} ${lost.length === 1 ? "is" : "are"} in no row now: a row’s nets are given all together.`,
+      );
+  }
+}
+
 /** Tells of controlled lines whose gap to ground can't be had: between two nets KiCad keeps the larger clearance. */
 export function tellGaps({ layout, context, notes }: Draft, ops: readonly LayoutOp[]): void {
   const rowOf = (net: string) => [...layout.classes, ...context.proposal].find(({ nets }) => nets.includes(net));
