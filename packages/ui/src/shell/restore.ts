@@ -81,6 +81,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const asked = { projectId, commit, force, threadId, undo, ...more };
     const restoresIn = ({ projects }: HubState) => entryOf(projects, projectId)?.restores ?? [];
     const known = restoresIn(client.snapshot.state).length;
+    const refuse = (note: ToastNote) => toasts.show({ ...note, chat: threadId });
     // Somebody else may do what was refused here. Any other Undo of theirs leaves the refusal unread.
     const isSame = (made: RestoreRecord) => made.to === commit && made.undo === undo;
     const holds = (state: HubState) => !restoresIn(state).slice(known).some(isSame);
@@ -90,27 +91,27 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
         const title = "Leave what is named as it is, and take back all else of this change";
         const run = () => actions.runRestore({ ...wish, partly: true });
         const action = { label: `${verb} the rest`, title: undo ? title : undefined, run };
-        return toasts.show({ text: messageOf(error), error: true, action, holds });
+        return refuse({ text: messageOf(error), error: true, action, holds });
       }
       if (failureCode(error) === "faults") {
         const title = `The design then has what is told here. ${undo ? "Redo" : "Undo"} leads back.`;
         const run = () => actions.runRestore({ ...wish, withFaults: true });
         const action = { label: `${verb} anyway`, title, run };
         // Once somebody has changed the design, there may be others.
-        return toasts.show({ text: messageOf(error), error: true, action, holds, offers: asNow(projectId) });
+        return refuse({ text: messageOf(error), error: true, action, holds, offers: asNow(projectId) });
       }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";
       const restoring = { label: "Restore", title, run: () => actions.runRestore({ projectId, commit, threadId }) };
       // The refusal names only what is in the way, and the person's own saves would go without a word.
-      const run = () => toasts.show({ text: restoreAsks(false), action: restoring, holds });
-      toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run }, holds });
+      const run = () => refuse({ text: restoreAsks(false), action: restoring, holds });
+      refuse({ text: messageOf(error), error: true, action: { label: "Restore version", title, run }, holds });
     });
     if (!answer) return;
     if (!answer.ok) {
       const verb = verbOf(wish);
       const anyway = () => actions.runRestore({ ...wish, force: true });
-      return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
+      return refuse({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
     const {
@@ -179,6 +180,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {
     const thread = entryOf(state.threads, threadId);
     const verb = approveVerb(thread?.draft ?? {});
+    const tell = (note: ToastNote) => toasts.show({ ...note, chat: threadId });
     const known = thread?.items.filter(({ kind }) => kind === "draft").length;
     const answer = await ask("draft.approve", { threadId, force, head }, known);
     // A repeat names the same head: it approves what the person saw, not what the agent has staged since.
@@ -189,7 +191,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     if (answer.ok) {
       views.showNow();
       if (answer.already !== undefined)
-        return toasts.show({ text: [MADE_ALREADY.title, MADE_ALREADY.by(answer.already)].filter(Boolean).join(" · ") });
+        return tell({ text: [MADE_ALREADY.title, MADE_ALREADY.by(answer.already)].filter(Boolean).join(" · ") });
       const files = answer.files.length + (thread?.draft?.beside?.length ?? 0);
       const { replayed, fullLists = [] } = answer;
       const done = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(files, "file")}`;
@@ -201,19 +203,18 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       ].join("\n");
       const back = thread && answer.files.length > 0 && undoable(thread.projectId, answer, threadId);
       const holds = thread && untilLost(thread.projectId, answer.after);
-      toasts.show({ ...outcome(text, answer, detail), ...back, holds });
-    } else if ("openInKicad" in answer)
-      toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
+      tell({ ...outcome(text, answer, detail), ...back, holds });
+    } else if ("openInKicad" in answer) tell({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId, false, answer.where) };
       const text = `${BLOCK_LABELS[readDraftBlock(answer.again)]}${labelled(": ", differencesIn(answer.again))}`;
-      toasts.show({ text, title: answer.again, action, ...refused });
+      tell({ text, title: answer.again, action, ...refused });
     } else if ("unsaved" in answer) {
       // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
       const action = { label: `${verb} again`, run: again(false) };
-      toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, action, ...refused });
+      tell({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, action, ...refused });
     } else if (!answer.where) {
-      toasts.show({ text: answer.conflict, action: { label: `${verb} again`, run: again(false) }, ...refused });
+      tell({ text: answer.conflict, action: { label: `${verb} again`, run: again(false) }, ...refused });
     } else {
       const action = { label: "Discard and redo", run: () => actions.discardAndRedo(threadId, answer.conflict) };
       // A chat is Staged only while it has staged changes.
@@ -221,7 +222,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
         ? ""
         : " Redone, they go into the design directly, as steps that you can undo.";
       const conflict = directly && !answer.conflict.endsWith(".") ? `${answer.conflict}.` : answer.conflict;
-      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${conflict}${directly}`, action, ...refused });
+      tell({ text: `${BLOCK_LABELS.conflict}: ${conflict}${directly}`, action, ...refused });
     }
   }
 

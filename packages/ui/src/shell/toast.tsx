@@ -3,11 +3,12 @@
 // never changes another's files.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
-import type { HubState } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { entryOf, type HubState } from "@gavrovesk/protocol/state";
+import { joined, messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { CONNECTED_AGAIN, type Lost, lostIn, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Spinner, useOnChange } from "../kit.js";
+import { chatLabel } from "../lib/history.js";
 import type { StageId } from "../stages/list.js";
 import type { Place } from "./route.js";
 
@@ -15,6 +16,8 @@ export interface ToastNote {
   text: string;
   /** Its tooltip. */
   title?: string;
+  /** The chat whose changes it is about, which it names while the person looks at another. */
+  chat?: string | null;
   error?: boolean;
   /** What did not come through because the connection was lost. */
   lost?: Lost | null;
@@ -49,8 +52,10 @@ export interface Toasts {
 
 type Change = (now: ToastNote | null) => ToastNote | null;
 
-export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">): [ToastNote | null, Toasts] {
-  const { projectId, stage, followed } = place;
+export function useToast(
+  place: Pick<Place, "projectId" | "stage" | "followed" | "thread">,
+): [ToastNote | null, Toasts] {
+  const { projectId, stage, followed, thread } = place;
   const [notes, setNotes] = useState<ReadonlyMap<string | null, ToastNote | null>>(() => new Map());
   const toasts = useMemo(() => {
     const change = (project: string | null, next: Change) =>
@@ -85,7 +90,14 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
   const holds = useSnapshot(({ state }) => note?.holds?.(state) ?? true);
   useOnChange(holds, () => holds || toasts.change((now) => (now === note ? null : now)));
   const offers = useSnapshot(({ state }) => note?.offers?.(state) ?? true);
-  const shown = useMemo(() => (offers || !note ? note : { ...note, action: undefined }), [note, offers]);
+  const other = useSnapshot(({ state }) => {
+    const chat = note?.chat && note.chat !== thread?.id ? entryOf(state.threads, note.chat) : undefined;
+    return chat && chatLabel(chat);
+  });
+  const shown = useMemo(
+    () => note && { ...note, text: joined([other, note.text], " · "), action: offers ? note.action : undefined },
+    [note, other, offers],
+  );
   return [holds ? shown : null, toasts];
 }
 

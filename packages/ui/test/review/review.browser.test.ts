@@ -165,6 +165,12 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   const anyway = page.getByRole("alert").getByRole("button", { name: "Apply anyway" });
   await anyway.waitFor();
   await look(page, "held");
+  // It would apply them from any chat.
+  await page.getByRole("button", { name: "New chat" }).click();
+  await page.getByText("Chat “Change R1.” · Open in KiCad: ecc83-pp.kicad_sch", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "Chats" }).click();
+  await page.getByText("Change R1.", { exact: true }).click();
+  await page.getByText("Open in KiCad: ecc83-pp.kicad_sch", { exact: true }).waitFor();
   await anyway.click();
   const applied = page.getByText("Applied · 2 files");
   await applied.waitFor();
