@@ -153,6 +153,8 @@ export async function send(
     return { turnId: await start(hub, threadId, text, context, { starts, label }) };
   }
   if (starts) throw new Error("This chat is running. Start the steps when it has finished.");
+  const asked = label === undefined ? undefined : askedAlready(thread, text);
+  if (asked) return asked;
   const messageId = shortId();
   hub.commit({
     type: "MessageQueued",
@@ -164,6 +166,14 @@ export async function send(
     ...(label && { label }),
   });
   return { queued: messageId };
+}
+
+/** For what a button sends while a turn runs: two people may press it at once, as Resume after a stop. */
+function askedAlready({ items, runningTurn, queued }: ThreadState, text: string) {
+  const latest = items.findLast((item) => item.kind === "message" && item.role === "user");
+  if (runningTurn !== null && latest?.kind === "message" && latest.text === text) return { turnId: runningTurn };
+  const waiting = queued?.find((message) => message.text === text);
+  return waiting && { queued: waiting.id };
 }
 
 /** Withdraws a queued message. */

@@ -117,6 +117,18 @@ describe("a queue", () => {
     expect(scene.heard()[1]).toContain("Mode: Plan (changed from Agent).");
   });
 
+  it("has what a button sends only once, however many press it, and what is typed as often as it is sent", async () => {
+    const scene = await stage({ script: { turns: [[{ hang: "polite" }]] } });
+    const { hub, projectId } = scene;
+    const threadId = hub.createThread(projectId);
+    const press = (label: string) => hub.send(threadId, `${label} the work.`, undefined, { label });
+    const first = await press("Resume");
+    expect(await press("Resume")).toEqual(first);
+    expect(await press("Check")).toEqual(await press("Check"));
+    await hub.send(threadId, "Check the work.");
+    expect(scene.thread(threadId).queued).toMatchObject([{ label: "Check" }, { text: "Check the work." }]);
+  });
+
   it("is held by Stop, and gives way to the message chosen with Send now", async () => {
     const scene = await stage({ script: { turns: [[{ hang: "polite" }]] } });
     const { hub, projectId } = scene;
