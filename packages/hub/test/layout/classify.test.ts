@@ -10,7 +10,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
 import { boardOf, track } from "../../../kicad/test/copper.js";
 import { factsOf, planOf, row } from "./checked.js";
-import { GADGET, netlistOf } from "./circuit.js";
+import { GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 const wires = (...names: string[]) => netlistOf(Object.fromEntries(names.map((name, i) => [name, `U1.${i} U2.${i}`])));
 const rowsOf = (input: ClassInput) =>
@@ -462,6 +462,17 @@ describe("proposed classes", () => {
       )?.kind;
     expect(kindOf({ VIN: "U1.3:VIN C1.1", OUT: "U1.4:VOUT C2.1" })).toBe("switching");
     expect(kindOf({ VDD: "U1.3:VDD:power_in C1.1" })).toBe("signal");
+  });
+
+  it.each([
+    ["VLXSMPS", "power_in"],
+    ["DCC_SW", "power_out"],
+    ["DCC", "power_out"],
+  ])("take for a switch node what a chip's own converter switches, which its symbol calls a supply: %s", (fn, type) => {
+    const nets = { LX: `U1.1:${fn}:${type} L1.1`, CORE: "L1.2 U1.2:VDD:power_in C1.1", GND: "U1.3:VSS:power_in C1.2" };
+    const { rows, t } = modelsOf(netlistOf(nets));
+    expect(rows.find((each) => each.nets.includes("LX"))?.kind).toBe("switching");
+    expect([...t.rails]).toEqual(["CORE"]);
   });
 
   it("leave an oscillator's supply a rail", () => {

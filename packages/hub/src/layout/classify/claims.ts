@@ -54,6 +54,7 @@ import {
   isRfPort,
   isUnnamed,
   kicadName,
+  OWN_SWITCH_PIN,
   ownName,
   PORT,
   pinFn,
@@ -189,6 +190,7 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
   const pins = t.on(net.name);
   const pin =
     icPin(net, SWITCH_PIN) ??
+    icPin(net, OWN_SWITCH_PIN) ??
     pins.find((each) => isSwitchPin(t, each))?.node ??
     pins.find((each) => isChopper(t, each))?.node;
   const coil = net.nodes.find((node) => partIs({ parts }, node.ref, isInductor));

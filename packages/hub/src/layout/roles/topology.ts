@@ -12,6 +12,7 @@ import {
   DIFFERENCE_PIN,
   isDriven,
   isLeftOpen,
+  OWN_SWITCH_PIN,
   pinFn,
   SWITCH_PIN,
   takesSupply,
@@ -87,6 +88,7 @@ export function topology(
     !NOT_SUPPLY.test(pin.fn) &&
     !isLeftOpen(pin.node) &&
     !isNamedSwitch({ pinsOf }, pin) &&
+    !OWN_SWITCH_PIN.test(pin.fn) &&
     (takesSupply(pin.node) ||
       (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
       isNamedInput({ pinsOf, isGround }, pin));
