@@ -467,45 +467,52 @@ it("takes a bridge rectifier for what the supply passes, not for a clamp on its 
   expect([way.inTurn(["D2", "D1", "F1"]), way.isClamp("D1")]).toEqual([["F1", "D1", "D2"], false]);
 });
 
-it("stands what crosses an isolation barrier astride one line, and the others on their ground's side", () => {
-  const nets = {
-    "+3V3": "U2.1:VDD:power_in U1.1:VCC1:power_in PS1.2:+Vin:power_in C1.1 C2.1",
-    GND: "U2.3:GND:power_in U1.2:GND1:power_in PS1.1:-Vin:power_in C1.2 C2.2",
-    TX: "U2.2 U1.3",
-    "+5V_BUS": "U1.6:VCC2:power_in PS1.4:+Vout:power_out C3.1 R1.1",
-    GND_BUS: "U1.5:GND2:power_in PS1.3:-Vout:power_out C3.2 R1.2 J1.2",
-    BUS: "U1.4 J1.1",
-  };
-  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" }, C3: { value: "1u" } });
-  const small = (ref: string, i: number, one: string, other: string) =>
-    part(ref, `${6 * i} 60`, [one, "0 0"], [other, "2 0"]);
-  const isolator = ["+3V3", "GND", "TX", "BUS", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [
-    net,
-    i < 3 ? `0 ${2 * i}` : `9 ${10 - 2 * i}`,
-  ]);
-  const converter = ["GND", "+3V3", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [net, `0 ${2.54 * i}`]);
-  const board = boardOf(
-    OUTLINE,
-    part("U2", "8 20", ["+3V3", "0 0"], ["TX", "2 0"], ["GND", "4 0"]),
-    part("J1", "55 20", ["BUS", "0 0"], ["GND_BUS", "0 5"]),
-    part("U1", "0 50", ...isolator),
-    part("PS1", "20 50", ...converter),
-    ...[small("C1", 0, "+3V3", "GND"), small("C2", 1, "+3V3", "GND"), small("C3", 2, "+5V_BUS", "GND_BUS")],
-    ...[small("R1", 3, "+5V_BUS", "GND_BUS")],
-  );
-  const box: LayoutRegion["box"] = [14, 12, 45, 32];
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
-  const passives = [item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "PS1.2" })];
-  const plan = planOf({ regions, passives });
-  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), plan, modelsOf(netlist).rows, "r"));
-  const done = tryOut(board, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
-  const padsOf = (ref: string) => done.footprint(ref)!.pads;
-  const line = (padsOf("U1")[0]!.at[0] + padsOf("U1")[5]!.at[0]) / 2;
-  const isAstray = ({ net, at: [x] }: PadInfo) => x > line !== /BUS/.test(net!);
-  expect(["U1", "PS1", "C1", "C2", "C3", "R1"].flatMap(padsOf).filter(isAstray)).toEqual([]);
-  const input = padsOf("PS1")[1]!.at;
-  expect(Math.min(...padsOf("C2").map(({ at }) => distance(at, input)))).toBeLessThan(6);
-});
+it.each([
+  ["in a roomy region", [14, 12, 45, 32], 1],
+  ["in one that has no room for a large part on its own side", [14, 10, 34, 32], 4.5],
+] as const)(
+  "stands what crosses an isolation barrier astride one line, and the others on their ground's side %s",
+  (_, box, size) => {
+    const nets = {
+      "+3V3": "U2.1:VDD:power_in U1.1:VCC1:power_in PS1.2:+Vin:power_in C1.1 C2.1",
+      GND: "U2.3:GND:power_in U1.2:GND1:power_in PS1.1:-Vin:power_in C1.2 C2.2",
+      TX: "U2.2 U1.3",
+      "+5V_BUS": "U1.6:VCC2:power_in PS1.4:+Vout:power_out C3.1 R1.1",
+      GND_BUS: "U1.5:GND2:power_in PS1.3:-Vout:power_out C3.2 R1.2 R2.2 J1.2",
+      BUS: "U1.4 J1.1 JP1.1",
+      END: "JP1.2 R2.1",
+    };
+    const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" }, C3: { value: "1u" } });
+    const small = (ref: string, i: number, one: string, other: string) =>
+      part(ref, `${6 * i} 60`, [one, "0 0"], [other, "2 0"]);
+    const isolator = ["+3V3", "GND", "TX", "BUS", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [
+      net,
+      i < 3 ? `0 ${2 * i}` : `9 ${10 - 2 * i}`,
+    ]);
+    const converter = ["GND", "+3V3", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [net, `0 ${2.54 * i}`]);
+    const board = boardOf(
+      OUTLINE,
+      part("U2", "8 20", ["+3V3", "0 0"], ["TX", "2 0"], ["GND", "4 0"]),
+      part("J1", "55 20", ["BUS", "0 0"], ["GND_BUS", "0 5"]),
+      part("U1", "0 50", ...isolator),
+      part("PS1", "20 50", ...converter),
+      ...[small("C1", 0, "+3V3", "GND"), small("C2", 1, "+3V3", "GND"), small("C3", 2, "+5V_BUS", "GND_BUS")],
+      ...[small("R1", 3, "+5V_BUS", "GND_BUS"), small("R2", 4, "END", "GND_BUS")],
+      part("JP1", "50 50", ["BUS", "0 0", size], ["END", `0 ${size + 1}`, size]),
+    );
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [...box], blocks: ["u1"] })];
+    const passives = [item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "PS1.2" })];
+    const plan = planOf({ regions, passives });
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), plan, modelsOf(netlist).rows, "r"));
+    const done = tryOut(board, ops as unknown as SpotOp[], fromBox([...box]), { avoid: [] }).board;
+    const padsOf = (ref: string) => done.footprint(ref)!.pads;
+    const line = (padsOf("U1")[0]!.at[0] + padsOf("U1")[5]!.at[0]) / 2;
+    const isAstray = ({ net, at: [x] }: PadInfo) => x > line !== /BUS|END/.test(net!);
+    expect(["U1", "PS1", "C1", "C2", "C3", "R1", "JP1"].flatMap(padsOf).filter(isAstray)).toEqual([]);
+    const input = padsOf("PS1")[1]!.at;
+    expect(Math.min(...padsOf("C2").map(({ at }) => distance(at, input)))).toBeLessThan(6);
+  },
+);
 
 it("leaves a connector's larger block to a region of its own, where the rules ask for one", () => {
   const refsPlaced = (lines: number, { supplied = false, stand = {} }: { supplied?: boolean; stand?: object } = {}) => {

@@ -55,7 +55,7 @@ export function bestPlan(search: Search): Placed {
     ...fitted(
       board,
       region,
-      { avoid, offCopper, ...packing, triesAll },
+      { avoid, offCopper, roomFor: isolation?.roomFor, ...packing, triesAll },
       new Map([...cores, ...(isolation?.spots ?? [])]),
       (settled) => placeAll(start(), settled, headersFirst),
     ),

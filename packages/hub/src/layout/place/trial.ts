@@ -74,6 +74,8 @@ export interface Clear {
   avoid: readonly Area[];
   /** The tracks that stay. */
   offCopper?: OffCopper | undefined;
+  /** What a part has of a room: beside an isolation barrier only its own side. */
+  roomFor?: ((ref: string, room: Box) => Box) | undefined;
 }
 
 /** Runs placing operations. A part without room in the region gets a place beside it. */
@@ -129,7 +131,7 @@ export function packBulky(
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
-  { lead, pulls, offCopper }: Packing & { offCopper?: OffCopper | undefined },
+  { lead, pulls, offCopper, roomFor }: Packing & Pick<Clear, "offCopper" | "roomFor">,
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
@@ -139,10 +141,11 @@ export function packBulky(
     const { side } = board.footprint(ref)!;
     const stands = (chip: FootprintInfo) => chip.side === side && chip.reference !== ref && !ignore.has(chip.reference);
     const avoid = roomAtPins(standingParts(board), stands);
-    const end = bestSpot(board, ref, region, [], { ignore, avoid, pack: lead, offCopper });
+    const own = roomFor?.(ref, region) ?? region;
+    const end = bestSpot(board, ref, own, [], { ignore, avoid, pack: lead, offCopper });
     if (!end) continue;
     // It takes the same room the other way round.
-    const room = commonBox(region, grow(boxOfPart(withPart(board, ref, end), ref)!, SPOT_GRID));
+    const room = commonBox(own, grow(boxOfPart(withPart(board, ref, end), ref)!, SPOT_GRID));
     const drawn = pulls(ref);
     const spot = (drawn.length > 0 && bestSpot(board, ref, room, drawn, { ignore, avoid, offCopper })) || end;
     packed.set(ref, spot);
@@ -167,10 +170,11 @@ function spotWithin(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, 
   return spotFor(board, op.ref, region, pullsOf(board, op), options);
 }
 
-function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, clear: Clear) {
+function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, { roomFor, ...clear }: Clear) {
   const outline = boardOutline(board).box;
   if (!outline) return null;
-  const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
+  const round = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
+  const room = roomFor?.(op.ref, round) ?? round;
   return bestSpot(board, op.ref, room, pullsOf(board, op), { ignore: new Set(op.ignore), feeds: op.feeds, ...clear });
 }
 
