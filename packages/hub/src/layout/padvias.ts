@@ -495,8 +495,10 @@ export const nodeOf = ({
 const feeds = (pad: PadInfo, own: readonly PadInfo[], rowOf: RowOf): boolean => {
   if (isGround(pad.net!)) return false;
   const isTied = () => own.some((other) => other.net === pad.net && takesSupply(nodeOf(other)));
+  // A module may take a supply by a passive pin without a name, too.
+  const isLine = rowOf(pad.net!)?.kind === "high-current";
   const isSupplied = () => own.some((other) => takesSupply(nodeOf(other)) && !isGround(other.net!));
-  const drives = isDriven(nodeOf(pad)) ? !isSensePin(nodeOf(pad)) : isLoadPin(nodeOf(pad)) && isSupplied();
+  const drives = isDriven(nodeOf(pad)) ? !isSensePin(nodeOf(pad)) : isLine && isLoadPin(nodeOf(pad)) && isSupplied();
   return isOutputPin(nodeOf(pad)) || (drives && currentOf(rowOf, pad.net!) > 0 && !isTied());
 };
 

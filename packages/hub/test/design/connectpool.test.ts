@@ -890,6 +890,9 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
   expect(lacking(board, "DC").map(({ near }) => near)).toEqual(["D2.1", "D2.1"]);
   expect(lacking(board, "MOTOR").map(({ near }) => near)).toEqual(["U1.2", "U1.2"]);
+  // By such a pin a module may take a supply as well.
+  const fed = padCurrents(board, (net) => (net === "MOTOR" ? { ...row, kind: "power" } : null));
+  expect(fed.filter(({ pad }) => pad.startsWith("U1."))).toEqual([]);
   expect(lacking(board, "LINE2").map(({ near }) => near)).toEqual(["D3.1"]);
   expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([9, 0]);
   const { board: after } = copperOps(board, lacking(board), { ...own, geometry }, {});
