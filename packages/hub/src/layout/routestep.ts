@@ -29,6 +29,7 @@ import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { BARE, isUsb } from "./checks/routing/nets.js";
+import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { acrossCrystalLines, crystalLines, groundLost } from "./crystallines.js";
 import { guardedOn } from "./guarded.js";
@@ -131,11 +132,12 @@ export function stepSpec(
     const { width, clearance, pair: own, coupled, controlled, row } = settings.geometry(pair[0]);
     const size = own ?? { width, gap: clearance };
     if (row && isUsb(row)) return { nets: pair, ...size, skew: rule("LW-609").params.skew };
+    const isBound = controlled && !isOnlyReported(pair);
     // Where the gap is too small, that is to be told instead.
     return {
       nets: pair,
       ...size,
-      ...(!controlled && size.gap >= (coupled?.clearance ?? clearance) && { mayPart: true }),
+      ...(!isBound && size.gap >= (coupled?.clearance ?? clearance) && { mayPart: true }),
     };
   });
   const returns = board ? tracksAvoid(board, settings, layers, antennas) : [];

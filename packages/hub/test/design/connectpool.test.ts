@@ -156,6 +156,20 @@ describe("The routing plan", () => {
     expect(proposePlan(layout, null)).toEqual([]);
   });
 
+  it("keeps a pair with an impedance on one layer, and lets a bus that works at any cross its lines", () => {
+    const layersOf = (...pair: [string, string]) => {
+      const pads = pair.map((net, i): [string, string] => [net, `${i} 0`]);
+      const rows = [row("bus", "diff", pair, { pairs: [pair] })];
+      const roles: Parameters<typeof planned>[1] = [
+        ["F.Cu", "signal"],
+        ["B.Cu", "ground", "GND"],
+      ];
+      const file = boardOf(edge, part("U1", "0 0", ...pads), part("J1", "9 0", ...pads));
+      return proposePlan(planned(rows, roles), file).find(({ kind }) => kind === "diff")?.layers;
+    };
+    expect([layersOf("USB_D+", "USB_D-"), layersOf("CANH", "CANL")]).toEqual([["F.Cu"], ["F.Cu", "B.Cu"]]);
+  });
+
   it("gives a crystal's nets a step of their own, without vias, and each net of a high voltage one", () => {
     const clocked = boardOf(
       edge,
@@ -254,18 +268,19 @@ describe("The routing plan", () => {
     expect(pairs("USB+")).toBeUndefined();
   });
 
-  it.each([
-    ["rs485", false, [{ width: 0.25, gap: 0.2, mayPart: true }]],
-    ["rs485", true, [{ width: 0.25, gap: 0.2 }]],
-    ["usb", false, [{ width: 0.25, gap: 0.2, skew: 2.5 }]],
+  it.each<[string, boolean, [string, string], object]>([
+    ["bus", false, ["A", "B"], { mayPart: true }],
+    ["bus", true, ["A", "B"], {}],
+    ["bus", true, ["CANH", "CANL"], { mayPart: true }],
+    ["usb", false, ["A", "B"], { skew: 2.5 }],
   ])(
-    "lets a pair of class %s (controlled: %s) part only where nothing asks for its impedance",
-    (id, controlled, pairs) => {
-      const [own, nets] = [settings(), ["A", "B"] as [string, string]];
+    "lets a pair of class %s (with a target: %s) on %j part only where it works without its impedance",
+    (id, controlled, nets, more) => {
+      const own = settings();
       const line = row(id, "diff", nets, { pairs: [nets] });
       const geometry = (net: string | null) => ({ ...own.geometry(net), controlled, row: line });
       const { spec } = stepSpec(namedStep(nets, [], null), planned([line]), { ...own, geometry }, null);
-      expect(spec.pairs).toEqual(pairs.map((pair) => ({ nets, ...pair })));
+      expect(spec.pairs).toEqual([{ nets, width: 0.25, gap: 0.2, ...more }]);
     },
   );
 });

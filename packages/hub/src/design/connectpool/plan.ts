@@ -9,6 +9,7 @@ import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isFree } from "../../layout/classify/interfaces.js";
 import { isCrystal } from "../../layout/classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
@@ -34,7 +35,9 @@ export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRo
   const roles = layers?.roles ?? [];
   const signal = roles.filter(({ role }) => role === "signal" || role === "mixed").map(({ layer }) => layer);
   const outer = signal.filter((layer) => layer === "F.Cu" || layer === "B.Cu");
-  if (kind === "rf" || kind === "diff" || kind === "clock") {
+  // A pair that works at any impedance may cross its own lines by vias, as a bus does between a chip and its terminal.
+  const isBound = kind === "rf" || (kind === "diff" && !(row && isFree(row))) || kind === "clock";
+  if (isBound) {
     const ground = roles.find(({ role }) => role === "ground")?.layer ?? "In1.Cu";
     return [ground !== "In1.Cu" && outer.includes("B.Cu") ? "B.Cu" : "F.Cu"];
   }
