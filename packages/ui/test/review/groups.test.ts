@@ -108,6 +108,25 @@ test("a finding leads to the part that it names, else to its lines or its first 
   ]);
 });
 
+test("a missing connection names its net and leads to both ends", () => {
+  const at = (description: string, x: number) => ({ description, uuid: `${x}`, x, y: 0 });
+  const [pad, far] = [at("Pad 4 [/IN{slash}A] of U2 on F.Cu", 1), at("Pad 2 [/IN{slash}A] of C9 on F.Cu", 60)];
+  const [track, zone] = [at("Track [GND] on B.Cu, length 9 mm", 3), at("Zone [GND] on B.Cu", 9)];
+  const ends = [
+    [pad, far],
+    [track, { ...far, description: "Pad 2 [GND] of C4 on F.Cu" }],
+    [track, zone],
+  ];
+  const drc = run(ends.map((items) => ({ ...finding({ source: "unconnected" }), items })));
+  const { rows } = group("drc", { checks: { erc: null, drc } });
+  expect(rows.map(({ meta }) => meta)).toEqual(["/IN/A · U2, C9", "GND · C4", "GND"]);
+  expect(rows.map(({ open }) => open)).toMatchObject([
+    { places: [[[1, 0]], [[60, 0]]] },
+    { places: [[[3, 0]], [[60, 0]]] },
+    { x: 3, lineIds: ["3"] },
+  ]);
+});
+
 test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
   const hit = { rule: "LW-1", target: "U1", text: "Far", severity: "error" };
   const findings = [

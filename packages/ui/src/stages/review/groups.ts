@@ -13,6 +13,7 @@ import {
   findingPlace,
   isLive,
   type NetlistNet,
+  netIn,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
@@ -550,8 +551,6 @@ function uncheckedRow(needs: readonly UncheckedNeed[]): ReviewRow[] {
 
 // KiCad's own checks
 
-const DRC_SOURCE_LABELS = { drc: "", parity: "Schematic parity", unconnected: "Unconnected" } as const;
-
 /** The same run is grouped anew with each news of another source, and a large board has thousands of findings. */
 const groupsMade = new WeakMap<readonly Finding[], CheckGroup>();
 
@@ -589,14 +588,23 @@ function findingRow(finding: Finding): ReviewRow | null {
   const isThere = ({ x, y }: FindingItem) => x === place?.x && y === place?.y;
   const lines = LINES.map((line) => items.filter(({ description }) => line.test(description)));
   const lineIds = lines.find((alike) => alike.some(isThere))?.flatMap(({ uuid }) => uuid ?? []);
+  const places = source === "unconnected" && !lineIds && endsOf(finding);
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
-    meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
+    meta: source === "erc" ? ercMeta(finding) : drcMeta(finding),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: betweenParts(finding) ?? (file && place ? { kind: "locate", file, ...place, ref, lineIds, finding } : null),
+    open:
+      betweenParts(finding) ??
+      (file && place ? { kind: "locate", file, ...place, ref, lineIds, finding, ...(places && { places }) } : null),
   };
+}
+
+/** Both ends of a missing connection, which may lie far apart. A zone's place is only a corner of it. */
+function endsOf({ items }: Finding): Point[][] {
+  const ends = items.filter(({ description }) => !description.startsWith("Zone"));
+  return ends.flatMap(({ x, y }) => (x === null || y === null ? [] : [[[x, y]]]));
 }
 
 /**
@@ -609,6 +617,12 @@ function betweenParts({ items }: Finding): ReviewTarget | null {
 }
 
 /** What tells like findings apart. */
+function drcMeta(finding: Finding): string {
+  const { source, items } = finding;
+  const [net = ""] = source === "unconnected" ? items.flatMap((item) => netIn(item) ?? []) : [];
+  return joined([source === "parity" && "Schematic parity", unescapeNet(net), partsOf(finding)], " · ");
+}
+
 const partsOf = ({ items }: Finding): string => unique(items.flatMap((item) => partIn(item) ?? [])).join(", ");
 
 function ercMeta({ items, file }: Finding): string {
