@@ -41,10 +41,12 @@ export function StackupCard({ stackup, preset, compact, onOpenKicad }: StackupCa
       {hasPlies(stackup) ? (
         <Plies stackup={stackup} compact={compact} />
       ) : (
-        <div className="row faint">
-          No stackup
-          <OpenInKicad onClick={onOpenKicad} />
-        </div>
+        <>
+          <p className="faint">No stackup. KiCad keeps it under Board Setup › Physical Stackup.</p>
+          <div className="row">
+            <OpenInKicad onClick={onOpenKicad} />
+          </div>
+        </>
       )}
     </section>
   );
@@ -113,7 +115,7 @@ function Plies({
 export function StackupLine({ stackup: answer, onOpen }: { stackup: DesignStackup | null; onOpen(): void }) {
   return (
     <button type="button" className="item stackup-line" onClick={() => onOpen()}>
-      <span className="label">Stackup</span>
+      <span className="label">Board stackup</span>
       {answer && hasPlies(answer.stackup) ? (
         <span className="cut small">
           {[plural(answer.stackup.copper, "layer"), answer.preset].filter(Boolean).join(" · ")}

@@ -124,7 +124,7 @@ export function FabStage(props: FabStageProps) {
                   />
                 ) : (
                   <span className="row label">
-                    Stackup <Spinner />
+                    Board stackup <Spinner />
                   </span>
                 )
               }
