@@ -23,7 +23,7 @@ const NO_DESIGNS: DesignInfo = {
 
 export type ProjectDesign = ReturnType<typeof useProjectDesign>;
 
-export function useProjectDesign({ project }: Place) {
+export function useProjectDesign({ project, threads }: Place) {
   const projectId = project?.id ?? "";
   const params = project && { projectId };
 
@@ -40,8 +40,10 @@ export function useProjectDesign({ project }: Place) {
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};
+  // Nobody watches the folder of the order files, where an agent's command may delete them.
+  const atWork = threads.some(({ runningTurn }) => runningTurn);
   const ordersStale = useAsk("fab.outdated", board && ordered ? params : null, {
-    version: `${versions.fab} ${ordered?.at}`,
+    version: `${versions.fab} ${ordered?.at} ${atWork}`,
     delayMs: SETTLE_MS,
   });
 
