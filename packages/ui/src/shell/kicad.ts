@@ -87,7 +87,8 @@ export function useKicad(
     takeSelection: () =>
       toasts.runToasted(async () => {
         const now = projectId && (await client.request("kicad.selection", { projectId }));
-        if (!now) throw new Error("Board not open in KiCad");
+        const isOpen = design?.pcb && answer?.files.includes(design.pcb);
+        if (!now) throw new Error(isOpen ? "KiCad’s live link does not answer" : "Board not open in KiCad");
         const things = now.parts.length > 0 ? now.parts.map((ref) => ({ ref })) : now.nets.map((net) => ({ net }));
         if (things.length === 0) toasts.show({ text: "Nothing selected" });
         for (const thing of things) selection.add(thing);
