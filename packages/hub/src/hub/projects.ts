@@ -24,6 +24,7 @@ import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
+import { reloadMissed } from "./held/editor.js";
 import { nameThen } from "./namethen.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
@@ -267,6 +268,7 @@ async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> 
     // The turn that took them back may have had no end of its own.
     await closeEmpty(hub, id).catch(logFailure(`Ending the staged changes of “${title}”`));
   }
+  await reloadMissed(hub, projectId).catch(logFailure("Having KiCad reload a board after an interrupted change"));
 }
 
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {

@@ -2,9 +2,9 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { writeFiles } from "@gavrovesk/hub/design/write";
+import { contentHash, writeFiles } from "@gavrovesk/hub/design/write";
 import { applyHeld, heldBeforeWriting, kicadBoard } from "@gavrovesk/hub/hub/held";
-import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
+import { reloadMissed, throughKicad } from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { type LinkedBoard, sameBoard } from "@gavrovesk/hub/kicad/api/link";
@@ -212,9 +212,20 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
   expect(part(await api.boardCopy(board), "R4").value).toBe("44K");
   expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: false });
   expect(await change("44K")).toMatchObject({ result: true, kicad: RELOADED, kept: null });
+  await change("43K", () => scene.restart());
+  hub = scene.hub;
+  await answering();
+  ({ api, board } = (await hub.kicadLink.find(join(root, PCB)))!);
+  // As it does when it opens a project: the person's next save would take the change back.
+  await reloadMissed(hub, projectId);
+  expect(part(await api.boardCopy(board), "R4").value).toBe("43K");
 
   // A change that writes nothing in the end leaves no version behind.
   await turn({ ...linked, api, board }, "R1");
+  // What a change would have missed that was cut off before it wrote is still the person's work.
+  const [copy, was] = [await api.boardCopy(board), contentHash(saved())];
+  await hub.missedReloads.set(join(root, PCB), { editor: api.token, copy, was, is: "" });
+  expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: true });
   const head = await hub.history(projectId).head({ kind: "projects", id: projectId });
   const nothing = throughKicad(
     hub,

@@ -8,7 +8,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
 import type { EditorBoard } from "../../design/types.js";
 import { writeCheck, writeWitness } from "../../design/write.js";
-import { readFile, sha256 } from "../../files.js";
+import { digest, readFile, sha256 } from "../../files.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { isBusy, kicadMajor, type LinkedBoard, linkError, sameBoard } from "../../kicad/api/link.js";
@@ -19,6 +19,7 @@ import { kicadConfigHome } from "../../kicad/settings.js";
 import { lately } from "../lately.js";
 import type { KicadBoardState, KicadOutcome, ThroughKicad } from "../types.js";
 import { kicadHolds } from "./files.js";
+import type { Missed } from "./missed.js";
 
 /** The message of a version that keeps the editor's board. */
 export const AS_HELD = "board as KiCad held it, unsaved changes included";
@@ -80,6 +81,19 @@ export async function throughKicad<Result>(
   return { result, ...(await change.reload()), kept };
 }
 
+/**
+ * Has the editor reload a board that a hub wrote and was ended before it could: the person's next save there would take
+ * the change back.
+ */
+export async function reloadMissed(hub: Hub, projectId: string): Promise<void> {
+  const found = await hub.designOrNull(projectId);
+  const pcb = found?.design.pcb;
+  const abs = found && pcb ? join(found.root, pcb) : null;
+  if (abs === null || !pcb || !(await hub.missedReloads.get(abs))) return;
+  const linked = await hub.kicadLink.find(abs);
+  if (linked) await new EditorChange(hub, projectId, pcb, abs, linked).finish();
+}
+
 /** One change of a board that an editor holds. */
 class EditorChange implements EditorBoard {
   #seen: Promise<Seen> | null = null;
@@ -90,6 +104,8 @@ class EditorChange implements EditorBoard {
   #made: string | null = null;
   /** The board as the change wrote it: null when it removed it, undefined when that was not seen. */
   #wrote: string | null | undefined;
+  /** What KiCad missed before; undefined unless the change is noted and not written yet. */
+  #missedBefore: Missed | null | undefined;
 
   constructor(
     readonly hub: Hub,
@@ -101,8 +117,8 @@ class EditorChange implements EditorBoard {
 
   /**
    * Runs the change and notes what it writes to the board: KiCad may save over that before anybody can read it back,
-   * and the person has to be told. What KiCad then misses is remembered at once, as the hub may be ended before KiCad
-   * has reloaded.
+   * and the person has to be told. What KiCad then misses is remembered first, as the hub may be ended before KiCad has
+   * reloaded.
    */
   noting<T>(run: () => Promise<T>): Promise<T> {
     const [check, witness] = [writeCheck.getStore(), writeWitness.getStore()];
@@ -110,14 +126,25 @@ class EditorChange implements EditorBoard {
     const asked: typeof check = async (root, paths, writes) => {
       await check?.(root, paths, writes);
       const write = writes.find(({ path }) => isBoard(root, path));
-      if (write) this.#wrote = write.data && Buffer.from(write.data as string).toString();
+      if (!write) return;
+      const data = write.data && Buffer.from(write.data as string);
+      this.#wrote = data?.toString() ?? null;
+      const seen = await this.#seen?.catch(() => null);
+      if (seen) await this.#willMiss(seen, data ? await digest("sha256", data) : "");
     };
     const written: typeof witness = async (root, paths, writes) => {
+      if (paths.some((path) => isBoard(root, path))) this.#missedBefore = undefined;
       await witness?.(root, paths, writes);
-      const copy = paths.some((path) => isBoard(root, path)) && (await this.#earlier());
-      if (copy) await this.#misses(copy);
     };
     return writeCheck.run(asked, () => writeWitness.run(written, run));
+  }
+
+  async #willMiss({ copy, hash }: Seen, is: string): Promise<void> {
+    const { missedReloads } = this.hub;
+    const before = await missedReloads.get(this.abs);
+    this.#missedBefore = before;
+    const was = before && sameBoard(before.copy, copy) ? before.was : hash;
+    await missedReloads.set(this.abs, { editor: this.linked.api.token, copy, was, is });
   }
 
   /** Asked of KiCad once: a large board takes it seconds. */
@@ -192,8 +219,11 @@ class EditorChange implements EditorBoard {
     return this.#keeping?.catch(() => null) ?? null;
   }
 
-  /** Withdraws the version that the change kept and did not need in the end. */
+  /** Withdraws what was noted for a change that wrote nothing in the end, and the version that it kept. */
   async takeBack(): Promise<void> {
+    const { missedReloads } = this.hub;
+    if (this.#missedBefore) await missedReloads.set(this.abs, this.#missedBefore);
+    else if (this.#missedBefore === null) await missedReloads.delete(this.abs);
     await this.kept();
     if (this.#made !== null)
       await this.hub
@@ -220,6 +250,14 @@ class EditorChange implements EditorBoard {
       () => false,
     );
     return same ? others : [this.pcb];
+  }
+
+  /** Reloads what an earlier hub wrote, if neither the file nor the editor's board has changed since. */
+  async finish(): Promise<void> {
+    const missed = await this.hub.missedReloads.get(this.abs);
+    const { copy, disk, hash, state } = await this.#look();
+    const isLeft = missed?.is === hash && missed.editor === this.linked.api.token && state === "nothing";
+    if (isLeft && !sameBoard(copy, disk)) await this.reload();
   }
 
   /** Has the editor show the written file, and answers what happened there. Never fails. */
@@ -312,11 +350,9 @@ class EditorChange implements EditorBoard {
   /** Remembers what the editor holds now as a copy that misses this change. */
   async #leftBehind(): Promise<void> {
     const copy = await this.#copy().catch(() => null);
-    if (copy !== null) await this.#misses(copy);
-  }
-
-  #misses(copy: string): Promise<void> {
-    return this.hub.missedReloads.set(this.abs, { editor: this.linked.api.token, copy });
+    if (copy === null) return;
+    const { was = "", is = "" } = (await this.hub.missedReloads.get(this.abs)) ?? {};
+    await this.hub.missedReloads.set(this.abs, { editor: this.linked.api.token, copy, was, is });
   }
 }
 
@@ -337,10 +373,14 @@ export async function kicadBoardState(
     return "nothing";
   }
   const missed = await missedReloads.get(abs);
-  if (!missed) return "work";
+  if (!missed || (await neverCame(missed, disk))) return "work";
   if (sameBoard(copy, missed.copy)) return "nothing";
   return missed.editor === api.token ? "conflict" : "work";
 }
+
+/** Whether the write that was noted was cut off before the file had it. */
+const neverCame = async ({ was, is }: Missed, disk: string): Promise<boolean> =>
+  was !== "" && was !== is && (await digest("sha256", Buffer.from(disk))) === was;
 
 /** To load and save a board of 70 MB takes a minute, for which each change would wait while the person works on it. */
 const LOADED_MOST = 1 << 23;

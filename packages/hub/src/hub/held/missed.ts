@@ -11,6 +11,9 @@ export interface Missed {
   /** The KiCad that held the copy; one that was started since has read the file. */
   editor: string;
   copy: string;
+  /** Hashes of the file before the write, of which it is noted first, and after it; "" where that isn't known. */
+  was: string;
+  is: string;
 }
 
 export class MissedReloads {
@@ -24,18 +27,22 @@ export class MissedReloads {
     if (missed === undefined) {
       const text = await readCopyOrNull(this.#file(board)).catch(() => null); // as good as none
       const end = text?.indexOf("\n") ?? -1;
-      missed = text === null || end < 0 ? null : { editor: text.slice(0, end), copy: text.slice(end + 1) };
+      // An earlier Vesk noted no hashes.
+      const [editor = "", was = "", is = ""] = text?.slice(0, end).split(" ") ?? [];
+      missed = text === null || end < 0 ? null : { editor, was, is, copy: text.slice(end + 1) };
       this.#known.set(board, missed);
     }
     return missed;
   }
 
   async set(board: string, missed: Missed): Promise<void> {
-    const { editor, copy } = missed;
+    const { editor, was, is, copy } = missed;
     this.#known.set(board, missed);
     const write = async () => {
       await mkdir(this.dir, { recursive: true, mode: 0o700 });
-      await replaceWith(this.#file(board), (file) => writeFile(file, `${editor}\n${copy}`, { mode: 0o600 }));
+      await replaceWith(this.#file(board), (file) =>
+        writeFile(file, `${editor} ${was} ${is}\n${copy}`, { mode: 0o600 }),
+      );
     };
     await write().catch(logFailure("Keeping a board that KiCad did not reload"));
   }
