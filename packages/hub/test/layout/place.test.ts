@@ -1251,6 +1251,21 @@ it.each<[string, Record<string, string>, string[]]>([
   expect(refs.filter((ref) => order.includes(ref))).toEqual(order);
 });
 
+it("stands in a radio's line what leads to the antenna, not the coil between its chip's two pins", () => {
+  const netlist = netlistOf(
+    { ANT1: "U1.1:ANT1 L1.1 L2.1", ANT2: "U1.2:ANT2 L1.2", FEED: "L2.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" },
+    { AE1: { footprint: "RF_Antenna:A" } },
+  );
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "30 3" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  expect(ops.slice(0, 3).map(({ op, ref }) => `${op} ${ref}`)).toEqual(["place U1", "place L2", "place_near L1"]);
+});
+
 it("turns a radio's chip so that its balun's lines lead to their switch, whatever else leads elsewhere", () => {
   const netlist = netlistOf(
     {

@@ -258,8 +258,10 @@ class Row {
   /** The next part in each line, two side by side; false where one has none. */
   #standSeries(): boolean {
     const ways = this.#ways;
+    // What leads back to another pin of the chip is no way to the antenna.
+    const before = [...ways, ...this.chip.pads].map(({ net }) => net);
     const next = ways.flatMap(({ net, aside }) => {
-      const leadsOn = (to: string | undefined) => to !== undefined && !ways.some((way) => way.net === to);
+      const leadsOn = (to: string | undefined) => to !== undefined && !before.includes(to);
       const ref = this.#on(net).find((each) => this.#netsOf(each).length === 2 && leadsOn(this.#beyond(each, net)));
       const to = ref && this.#beyond(ref, net);
       return to ? { ref, net, to, aside, turned: this.#facing(ref, [net], to) } : [];
