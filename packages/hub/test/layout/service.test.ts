@@ -7,6 +7,7 @@ import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
+import { checksInBrief } from "@gavrovesk/hub/mcp/layout-tools/checks";
 import { classesView } from "@gavrovesk/hub/mcp/layout-tools/record";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
@@ -60,6 +61,16 @@ it("calls no proposed class left over whose nets the plan has under another name
   expect(taken()).toContain(`Proposed and not taken yet: ${id}\n`);
   expect(taken(plannedRow("port", kind, nets))).not.toContain("not taken yet");
   expect(taken(plannedRow("port", kind, nets.slice(1)))).toContain("not taken yet");
+});
+
+it("says in brief how many of a group's errors it leaves out", () => {
+  const hit = { rule: "LW-407", severity: "error", target: "u1", text: "No region.", waived: null };
+  const anchors = { hits: Array(6).fill(hit), blocking: 6, skipped: [] };
+  const lines = checksInBrief({ checks: { anchors } } as unknown as LayoutStatus);
+  expect(lines.filter((line) => line.startsWith("  - "))).toEqual([
+    ...Array(4).fill("  - LW-407 u1: No region."),
+    '  - +2 more: layout_check {group: "anchors"}',
+  ]);
 });
 
 it("holds a change back until the chat has read all that it changes, also what a refusal has no room for", async () => {

@@ -28,6 +28,8 @@ export function checksView(_layout: LayoutRecord, { checks }: LayoutStatus): Vie
   return view(["# Checks", ...groups], "layout_check {group}");
 }
 
+const MOST_ERRORS = 4;
+
 /** Every group in a line, with its first errors. */
 export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
   PHASES.flatMap((phase) => {
@@ -35,10 +37,12 @@ export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
     if (!check) return `- ${groupName(phase)}: not run.`;
     const unknown = check.skipped.filter(({ counted, partly }) => !counted && !partly).length;
     const notRun = unknown > 0 ? `, ${unknown} not run` : "";
-    const errors = standing(check, "error").slice(0, 4);
+    const errors = standing(check, "error");
+    const more = errors.length - MOST_ERRORS;
     return [
       `- ${groupName(phase)}: ${faults(check)}${notRun}.`,
-      ...errors.map((hit) => `  - ${hit.rule} ${hit.target}: ${toAgent(hit)}`),
+      ...errors.slice(0, MOST_ERRORS).map((hit) => `  - ${hit.rule} ${hit.target}: ${toAgent(hit)}`),
+      ...(more > 0 ? [`  - +${more} more: layout_check {group: "${phase}"}`] : []),
     ];
   });
 
