@@ -2142,6 +2142,18 @@ it("says when the key part has no room, and refuses what the plan or the design 
   expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
 });
 
+it("says that sync brings a part that the board lacks only where a library has its footprint", () => {
+  const netlist = netlistOf({ A: "U1.1 R1.1 SW1.1" });
+  const board = boardOf(OUTLINE, part("U1", "0 60", ["A", "0 0"]));
+  const health = [{ ref: "SW1", footprint: "not-found" as const }];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const { notes } = madeBy(blockOps(factsOf({ netlist, board, health }), planOf({ regions }), [], "r"));
+  expect(notes).toEqual([
+    "R1 is not on the board; sync brings it.",
+    "SW1 is not on the board, nor can sync bring it: no library here has its footprint (LW-002).",
+  ]);
+});
+
 it("tells of a header across an antenna's feed from its pins, with a free place on their side", () => {
   const netlist = netlistOf({
     ANT: "U2.1:ANT:output AE1.1",
