@@ -7,7 +7,7 @@ import { movesPart } from "./progress.js";
 // What became of a change of the board that KiCad's editor has open (`PcbEdited.kicad`)
 
 export type ReloadOutcome =
-  /** The editor shows it. */
+  /** The editor shows it, or has closed the board and reads it when it opens it again. */
   | "shown"
   /** KiCad wrote its own board over it. */
   | "saved-over"
@@ -15,6 +15,8 @@ export type ReloadOutcome =
   | "not-shown";
 
 export const RELOADED = "Reloaded in the KiCad board editor (its undo history starts here).";
+
+export const CLOSED_BEFORE = "The KiCad board editor closed before reloading the board; the change is in the file.";
 
 export const SAVED_OVER = {
   meanwhile: "KiCad saved its board over this change: the board file has the board from KiCad, without this change.",
@@ -24,7 +26,7 @@ export const SAVED_OVER = {
 } as const;
 
 export function readReload(text: string): ReloadOutcome {
-  if (text.startsWith("Reloaded in the KiCad board editor")) return "shown";
+  if (text.startsWith("Reloaded in the KiCad board editor") || text.startsWith(CLOSED_BEFORE)) return "shown";
   return /saved its (?:own )?board\b.*over this change/s.test(text) ? "saved-over" : "not-shown";
 }
 

@@ -242,6 +242,7 @@ it("says what happened in KiCad when it did not reload, and refuses the next cha
     await eventually(() => expect(api.open).toBe(false));
   };
   expect(await change("45K", close)).toMatchObject({
+    reload: "shown",
     kicad: "The KiCad board editor closed before reloading the board; the change is in the file.",
   });
   expect(part(saved(), "R4").value).toBe("45K");

@@ -20,6 +20,7 @@ test("ages are rounded", () => {
 
 test.each([
   ["Reloaded in the KiCad board editor (its undo history starts here).", null, null],
+  ["The KiCad board editor closed before reloading the board; the change is in the file.", null, null],
   [
     "The KiCad board editor saved its own board as it closed, over this change.",
     "KiCad saved over",

@@ -5,7 +5,7 @@
 
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
+import { CLOSED_BEFORE, RELOADED, SAVED_OVER } from "@gavrovesk/protocol/recorded";
 import type { EditorBoard } from "../../design/types.js";
 import { writeCheck, writeWitness } from "../../design/write.js";
 import { digest, readFile, sha256 } from "../../files.js";
@@ -302,7 +302,7 @@ class EditorChange implements EditorBoard {
         if (await savedOver()) return overwritten(SAVED_OVER.closing);
         // Else it was the hub that left.
         if (!hub.closed) await hub.missedReloads.delete(abs);
-        return notShown("The KiCad board editor closed before reloading the board; the change is in the file.");
+        return { reload: "shown", kicad: CLOSED_BEFORE };
       }
       // The request was sent, so KiCad may still carry it out.
       if (reverting && error instanceof TimeoutError) {
