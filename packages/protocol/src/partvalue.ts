@@ -25,6 +25,10 @@ export const PREFIXES: ReadonlyMap<string, number> = new Map(
 const VALUE_LIKE =
   /^(\d+)(?:[.,](\d+))?\s*(?:([Mm][Ee][Gg]|[pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9RVWA%]|ohms?|Hz)?$/;
 
+/** Whether a resistor's value, "10k NTC", or its symbol's name tells that it is no resistor of one value. */
+export const varies = (text: string): boolean =>
+  /(?<![a-z])(?:[NP]TC|LDR|VDR|thermistor|varistor)(?![a-z])/i.test(text);
+
 /** Null for a text that is no component value. */
 export function valueNumber(text: string): number | null {
   const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];

@@ -8,9 +8,9 @@ import type { Kicad } from "./register.js";
 
 export type { BomRow };
 
-/** KiCad's own variable is "do not populate", and "*" stands for all other fields, by their names. */
-// biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own variable
-const BOM_FIELDS = ["Reference", "Value", "Footprint", "${DNP}", "*"];
+/** KiCad's own variables; DNP is "do not populate". "*" stands for all other fields, by their names. */
+// biome-ignore lint/suspicious/noTemplateCurlyInString: KiCad's own variables
+const BOM_FIELDS = ["Reference", "Value", "Footprint", "${DNP}", "${SYMBOL_NAME}", "*"];
 
 /** The rows in KiCad's order; fails with a sentence when KiCad writes none. */
 export async function exportBom(kicad: Kicad, root: string, sch: string): Promise<BomRow[]> {
@@ -19,7 +19,7 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
   const fitted = names.includes("DNP")
     ? new Set((await exported(kicad, root, sch, "--exclude-dnp")).map(([ref]) => ref))
     : null;
-  return rows.map(([ref = "", value = "", footprint = "", variable = "", ...cells]) => {
+  return rows.map(([ref = "", value = "", footprint = "", variable = "", symbol = "", ...cells]) => {
     const fields = new Map(cells.map((cell, i) => [names[i + BOM_FIELDS.length - 1] ?? "", cell]));
     const suppliers = Object.fromEntries(
       DISTRIBUTORS.flatMap(({ id }) => {
@@ -28,7 +28,7 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
       }),
     );
     const dnp = fitted ? !fitted.has(ref) : variable !== "";
-    return { ref, value, footprint, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp, suppliers };
+    return { ref, value, footprint, symbol, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp, suppliers };
   });
 }
 

@@ -19,9 +19,9 @@ it("tells which parts aren't fitted, whatever a field called DNP says, and finds
   }
   writeFileSync(join(root, sch), text);
   const bom = (await exportBom(KICAD, root, sch)).filter(({ ref }) => /^R[123]$/.test(ref));
-  expect(bom.map(({ ref, dnp, mpn }) => [ref, dnp, mpn])).toEqual([
-    ["R1", false, "RC-1"],
-    ["R2", true, "RC-1"],
-    ["R3", false, ""],
+  expect(bom.map(({ ref, dnp, mpn, symbol }) => [ref, dnp, mpn, symbol])).toEqual([
+    ["R1", false, "RC-1", "R"],
+    ["R2", true, "RC-1", "R"],
+    ["R3", false, "", "R"],
   ]);
 });

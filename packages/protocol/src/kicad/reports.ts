@@ -184,6 +184,8 @@ export interface BomRow {
   ref: string;
   value: string;
   footprint: string;
+  /** Its symbol's name, without the library's. */
+  symbol?: string;
   mpn: string;
   manufacturer: string;
   dnp: boolean;

@@ -4,7 +4,7 @@ import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { isNamed, readsAlike } from "@gavrovesk/protocol/partvalue";
+import { isNamed, readsAlike, varies } from "@gavrovesk/protocol/partvalue";
 
 /** What an agent is asked for parts that nobody could buy. */
 export const FIND_MPNS = { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" };
@@ -15,7 +15,7 @@ export const FIND_NUMBERS = {
   text: "Find the distributor part numbers by which the profile’s fab buys the selected parts",
 };
 
-type Row = Pick<BomRow, "ref" | "value" | "footprint" | "mpn" | "dnp">;
+type Row = Pick<BomRow, "ref" | "value" | "footprint" | "symbol" | "mpn" | "dnp">;
 
 type BoughtRow = Row & Pick<BomRow, "suppliers">;
 
@@ -45,8 +45,7 @@ export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) =
     const { footprint, mpn, dnp } = row;
     const others = numbers(row);
     const isNumbered = mpn !== "" || Object.keys(others).length > 0;
-    // Without a number, only its reference tells a thermistor of 10k from a resistor.
-    const kind = isNumbered ? "" : prefixOf(row.ref);
+    const kind = isNumbered ? "" : kindOf(row);
     const key = JSON.stringify([footprint, mpn, dnp, others, kind]);
     const alike = lines.get(key) ?? [];
     lines.set(key, alike);
@@ -59,6 +58,10 @@ export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) =
   }
   return all;
 }
+
+/** What tells a thermistor of 10k from a resistor, as long as it has no number: its reference, or R9's symbol. */
+export const kindOf = ({ ref, symbol = "" }: Pick<Row, "ref" | "symbol">): string =>
+  varies(symbol) ? "varies" : prefixOf(ref);
 
 /**
  * Whether two parts of one number are drawn as one, too: "100n" and "0.1uF", or terminal blocks

@@ -483,6 +483,8 @@ test("a bill of materials is grouped and compared in natural order", () => {
   expect(groupBom(now).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4"]);
   // Nothing else tells a thermistor from a resistor until it has a number.
   expect(groupBom([...now, part("TH1")]).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4", "TH1"]);
+  const drawn = [...now, { ...part("R9"), symbol: "Thermistor_NTC" }, { ...part("R11"), symbol: "R_Small" }];
+  expect(groupBom(drawn).map(({ refs }) => refs.join())).toEqual(["R2,R10,R11", "R3", "R4", "R9"]);
   // As the order files have them: a connector's value is its name, and a capacitor's may be written in two ways.
   const numbered = (ref: string, value: string, mpn = "M1") => ({ ...part(ref, value), mpn });
   const bought = [numbered("J3", "TC1"), numbered("J4", "TC2"), numbered("C1", "100n"), numbered("C2", "0.1uF")];

@@ -3,7 +3,7 @@
 // this what is wrong, and `writeDeck` writes it down.
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { quantity } from "@gavrovesk/protocol/partvalue";
+import { quantity, varies } from "@gavrovesk/protocol/partvalue";
 import { inBenchScope, NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
@@ -40,7 +40,6 @@ import {
   sourceValue,
   strictNumber,
   valueWords,
-  varies,
   withDc,
 } from "./values.js";
 

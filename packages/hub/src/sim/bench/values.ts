@@ -149,10 +149,6 @@ export function isClearValue(letter: string, text: string): boolean {
   return !/(?:^|[^a-z\d])(?:[x×]\s*)?\d/i.test(others);
 }
 
-/** Whether a resistor's value, "10k NTC", tells that it is no resistor of one value. */
-export const varies = (text: string): boolean =>
-  /(?<![a-z])(?:[NP]TC|LDR|VDR|thermistor|varistor)(?![a-z])/i.test(text);
-
 export function passiveValue(typed: string): string | Reason {
   const text = typed.trim();
   if (strictNumber(text) === null) return { reason: `“${text}” is not a value` };

@@ -2,25 +2,25 @@
 
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
-import { byPart, valuesOf } from "../../lib/bom.js";
+import { byPart, kindOf, valuesOf } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
 import { type Mark, mark, NO_KICAD_MODELS } from "../../parts/marks.js";
 
-export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer"> & { key: string; refs: string[] };
+export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer" | "symbol"> & { key: string; refs: string[] };
 
 export type Health = Omit<PartHealth, "ref" | "sourced">;
 
 /** In the order of their first references. */
 export const bomGroups = (rows: readonly SourcedBomRow[]): BomGroup[] =>
   byPart(rows, ({ suppliers }) => suppliers).map((parts) => {
-    const { ref, value, footprint, mpn, dnp, suppliers } = parts[0]!;
-    const key = JSON.stringify([value, footprint, mpn, dnp, suppliers, prefixOf(ref)]);
+    const [first] = parts;
+    const { value, footprint, mpn, dnp, suppliers } = first!;
+    const key = JSON.stringify([value, footprint, mpn, dnp, suppliers, kindOf(first!)]);
     // The fab buys those of like parts that aren't left off.
     const sourced = parts.map((part) => part.sourced).reduce((of, next) => (of === false || next === null ? of : next));
     return { key, refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers, sourced };
