@@ -9,6 +9,7 @@ import {
   type Redo,
   restoresInEffect,
   type Undone,
+  undoneBy,
 } from "@gavrovesk/protocol/documents";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import {
@@ -19,6 +20,7 @@ import {
   entryOf,
   type OverKicad,
   type PartApart,
+  type ProjectOutside,
   type ProjectState,
   type RestoreRecord,
   type ThreadState,
@@ -213,6 +215,13 @@ function lastMade(restores: readonly RestoreRecord[], { after }: Redo): string |
   for (const restore of restores) if (restore.undid && made.includes(restore.undid)) made.push(restore.after);
   return made.at(-1);
 }
+
+/** The last save outside Vesk that took back one of these versions of a reply, unless that save has been undone. */
+export const savedOver = (project: ProjectState, steps: readonly string[]): ProjectOutside | undefined =>
+  project.outside?.findLast(
+    ({ before, after, at, tookBack }) =>
+      tookBack?.some((version) => steps.includes(version)) && undoneBy(project, before, after, at) === null,
+  );
 
 /**
  * The files that an Undo leaves alone, as they have other changes, the person's or a chat's, made meanwhile or since;

@@ -17,7 +17,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, isAsNow, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { shortDate, wayBack } from "../../src/lib/history.js";
+import { savedOver, shortDate, wayBack } from "../../src/lib/history.js";
 import {
   addedFaults,
   approvedTurns,
@@ -567,6 +567,11 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   expect(rows(project({ outside: [{ ...outside[0]!, tookBack: ["c2"] }] }))[0]).toBe(
     "Changed outside Gavro Vesk | 3 files · Took back a change by Chat “Route” | Undo c4",
   );
+  // The reply says so, too, until that save is undone.
+  const over = [{ ...outside[0]!, tookBack: ["c2"] }];
+  expect(savedOver(project({ outside: over }), ["c1", "c2"])).toEqual(over[0]);
+  expect(savedOver(project({ outside: over }), ["c1"])).toBeUndefined();
+  expect(savedOver(project({ outside: over, restores }), ["c1", "c2"])).toBeUndefined();
   expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
     `Undone · 1 file | Changed outside Gavro Vesk, ${shortDate(7)} | Redo b8`,
     "Changed outside Gavro Vesk | 3 files | Redo b8",

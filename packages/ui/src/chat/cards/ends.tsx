@@ -12,7 +12,16 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone, useSteadyJob } from "../../kit.js";
-import { apartLines, apartText, keptFiles, lostNow, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
+import {
+  apartLines,
+  apartText,
+  keptFiles,
+  lostNow,
+  savedOver,
+  stagedFiles,
+  UNDO_REST,
+  wayBack,
+} from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, onClock, timeNow, timeText } from "../../lib/time.js";
 import {
@@ -105,6 +114,7 @@ export function TurnEndItem({
   const [open, setOpen] = useState(false);
   const turn = entryOf(thread.turns, item.turnId);
   const place = turnPlace(project, thread, item.turnId, item.at);
+  const over = turn && place?.place !== "undone" ? savedOver(project, turn.steps) : undefined;
   const todos = entryOf(thread.todoTurns, item.turnId) ?? [];
   const ending = item.status !== "completed" && !summarized ? turnEnding(item) : null;
   if (!place && !ending && todos.length === 0) return null;
@@ -125,6 +135,12 @@ export function TurnEndItem({
             {ending.kind === "limit"
               ? ["Limit", resetOf(ending, timeNow())].filter(Boolean).join(" · ")
               : ENDING_TAGS[ending.kind]}
+          </span>
+        )}
+        {over && (
+          <span className="warn" title="History lists that save, whose Undo brings this back">
+            {turn!.steps.length > 1 ? "Some of it taken" : "Taken"} back by the save of{" "}
+            {timeText(onClock(over.at), timeNow())}
           </span>
         )}
         {place && turn?.base && (
