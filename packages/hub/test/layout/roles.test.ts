@@ -176,6 +176,15 @@ describe("what parts are for", () => {
     expect(resistors.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["R1 U1", "R2 J2", "R3 J3", "R4 U1"]);
   });
 
+  it.each([
+    ["1M", "U1"],
+    ["10M", "J1"],
+  ])("gives a terminal's resistor to where its voltage is read, if one of %s to ground divides that", (lower, at) => {
+    const nets = { BAT: "J1.1 R1.1", ADC: "R1.2 R2.1 C1.1 U1.1:PA1:bidirectional", GND: "J1.2 R2.2 C1.2 U1.2" };
+    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "1M" }, R2: { value: lower } }));
+    expect(roles.find(({ ref }) => ref === "R1")?.anchor?.ref).toBe(at);
+  });
+
   it("gives what joins two lines of a chip to that which takes them in, but none that drives both", () => {
     const { roles } = modelsOf(
       netlistOf({

@@ -69,6 +69,8 @@ const BULK_ABOVE = 1e-6 + 1e-12;
  * chip what comes in from outside, and leaves the chip's pins their ways out.
  */
 const LIMITING = 330;
+/** From so many times another's resistance on, one to ground only holds the line down. */
+const HOLDING = 5;
 /** A TPS62902 also reads its settings there: FB/VSET. */
 export const FEEDBACK = /^(?:V?FB[NP+-]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
 /** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
@@ -378,12 +380,18 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     ["output", "bidirectional"].flatMap((type) => driving.find(({ node }) => node.type === type) ?? [])[0] ??
     driving[0] ??
     ends[0];
-  const terminal = (ohmsOf(part.value) ?? 0) >= LIMITING && ends.find(({ ref }) => isConnector(t.parts.get(ref)!));
+  const ohms = ohmsOf(part.value) ?? 0;
+  const terminal = ohms >= LIMITING && ends.find(({ ref }) => isConnector(t.parts.get(ref)!));
   const away = (pin: NetPin) => placedApart(t, circuit.gap, pin, part.ref);
   // A divider's two halves stand together, where it is read.
-  const isHalf = ({ net }: NetPin) =>
-    t.on(net).some((pin) => isOthers(pin) && partIs(t, pin.ref, isRes) && netsOf(t, pin.ref).some(t.isGround));
-  if (driver && terminal && !isHalf(driver) && !(away(driver) < away(terminal)))
+  const lower = ({ net }: NetPin) =>
+    t.on(net).flatMap((pin) => {
+      const other = t.parts.get(pin.ref)!;
+      return isOthers(pin) && isRes(other) && netsOf(t, pin.ref).some(t.isGround) ? (ohmsOf(other.value) ?? 0) : [];
+    });
+  const read = terminal && ends.find((pin) => isIc(pin.ref) && lower(pin).some((half) => half < HOLDING * ohms));
+  if (read) return serving("series", read, `divides what comes in at ${terminal.ref}`);
+  if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
     return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }
