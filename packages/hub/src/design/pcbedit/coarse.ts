@@ -8,6 +8,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { isCrystal } from "../../layout/classify/names.js";
+import { proposeClasses } from "../../layout/classify.js";
 import { fabOfFacts } from "../../layout/context.js";
 import { fineLines, finerThan, isCoarser, type Lines, linesText, USUAL, unsureVia } from "../../layout/finepitch.js";
 import { finePitched } from "../../layout/stack.js";
@@ -24,7 +25,7 @@ export function coarseNote(
   { board, failed }: Pick<WholeStep, "board" | "failed">,
   { layers }: Pick<RouteStepSpec, "layers">,
   { geometry }: Settings,
-  { fab, layout }: Pick<EditJob, "fab" | "layout">,
+  { fab, layout, netlist, kicadClasses = null }: Pick<EditJob, "fab" | "kicadClasses" | "layout" | "netlist">,
   project: string | null,
 ): string | null {
   const closed = closedIn({ failed });
@@ -55,7 +56,12 @@ export function coarseNote(
       return isOther && (id === row?.id || (kicad === row?.kicad && each[key] !== null));
     }),
   );
-  const ids = row ? rows.map(({ id }) => ({ id })) : [{ id: "signal", adopt: true }];
+  // A KiCad class of that name has the row's usual id.
+  const proposed = () =>
+    (netlist ? proposeClasses({ netlist, kicadClasses }).classes : []).find(
+      ({ kind, kicad }) => kind === "signal" && kicad === "Default",
+    );
+  const ids = row ? rows.map(({ id }) => ({ id })) : [{ id: proposed()?.id ?? "signal", adopt: true }];
   const edits = ids.map((each) => `layout_edit class ${callText({ ...each, ...finer, reason })}`);
   const how =
     edits.length > 0

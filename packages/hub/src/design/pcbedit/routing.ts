@@ -140,12 +140,13 @@ const cutShort = ({ nets }: RoutingStep, { routed }: WholeStep): string => {
 };
 
 async function draw(
-  { call, layout, kicadClasses, antennas, fab }: RouteJob,
+  job: RouteJob,
   { before, start }: Boards,
   project: string | null,
   { fill, starved, tellMade }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
+  const { call, layout, kicadClasses, antennas, fab } = job;
   const step = stepOf(call, layout, start, project);
   if (step.kind === "planes" && arePlanesAlone(step, start))
     return nothing(
@@ -229,7 +230,7 @@ async function draw(
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
-  const coarse = coarseNote(result, spec, settings, { fab, layout }, project);
+  const coarse = coarseNote(result, spec, settings, job, project);
   const room: Room = coarse
     ? { freed: [], left: null }
     : await roomFor(best, settings, tools, tryWithout, signal, spec);
