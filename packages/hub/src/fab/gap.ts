@@ -51,10 +51,10 @@ function notOnBoard({ parts }: OrderedDesign["netlist"], refs: readonly string[]
   const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
   const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
   if (lacking.length === 0) return [];
-  // Up to KiCad 7 a board's references are texts, which are not read.
+  // Up to KiCad 7 a board's references are texts, which are not read. Somebody may also have removed them all.
   if (refs.length > 0 && refs.every((ref) => ref === "")) {
     const text =
-      "The board is of KiCad 7 or earlier, so its parts can’t be read, and the BOM and the placement file lack them. Open it in KiCad and save it once.";
+      "No part on the board has a reference that can be read, as on boards of KiCad 7 or earlier: the BOM and the placement file lack them all. Open it in KiCad and save it once. If they still have none there, update it from the schematic.";
     return [veskFinding(GAP_RULE, "outputs", "error", text, "Parts unreadable: save the board in KiCad once")];
   }
   const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
