@@ -4,8 +4,11 @@
 
 // biome-ignore lint/style/noRestrictedImports: /proc tells no sizes, so its files would read as empty
 import { lstat, mkdtemp, readdir, readFile, realpath, rmdir, stat } from "node:fs/promises";
+import { hostname, userInfo } from "node:os";
 import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { readJsonOrNull } from "../files.js";
 import { folded } from "../paths.js";
 import { MB, run } from "../run.js";
 import { SKIP_DIR } from "./designs.js";
@@ -13,8 +16,10 @@ import { hierarchyFiles, readProject, topLevelSheets } from "./project.js";
 
 const MAX_DEPTH = 4;
 
-/** Whether a KiCad editor runs, or since when the oldest does, in ms since the epoch. */
-type RunningTest = () => Promise<boolean | number>;
+/**
+ * Whether a KiCad editor runs, or since when the oldest does, in ms since the epoch; with `own` only this user's count.
+ */
+type RunningTest = (own?: boolean) => Promise<boolean | number>;
 
 /** Those of the given files that an open KiCad editor holds, in their order. */
 export async function openInKicad(
@@ -38,10 +43,11 @@ export async function heldByKicad(
   running: RunningTest = editorsSince,
   beside: readonly string[] = [],
 ): Promise<Set<string>> {
-  const locks = await lockedFiles(root, beside);
-  const since = locks.length > 0 && (await running());
-  if (since === false) return new Set();
-  const locked = since === true ? locks : await lockedSince(root, locks, since);
+  const locked: string[] = [];
+  for (const [own, locks] of await groupByOwner(root, await lockedFiles(root, beside))) {
+    const since = await running(own);
+    if (since !== false) locked.push(...(since === true ? locks : await lockedSince(root, locks, since)));
+  }
   const held = new Set(locked);
   for (const file of locked) {
     const pro = file.replace(/\.kicad_(?:sch|pcb)$/, ".kicad_pro");
@@ -57,6 +63,26 @@ export async function heldByKicad(
     } else if (file.endsWith(".kicad_pcb")) held.add(pro).add(file.replace(/\.kicad_pcb$/, ".kicad_dru"));
   }
   return held;
+}
+
+/** Those whose locks name this user on this computer: no editor of anybody else's holds them. */
+async function groupByOwner(root: string, files: readonly string[]): Promise<Map<boolean, string[]>> {
+  const us = ownName();
+  const isOwn = async (file: string) => {
+    const lock = await readJsonOrNull(join(root, posix.dirname(file), `~${posix.basename(file)}.lck`));
+    return us !== null && lock?.hostname === hostname() && lock.username === us;
+  };
+  const owned = new Map(await Promise.all(files.map(async (file) => [file, await isOwn(file)] as const)));
+  return groupBy(files, (file) => owned.get(file)!);
+}
+
+/** Null for a user whom the system has no name for, as in some containers. */
+function ownName(): string | null {
+  try {
+    return userInfo().username;
+  } catch {
+    return null;
+  }
 }
 
 /** `ps` tells seconds. */
@@ -123,24 +149,33 @@ export async function lockedFiles(root: string, beside: readonly string[] = []):
 }
 
 const LISTING_MS = 2000;
-let listing: { at: number; answer: Promise<boolean | number> } | undefined;
+const listings = new Map<boolean, { at: number; answer: Promise<boolean | number> }>();
+
+/** The options of `ps` that select this user's processes. */
+const OWN = ["-u", String(process.getuid?.())];
 
 /** Whether this user runs a KiCad editor. When nobody can tell, they do. */
 export async function kicadRunning(): Promise<boolean> {
-  const own = await processes(["-u", String(process.getuid?.())]);
+  const own = await processes(OWN);
   return !own || own.some(({ name }) => isKicadEditor(name));
 }
 
-/** Since when the oldest KiCad editor runs, in ms since the epoch; false for none, true when that can't be told. */
-export function editorsSince(): Promise<boolean | number> {
+/**
+ * Since when the oldest KiCad editor runs, in ms since the epoch; false for none, true when that can't be told. With
+ * `own` only this user's count.
+ */
+export function editorsSince(own = false): Promise<boolean | number> {
   const at = performance.now();
-  if (!listing || at - listing.at >= LISTING_MS) listing = { at, answer: oldestEditor() };
-  return listing.answer;
+  const last = listings.get(own);
+  if (last && at - last.at < LISTING_MS) return last.answer;
+  const answer = oldestEditor(own);
+  listings.set(own, { at, answer });
+  return answer;
 }
 
-async function oldestEditor(): Promise<boolean | number> {
+async function oldestEditor(own: boolean): Promise<boolean | number> {
   const now = Date.now();
-  const editors = (await processes())?.filter(({ name }) => isKicadEditor(name));
+  const editors = (await processes(own ? OWN : undefined))?.filter(({ name }) => isKicadEditor(name));
   if (!editors) return true;
   if (editors.length === 0) return false;
   const ages = editors.map(({ age }) => age);

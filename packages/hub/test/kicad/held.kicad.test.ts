@@ -1,4 +1,5 @@
 import { utimesSync, writeFileSync } from "node:fs";
+import { hostname, userInfo } from "node:os";
 import { join } from "node:path";
 import { isKicadEditor, kicadRunning, lockedFiles, openInKicad, processIn } from "@gavrovesk/hub/kicad/held";
 import { expect, it, vi } from "vitest";
@@ -34,6 +35,13 @@ it("takes the lock of a crashed editor for nobody's when every editor was starte
     utimesSync(lock, new Date(lockedAt), new Date(lockedAt));
     expect(await openInKicad(root, files, async () => running)).toEqual(open);
   }
+
+  // an editor of somebody else's, who works on another board
+  writeFileSync(lock, JSON.stringify({ hostname: hostname(), username: userInfo().username }));
+  const theirs = async (own = false) => (own ? false : now - 90_000);
+  expect(await openInKicad(root, files, theirs)).toEqual([]);
+  writeFileSync(lock, JSON.stringify({ hostname: hostname(), username: "somebody" }));
+  expect(await openInKicad(root, files, theirs)).toEqual(files);
 
   // on a file server whose clock is an hour behind
   const ahead = Date.now() + 3_600_000;

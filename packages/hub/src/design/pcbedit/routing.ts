@@ -146,7 +146,7 @@ async function draw(
   { fill, starved, tellMade }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
-  const { call, layout, kicadClasses, antennas, fab } = job;
+  const { call, layout, kicadClasses, antennas } = job;
   const step = stepOf(call, layout, start, project);
   if (step.kind === "planes" && arePlanesAlone(step, start))
     return nothing(
