@@ -13,6 +13,7 @@ import type { BoardCheckCounts, SwapView } from "@gavrovesk/protocol/events";
 import { AROUND, type CheckReport, lookedAround } from "@gavrovesk/protocol/kicad/reports";
 import { heldWhileSwapping, tellsKept } from "@gavrovesk/protocol/swap";
 import { firstFew, messageOf } from "@gavrovesk/protocol/text";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, keepPart, noteFilled, runChecks } from "../kicad/checks.js";
@@ -153,6 +154,9 @@ async function swap(
   const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
   const view = swapView(plan, { from, to: id }, pads);
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
+  const since = changedSince(view, request.was);
+  if (since.length > 0)
+    return refuse(`${view.ref} has changed meanwhile: ${since.join(", ")}. Nothing was replaced.`, view);
   if ("refused" in swapped) return refuseAs(swapped.refused, view);
   if (board?.fault) return refuseAs(`${pcb} could not be read (${board.fault}), so the board cannot follow.`, view);
 
@@ -164,6 +168,12 @@ async function swap(
   if (!judged) return preview(boardJob, view, board !== null);
   return carryOut(input, boardJob, { view, swapped, board, scratch, files });
 }
+
+/** The fields that have another value than the person saw, as they are now. */
+const changedSince = ({ fields }: SwapView, was: PartSwapRequest["was"] = {}): string[] =>
+  fields
+    .filter(({ name, from }) => Object.hasOwn(was, name) && was[name] !== from)
+    .map(({ name, from }) => `${name} is ${from ? `“${from}”` : "empty"}`);
 
 function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
   try {

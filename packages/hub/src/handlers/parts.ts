@@ -16,7 +16,7 @@ export function partHandlers(hub: Hub): HandlersOf<PartMethods> {
 }
 
 function swapRequest(value: unknown): PartSwapRequest {
-  const { ref, symbol, footprint, value: label, pins, fields, alike } = recordOf(value);
+  const { ref, symbol, footprint, value: label, pins, fields, alike, was } = recordOf(value);
   const given = [symbol, footprint, label, ...Object.values(recordOf(fields))].map((name) => name ?? "");
   const targets = Object.values(recordOf(pins)).flatMap((target) => target ?? []);
   const others = Array.isArray(alike) ? alike : [];
@@ -27,5 +27,6 @@ function swapRequest(value: unknown): PartSwapRequest {
     pins: isRecord(pins) ? pins : undefined,
     fields: isRecord(fields) ? fields : undefined,
     alike: others.length > 0 ? others : undefined,
+    was: isRecord(was) ? was : undefined,
   });
 }

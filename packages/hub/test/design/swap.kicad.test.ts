@@ -153,6 +153,10 @@ it("previews a swap, then carries it out on sheet and board", async () => {
       "Pin 2 (A) has no pad on TestPoint:TestPoint_Pad_1.0x1.0mm; its net would not reach the board.",
     ],
     [
+      { ...turned, was: { Value: "22K", MPN: null } },
+      "R18 has changed meanwhile: Value is “220”. Nothing was replaced.",
+    ],
+    [
       turned,
       `KiCad has ${sch}, ${pcb} open. Save and close them in KiCad first; KiCad overwrites files when it saves.`,
       { openInKicad: [sch, pcb] },

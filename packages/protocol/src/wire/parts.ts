@@ -24,6 +24,8 @@ export interface PartSwapRequest {
   fields?: Readonly<Record<string, string | null>>;
   /** Other parts that take the same value, footprint and fields in the same step. All keep their symbols. */
   alike?: readonly string[];
+  /** What the person saw in the fields that it changes: refused where one has another value by now. */
+  was?: Readonly<Record<string, string | null>>;
 }
 
 export interface SavedPart {

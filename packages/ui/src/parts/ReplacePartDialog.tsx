@@ -174,9 +174,10 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       const known = swaps().length;
       // It is sent, and typed again only if it comes back.
       typed.open(typed.value);
+      const was = Object.fromEntries(plan!.fields.map(({ name, from }) => [name, from]));
       try {
         const answer = await client.change(
-          () => client.request("part.swap", { projectId, request, apply: true }),
+          () => client.request("part.swap", { projectId, request: { ...request, was }, apply: true }),
           () => sinceLost(known),
         );
         if (answer.ok) return leave(() => onDone(answer));
