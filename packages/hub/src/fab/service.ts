@@ -1,7 +1,6 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for
 // the order form. It keeps nothing between calls. What clients and agents send is checked here.
 
-import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -45,7 +44,7 @@ import {
   profileOptions,
   type SeedBasis,
 } from "./profile.js";
-import { type Fab, fabOf, fabSummary } from "./registry.js";
+import { type Fab, fabOf, fabSummary, sourcingLabel } from "./registry.js";
 import { pluginTable } from "./rotations.js";
 import {
   changeProfile,
@@ -79,9 +78,8 @@ interface ProjectReading {
 
 /** By which numbers a project's parts are bought. */
 export interface Sourcing {
-  distributor: string | null;
-  /** Whether the part is bought by that distributor's number alone; an MPN is a source for all others. */
-  needsIt(ref: string): boolean;
+  /** The one by which the fab buys the part, "MPN" or a distributor; null for a part that is bought by any. */
+  numberFor(ref: string): string | null;
   /** False for bare copper and all else that the board keeps out of the BOM, such as test pads. */
   isBought(ref: string): boolean;
 }
@@ -110,9 +108,8 @@ export class FabOutputs {
   }
 
   /**
-   * The distributor whose numbers count as a source; null where the fab buys by MPN or assembles nothing. The parts
-   * that the chosen fab buys need that number, whatever else they have. Before a fab is chosen, it is the one whose
-   * numbers they have, and an MPN will do as well.
+   * The chosen fab buys the parts that it assembles, by its own kind of number alone. Whoever mounts the others buys them
+   * by any, and so does everybody before a fab is chosen.
    */
   async sourcing(projectId: string): Promise<Sourcing> {
     const { root, reading: board, basis } = await this.#read(projectId);
@@ -120,19 +117,12 @@ export class FabOutputs {
     const keptOut = board?.allParts.filter(({ out }) => out) ?? [];
     const unbought = new Set(keptOut.flatMap(({ ref, out }) => (UNBOUGHT.includes(out) ? ref : [])));
     const isBought = (ref: string) => !unbought.has(ref);
-    const isBare = chosen?.assembly?.type === "none";
-    if (chosen?.fab === undefined && !isBare) {
-      const distributor = usedDistributor((board?.parts ?? []).map(({ fields }) => fields));
-      return { distributor, needsIt: () => false, isBought };
-    }
     const { profile } = await currentProfile(root, basis);
+    if (chosen?.fab === undefined || profile.assembly.type === "none") return { numberFor: () => null, isBought };
     const fab = fabOf(profile.fab);
-    if (fab.sourcing.by !== "distributor" || profile.assembly.type === "none") {
-      return { distributor: null, needsIt: () => false, isBought };
-    }
     const { leaveOff } = (await readFabSettings(root, fab)).outputs;
     const others = new Set([...tidyRefs(leaveOff), ...keptOut.map(({ ref }) => ref)]);
-    return { distributor: fab.sourcing.distributor, needsIt: (ref) => !others.has(ref), isBought };
+    return { numberFor: (ref) => (others.has(ref) ? null : sourcingLabel(fab)), isBought };
   }
 
   async settings(projectId: string): Promise<FabSettings> {

@@ -2,6 +2,7 @@
 
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -91,8 +92,10 @@ export async function sourcing(hub: Hub, projectId: string): Promise<IsSourced> 
     .fab()
     .then((fab) => fab.sourcing(projectId))
     .catch(() => null);
+  const any = ["MPN", ...DISTRIBUTORS.map(({ id }) => id)];
   return (ref, has) => {
-    const isSourced = (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
+    const number = found ? found.numberFor(ref) : "MPN";
+    const isSourced = number === null ? any.some(has) : has(number);
     // What has a number is bought, though the board may have no solder paste for it.
     return isSourced || (found?.isBought(ref) === false ? null : false);
   };

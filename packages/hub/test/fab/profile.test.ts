@@ -455,15 +455,15 @@ describe("the settings files", () => {
     const { missing } = await (await hub.fab()).notes(projectId, "board");
     expect(missing.map(({ short }) => short)).toContain("No LCSC: R2");
 
-    // The fab buys R2 by its LCSC number alone, and somebody else R1.
+    // The fab buys R2 by its LCSC number alone; R1, and all of a bare board's, whoever mounts it.
     const sourced = async () => {
       const isSourced = await sourcing(hub, projectId);
       const having = (number: string) => ["R1", "R2"].filter((ref) => isSourced(ref, (one) => one === number));
       return ["MPN", "LCSC", "Mouser"].map((number) => having(number).join(" "));
     };
-    expect(await sourced()).toEqual(["R1", "R1 R2", ""]);
+    expect(await sourced()).toEqual(["R1", "R1 R2", "R1"]);
     await ask("fab.setProfile", { assembly: { type: "none" } });
-    expect(await sourced()).toEqual(["R1 R2", "", ""]);
+    expect(await sourced()).toEqual(["R1 R2", "R1 R2", "R1 R2"]);
     const isSourced = await sourcing(hub, projectId);
     expect([false, true].map((isNumbered) => isSourced("TP1", () => isNumbered))).toEqual([null, true]);
   });

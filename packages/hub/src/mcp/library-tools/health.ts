@@ -20,7 +20,7 @@ export const partsHealth = tool(
   {
     title: "Parts health",
     description:
-      "For each part of the design: whether its symbol is in a library or only embedded in the schematic, whether its footprint and footprint library exist, whether the 3D model's file exists, and whether it has a datasheet and a source (the number by which the profile's fab buys the parts that it assembles, else an MPN). Lists only parts with a gap unless all is true.",
+      "For each part of the design: whether its symbol is in a library or only embedded in the schematic, whether its footprint and footprint library exist, whether the 3D model's file exists, and whether it has a datasheet and a source (the number by which the profile's fab buys the parts that it assembles, else an MPN or a distributor's number). Lists only parts with a gap unless all is true.",
     inputSchema: z.object({
       all: z.boolean().optional(),
       limit: z.int().min(1).max(2000).optional().describe("Rows to list (default 80)"),
