@@ -76,6 +76,19 @@ test("a finding that every part has leaves the others their place in the list", 
   expect(before).not.toContain("more");
 });
 
+test("errors between a part’s own pads and holes are told apart, and where the rule that they break stands", () => {
+  const [pad, peg] = ["Pad A1 [GND] of J1 on F.Cu", "NPTH pad of J1"] as const;
+  const findings = [
+    finding("drc", "hole_clearance", [pad, peg]),
+    finding("drc", "hole_clearance", ["Track [GND] on F.Cu, length 1 mm", peg]),
+    finding("drc", "clearance", [pad, "Pad A4 [VBUS] of J1 on F.Cu"]),
+  ];
+  const answer = checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" });
+  expect(answer).toMatch(
+    /^DRC errors: 1 of them within J1, as the footprint is drawn: .*Board Setup › Constraints\)\.$/m,
+  );
+});
+
 test("a request body is taken up to its limit, and a client may go away", async () => {
   const { url, mcp, threadId, stage, ask } = await chat();
   const post = (length: number) =>

@@ -2,7 +2,7 @@
 // root with "/" between folders, lengths are millimetres, y grows downwards.
 
 import type { Box } from "../box.js";
-import { groupBy, sortedNames } from "../lists.js";
+import { groupBy, sortedNames, unique } from "../lists.js";
 import type { SymbolPart } from "../partvalue.js";
 import { firstFew, plural } from "../text.js";
 
@@ -67,6 +67,26 @@ export function edgePadErrors(findings: readonly Finding[]): EdgePadErrors | nul
 /** Follows "5 errors, ". */
 export const edgePadsText = ({ count, refs }: EdgePadErrors): string =>
   `${count} of them about pads of ${firstFew(refs, 4, ", ")}, at the board’s edge by design`;
+
+const HOLE_RULES: ReadonlySet<string> = new Set([
+  "hole_clearance",
+  "hole_to_hole",
+  "annular_width",
+  "drill_out_of_range",
+]);
+
+/** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes break the board’s rules. */
+export function ownHolesText(findings: readonly Finding[]): string {
+  const parts = findings.flatMap(({ items, ...finding }) => {
+    const refs = unique(items.map(partIn));
+    return isDrcError({ ...finding, items }) && HOLE_RULES.has(finding.type) && refs.length === 1
+      ? (refs[0] ?? [])
+      : [];
+  });
+  return parts.length > 0
+    ? `${parts.length} of them within ${firstFew(sortedNames(parts), 4, ", ")}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`
+    : "";
+}
 
 /** How many of a type the DRC of KiCad 9 and 10 lists at most. */
 const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
