@@ -77,11 +77,11 @@ function content(text: string): string {
 
 test("pins go where a person would look for them", () => {
   expect(pinSides([pin("1", "A"), pin("2", "B")])).toEqual(["left", "right"]);
-  const power = ["AGND", "GNDA", "VDD", "V-", "0V", "EP", "EPAD", "VSSQ", "EN"].map((name) =>
+  const power = ["AGND", "GNDA", "VDD", "V-", "0V", "EP", "EPAD", "VSSQ", "AVSS", "EN"].map((name) =>
     pin("1", name, "power_in"),
   );
   const low = "bottom";
-  expect(pinSides(power)).toEqual([low, low, "top", low, low, low, "top", low, "top"]);
+  expect(pinSides(power)).toEqual([low, low, "top", low, low, low, "top", low, low, "top"]);
   // Pins that are told their side count towards the balance of the others.
   expect(pinSides([pin("1", "A", "passive", { side: "left" }), pin("2", "B"), pin("3", "C")])).toEqual([
     "left",

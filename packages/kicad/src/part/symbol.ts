@@ -47,7 +47,7 @@ const FONT = 1.27;
 const CHAR = 0.8;
 
 /** Power pins of these names go to the bottom. */
-const GROUND = /^(?:[ADPSEC]?GND|VSS|VEE|EXP)|^(?:V-|0V|EP|PAD)$/i;
+const GROUND = /^(?:[ADPSEC]?GND|[ADP]?VSS|VEE|EXP)|^(?:V-|0V|EP|PAD)$/i;
 
 /** The nearest grid line, a half going up. Adding 0 turns -0 into 0. */
 const snap = (mm: number) => Math.round(mm / GRID) * GRID + 0;
