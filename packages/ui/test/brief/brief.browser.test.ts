@@ -75,6 +75,15 @@ test("the person never conflicts with themselves, and decides where they do with
   await page.getByText("Saved", { exact: true }).waitFor();
   await noteIs({ text: "Theirs again." });
 
+  // A title asks only about a title.
+  await button(page, "Edit title").click();
+  await field(page, "Title").fill("Room sensor");
+  await edit({ op: "summary", text: "A sensor for rooms." });
+  await page.getByText("A sensor for rooms.").waitFor();
+  await field(page, "Title").press("Enter");
+  await page.getByRole("heading", { name: "Room sensor" }).waitFor();
+  expect(onDisk().summary).toMatchObject({ title: "Room sensor", text: "A sensor for rooms." });
+
   // Without the page's timers, the pause that would save the text never comes.
   await button(section(page, "Summary"), "Edit").click();
   await page.evaluate("window.setTimeout = () => 0");

@@ -6,7 +6,7 @@ import { MarkdownText } from "../../chat/MarkdownText.js";
 import { type Typed, useTyped } from "../../desk.js";
 import { ConfirmButton, useOnChange, useStable } from "../../kit.js";
 import { useBrief } from "./context.js";
-import { BriefField, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
+import { BriefField, ItemEditor, ProseEditor, type TypedTitle, useFields, useItemEditing } from "./editors.js";
 import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
 import { useOpenEditors } from "./open-editors.js";
 import { noteId } from "./words.js";
@@ -63,9 +63,7 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
   const { id } = note;
   const { brief } = useBrief();
   const removed = !brief.notes.some((note) => note.id === id);
-  // Null while nothing is typed: passing through the field must not send the old title over
-  // one that was changed elsewhere.
-  const title = useTyped<string | null>(`note title ${id}`, null);
+  const title = useTyped<TypedTitle>(`note title ${id}`, null);
   const close = () => {
     if (removed) title.done();
     onClose();
@@ -104,7 +102,7 @@ function NoteItem(props: { note: BriefNote; editing: boolean; onEdit(): void; on
   );
 }
 
-function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; onEnd(): void }) {
+function NoteTitleEditor(props: { note: BriefNote; title: Typed<TypedTitle>; onEnd(): void }) {
   const { note, onEnd } = props;
   const { id } = note;
   const { value: typed, changed, set: setTyped, done } = props.title;
@@ -114,10 +112,11 @@ function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; 
   });
   useOnChange(changed, () => editing.titled(changed));
   const leave: () => Promise<void> = useStable(async () => {
-    const title = typed?.trim();
+    const title = typed?.text.trim();
     // The shown title, too, when another is on its way: that one is taken back.
     if (title && (title !== note.title || editing.isAhead(note.rev))) {
-      const { saved, away } = await editing.send((base) => ({ op: "note", id, title, base }));
+      const seen = () => ({ title: typed!.was });
+      const { saved, away } = await editing.send((base) => ({ op: "note", id, title, base }), undefined, seen);
       editing.doc.sendLater(`${id} title`, away ? leave : null);
       if (!saved) return;
       await editing.doc.reading;
@@ -133,8 +132,8 @@ function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; 
       <input
         className="input"
         aria-label="Title"
-        value={typed ?? note.title}
-        onChange={(event) => setTyped(event.target.value)}
+        value={typed?.text ?? note.title}
+        onChange={({ target: { value: text } }) => setTyped((now) => ({ text, was: now?.was ?? note.title }))}
         onBlur={leave}
         onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()}
       />

@@ -1,11 +1,12 @@
 // The Brief's title and its summary, which are one item.
 
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useKept, useTyped } from "../../desk.js";
 import { editorKeys, IconButton, takeFocus, useOnChange } from "../../kit.js";
 import { useBrief } from "./context.js";
-import { EditorActions, ProseEditor, useItemEditing } from "./editors.js";
+import { EditorActions, ProseEditor, type TypedTitle, useItemEditing } from "./editors.js";
 import { AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
 
 export function BriefTitle({ projectName }: { projectName: string }) {
@@ -25,8 +26,7 @@ export function BriefTitle({ projectName }: { projectName: string }) {
 
 function TitleEditor({ title, projectName, onDone }: { title: string; projectName: string; onDone(): void }) {
   const { brief, api } = useBrief();
-  // Null while nothing is typed: Save must not send the old title over one that was changed elsewhere.
-  const { value: typed, changed, set: setTyped, done } = useTyped<string | null>("brief title", null);
+  const { value: typed, changed, set: setTyped, done } = useTyped<TypedTitle>("brief title", null);
   const [busy, setBusy] = useState(false);
   const close = () => {
     done();
@@ -39,8 +39,10 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
     if (busy) return;
     if (typed === null) return close();
     setBusy(true);
-    const own = typed.trim() !== projectName && typed.trim();
-    const { saved } = await editing.send((base) => ({ op: "summary", title: own || null, base }));
+    const { text, was } = typed;
+    const own = text.trim() !== projectName && text.trim();
+    const edit = (base: number): BriefOp => ({ op: "summary", title: own || null, base });
+    const { saved } = await editing.send(edit, undefined, () => ({ title: was }));
     await api.reading;
     setBusy(false);
     if (saved) close();
@@ -51,8 +53,10 @@ function TitleEditor({ title, projectName, onDone }: { title: string; projectNam
         className="input"
         aria-label="Title"
         ref={takeFocus}
-        value={typed ?? title}
-        onChange={({ target }) => setTyped(target.value === title ? null : target.value)}
+        value={typed?.text ?? title}
+        onChange={({ target: { value: text } }) =>
+          setTyped((now) => (text === title ? null : { text, was: now ? now.was : brief.summary.title }))
+        }
         onKeyDown={editorKeys(save, close)}
       />
       <EditorActions onSave={save} onCancel={close} busy={busy} />

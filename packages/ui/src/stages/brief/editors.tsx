@@ -212,6 +212,13 @@ export function ChoiceField<Value extends string>({ label, of, word = String, ..
   );
 }
 
+/** A title that is typed. Null while none is: Save must not send the old one over what was changed elsewhere. */
+export type TypedTitle = {
+  text: string;
+  /** The one that it replaces: what else of the item has changed asks the person nothing. */
+  was: string | null;
+} | null;
+
 /** For the title's editor of an item that may have its text open too. */
 export function useItemEditing(id: string, rev: number, onEnd: () => void) {
   const editing = editingOf(useBrief().api, id);
