@@ -1,4 +1,4 @@
-import { partsAtPins, reasonedPlaces } from "@gavrovesk/hub/hub/edits/reasons";
+import { partsAtPins, reasonedParts, reasonedPlaces } from "@gavrovesk/hub/hub/edits/reasons";
 import type { PcbStep } from "@gavrovesk/protocol/events";
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { expect, it } from "vitest";
@@ -14,6 +14,8 @@ it("keeps where parts were put for a reason, in whichever chat, until one is put
     { items: [step(1, "P", put("C1", 1, "Near"), put("C2", 1, "Near")), step(2, "P", put("C2", 3, "Free"))] },
   ] as unknown as ThreadState[];
   expect(reasonedPlaces(threads, "P").map(({ ref, at }) => `${ref} ${at[0]}`)).toEqual(["C1 1", "C2 3"]);
+  const edge = { op: "edge", target: "edge SW1", at: [5, 1, 0] } as const;
+  expect(reasonedParts([put("C1", 1), edge]), "an edge is one by itself").toEqual(["SW1"]);
 });
 
 it("keeps beside which pins parts were put, the latest last", () => {

@@ -16,7 +16,7 @@ export function reasonedPlaces(threads: readonly ThreadState[], projectId: strin
   const places = new Map<string, PlacedPart | null>();
   for (const op of opsIn(threads, projectId)) {
     const ref = movedPart(op);
-    if (ref !== undefined && op.at) places.set(`${ref} ${op.at.join(" ")}`, op.reason ? { ref, at: op.at } : null);
+    if (ref !== undefined && op.at) places.set(`${ref} ${op.at.join(" ")}`, isMeant(op) ? { ref, at: op.at } : null);
   }
   return [...places.values()].filter((place) => place !== null);
 }
@@ -41,10 +41,13 @@ export const atPins = (ops: StepOps): PartAtPin[] =>
 
 /** The parts whose last move had a reason. */
 export function reasonedParts(ops: StepOps): string[] {
-  const reasons = new Map<string, string | undefined>();
+  const last = new Map<string, StepOps[number]>();
   for (const op of ops) {
     const ref = movedPart(op);
-    if (ref !== undefined) reasons.set(ref, op.reason);
+    if (ref !== undefined) last.set(ref, op);
   }
-  return [...reasons].flatMap(([ref, reason]) => (reason ? ref : []));
+  return [...last].flatMap(([ref, op]) => (isMeant(op) ? ref : []));
 }
+
+/** A side of the board is a reason by itself: whoever uses the part comes from there. */
+const isMeant = ({ op, reason }: StepOps[number]): boolean => Boolean(reason) || op === "edge";
