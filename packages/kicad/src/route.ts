@@ -91,7 +91,16 @@ export {
   teardropsOn,
   touchesArea,
 } from "./route/ripup.js";
-export { outlinePolygon, type StitchSpots, spiral, stitchAlong, stitchArea, viaFits, viaNear } from "./route/stitch.js";
+export {
+  outlinePolygon,
+  type StitchSpots,
+  spiral,
+  stitchAlong,
+  stitchArea,
+  viaFits,
+  viaNear,
+  wholeOutline,
+} from "./route/stitch.js";
 export {
   type BuiltSegment,
   type BuiltTrack,

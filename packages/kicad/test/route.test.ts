@@ -17,6 +17,7 @@ import {
   stitchArea,
   stretches,
   viaNear,
+  wholeOutline,
 } from "@gavrovesk/kicad/route";
 import { fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -858,4 +859,10 @@ test("the outline is a polygon when its drawings close", () => {
   expect(outlinePolygon(board(...sides))).toBeNull();
   expect(outlinePolygon(board(circle(3), ...closed))).toEqual(corners);
   expect(outlinePolygon(board(...closed, circle(20)))).toBeNull();
+
+  const notch = ["9 2 7 2", "7 2 7 4", "7 4 9 4"].map((way) => way.split(" "));
+  const jack = notch.map(([x1, y1, x2, y2]) => `(fp_line (start ${x1} ${y1}) (end ${x2} ${y2}) (layer "Edge.Cuts"))`);
+  const gapped = [...sides.slice(0, 2), line("0 0", "0 5"), line("9 0", "9 2"), line("9 4", "9 5")];
+  const notched = board(...gapped, `(footprint "L:Jack" (layer "F.Cu") (at 0 0) ${jack.join("")})`);
+  expect([outlinePolygon(notched), wholeOutline(notched)?.length], "with the notch of a jack").toEqual([null, 8]);
 });

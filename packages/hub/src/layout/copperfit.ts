@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { pointInPolygon } from "@gavrovesk/kicad/geometry";
 import { zoneNode } from "@gavrovesk/kicad/pcbops";
-import { outlinePolygon } from "@gavrovesk/kicad/route";
+import { wholeOutline } from "@gavrovesk/kicad/route";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
 import { activeStep } from "../design/connectpool.js";
@@ -62,7 +62,7 @@ function zoneNamed(board: BoardFile, id: string): ZoneInfo | undefined {
 export function zoneShape(board: BoardFile, op: OpsByKind["zone"]): ZoneShape | null {
   if (op.op === "zone") {
     const { name, net, layers, outline, priority = 0 } = op;
-    const polygon = outline === "board" ? (outlinePolygon(board) ?? []) : cornersOf(outline);
+    const polygon = outline === "board" ? (wholeOutline(board) ?? []) : cornersOf(outline);
     return { name, net, layers, polygon, priority, uuid: null };
   }
   const priority = op.op === "zone_edit" ? op.set?.priority : undefined;

@@ -13,7 +13,7 @@ import { format, type KicadExpr, toForm } from "../format.js";
 import { boardOutline, boxOf, shapeChords } from "../geometry.js";
 import { closedRings, cutOuts, edgeDrawings, edgeFootprint, isAround, joinLooseEnds } from "../outline.js";
 import { outlineShape } from "../outlineshape.js";
-import { outlinePolygon } from "../route/stitch.js";
+import { wholeOutline } from "../route/stitch.js";
 import { carryKeepout } from "./areas.js";
 import { followOutline, leftInside } from "./copper.js";
 import { EDGE, fitOutline, looseEnds, pieceOf } from "./edgepiece.js";
@@ -169,7 +169,7 @@ export function outline(run: Run, op: OutlineOp): void {
     fitOutline(run, null, footprint);
   // zones keep their distance from the edge
   run.copper = true;
-  const along = followOutline(run, outlinePolygon(board), outlinePolygon(boardNow(run)));
+  const along = followOutline(run, wholeOutline(board), wholeOutline(boardNow(run)));
 
   const rounded = op.shape === "rounded";
   const shape = op.polygon

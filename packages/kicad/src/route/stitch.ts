@@ -3,7 +3,7 @@
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { boardOutline, boxOf, pointInPolygon } from "../geometry.js";
+import { boardOutline, boxOf, type Chord, pointInPolygon } from "../geometry.js";
 import { closedRings, edgeFootprint, isAround, joinLooseEnds } from "../outline.js";
 import { copperItems } from "./copper.js";
 import { boxOfShape } from "./distance.js";
@@ -150,7 +150,14 @@ const JOINED = 1e-4;
  */
 export function outlinePolygon(board: BoardFile): Point[] | null {
   const { chords } = boardOutline(board, []);
-  if (chords.length === 0) return edgeFootprint(board)?.ring ?? null;
+  return chords.length === 0 ? (edgeFootprint(board)?.ring ?? null) : aroundAll(chords);
+}
+
+/** The same with the pieces of the edge that connectors' footprints draw where the board's own drawings end. */
+export const wholeOutline = (board: BoardFile): Point[] | null =>
+  outlinePolygon(board) ?? aroundAll(boardOutline(board).chords);
+
+function aroundAll(chords: readonly Chord[]): Point[] | null {
   const { rings, open } = closedRings(joinLooseEnds(chords));
   const outer =
     open.length === 0 && rings.find((ring) => rings.every((other) => other === ring || isAround(ring, other)));

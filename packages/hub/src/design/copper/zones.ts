@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { zoneNode } from "@gavrovesk/kicad/pcbops";
-import { outlinePolygon } from "@gavrovesk/kicad/route";
+import { wholeOutline } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { AreaShape, ZoneEditOp, ZoneOp } from "../pcbops/types.js";
@@ -12,7 +12,7 @@ import { apply, type CopperRun } from "./run.js";
 export function zone(run: CopperRun, op: ZoneOp): void {
   const { net, layers, outline, name, priority, minWidth, thermal } = op;
   const { kind, clearance: own } = run.settings.geometry(net);
-  const polygon = outline === "board" ? outlinePolygon(run.board) : cornersOf(outline);
+  const polygon = outline === "board" ? wholeOutline(run.board) : cornersOf(outline);
   if (!polygon)
     throw new EditError(`zone ${name}: the board outline does not close; give the zone a rect or a polygon.`);
   if (zones(run.board).some((other) => !other.keepout && other.name === name)) {
