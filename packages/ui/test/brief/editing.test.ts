@@ -145,6 +145,23 @@ test("a text is saved without a question where somebody else has changed only th
   ]);
 });
 
+test("a title that is typed asks about another one, also when a text was saved since", async () => {
+  const { doc, editing, prose, sent, answer } = openNote();
+  editing.titled(true);
+  prose.type("One");
+  const theirs = (rev: number, text: string) => ({
+    ok: false,
+    errors: [],
+    conflicts: [{ id: "power", rev, current: { title: "Theirs", text } }],
+  });
+  await answer(theirs(2, ""));
+  await answer({ ok: true, rev: 3 });
+  const op = (base: number): BriefOp => ({ op: "note", id: "power", title: "Mine", base });
+  void editing.send(op, undefined, () => ({ title: "Power" }));
+  await answer(theirs(3, "One"));
+  expect([sent.map(({ base }) => base), doc.state.held !== null]).toEqual([[1, 2, 1], true]);
+});
+
 test("an open text follows what others make of it, unless something else is typed there", async () => {
   const { prose, sent, answer, onNews } = openNote();
   prose.read({ text: "Theirs", rev: 3 });

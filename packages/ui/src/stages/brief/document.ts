@@ -11,9 +11,13 @@ import type { HubClient } from "../../client.js";
 import { refusalText } from "../../lib/text.js";
 import { isNews } from "./words.js";
 
-/** `theirs`: the person chose the other side of a conflict; `away`: the hub was not there, or its folder is read-only. */
+/**
+ * `theirs`: the person chose the other side of a conflict; `away`: the hub was not there, or its folder is read-only;
+ * `beside`: somebody else had changed something else of the item.
+ */
 export type BriefEditOutcome =
-  { saved: true; rev: number; theirs?: never; away?: never } | { saved: false; theirs: boolean; away?: boolean };
+  | { saved: true; rev: number; beside?: true; theirs?: never; away?: never }
+  | { saved: false; theirs: boolean; away?: boolean; beside?: never };
 
 export const NOT_SAVED: BriefEditOutcome = { saved: false, theirs: false };
 
@@ -136,8 +140,10 @@ export class BriefDocument {
       if (cause !== "disconnected") this.#tell(`The Brief was not saved: ${error}`);
       return { saved: false, theirs: false, away: cause === "disconnected" || cause === "read-only" };
     }
-    if (was && !answer.conflicts.some(({ current }) => isNews(current, was)))
-      return this.edit(onTopOf(answer.conflicts, ops), was, form);
+    if (was && !answer.conflicts.some(({ current }) => isNews(current, was))) {
+      const outcome = await this.edit(onTopOf(answer.conflicts, ops), was, form);
+      return outcome.saved ? { ...outcome, beside: true } : outcome;
+    }
     this.reload();
     this.#tell(`The Brief was not saved: ${answer.conflicts.map(({ id }) => id).join(", ")} changed elsewhere`);
     this.state.held?.answer(NOT_SAVED);

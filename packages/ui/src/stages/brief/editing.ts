@@ -19,6 +19,8 @@ export class ItemEditing {
   readonly doc: BriefDocument;
   readonly id: string;
   base = 0;
+  /** The item's revision after the last save from here. */
+  #saved = 0;
   #titled = false;
   readonly #editors = new Set<{ onEnd(): void }>();
   #queue: Promise<unknown> = Promise.resolve();
@@ -51,7 +53,7 @@ export class ItemEditing {
 
   /** Whether something was sent that an item of this revision doesn't show yet. */
   isAhead(rev: number): boolean {
-    return this.#waiting > 0 || this.base > rev;
+    return this.#waiting > 0 || Math.max(this.base, this.#saved) > rev;
   }
 
   /** Whether an item of this revision can be shown in place of a saved text, on which the next edit is based then. */
@@ -80,7 +82,9 @@ export class ItemEditing {
         const outcome = await this.doc.edit([op], seen?.());
         if (outcome.theirs || (outcome.saved && op.op === "remove")) this.#end();
         else if (outcome.saved) {
-          this.#raise(outcome.rev);
+          this.#saved = outcome.rev;
+          // What else was changed may be the title, over which another is typed.
+          if (!outcome.beside || !this.#titled) this.#raise(outcome.rev);
           onSaved?.();
         }
         return outcome;
