@@ -4,13 +4,13 @@
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { keepsClear } from "../route/obstacles.js";
-import { drawAtFinePins } from "./finepins.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
 import { leavePlanes } from "./outofplanes.js";
 import { leadPastDrops, passDrops } from "./passdrops.js";
 import { linkPastShut } from "./pastshut.js";
 import { isDirect } from "./pincap.js";
+import { drawInRounds } from "./rounds.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
 import { shareVias } from "./sharevias.js";
 import { openPins } from "./shutin.js";
@@ -44,7 +44,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   const places = [...work.connections.keys()].slice(work.firstMissing);
   const { made, failed: open } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
   if (isLost(work.spec, open)) return open;
-  const failed = drawAtFinePins(work, made, open);
+  const failed = drawInRounds(work, made, open);
   leavePlanes(work, made);
   if (work.ripped > 0) widen(work, made);
   linkNearer(work, made);

@@ -87,19 +87,12 @@ export const FINE_PAD = 0.5;
  */
 const PRICE = 5;
 const MOST_PRICE = 30;
-/** How many states it may take to draw a connection across others: what can be drawn so nearly always needs less. */
+/** How much more each conflict adds at its place. */
+const CONTESTED = 2;
+/** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
+const MOST_TAKEN = 8;
+/** How many states it may take: what can be drawn so nearly always needs less. */
 export const MOST_STATES = 850_000;
-
-/** How hard a step tries to draw a connection across others. */
-export interface Effort {
-  /** How much more each conflict adds at its place. */
-  contested: number;
-  /** How often one route may give way. */
-  taken: number;
-  states: number;
-}
-/** What can be drawn so nearly always needs each route to give way half as often. */
-const USUAL: Effort = { contested: 2, taken: 8, states: MOST_STATES };
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
@@ -566,21 +559,16 @@ interface FirstAcross {
  * stays as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go
  * elsewhere leaves it to those who can't.
  */
-export function takeUp(
-  work: Work,
-  i: number,
-  first: FirstAcross = { crossed: new Set() },
-  effort: Effort = USUAL,
-): boolean {
+function takeUp(work: Work, i: number, first: FirstAcross): boolean {
   const { spec, rules, connections, routes } = work;
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
   const contested: Crossing[] = [];
   const waiting = [i];
-  const enough = Math.min(ENOUGH, work.states + effort.states);
+  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
   const isDrawn = routes.attempt(() => {
     while (waiting.length > 0 && work.states < enough) {
-      if (isOver(spec) || Math.max(0, ...taken.values()) > effort.taken) return false;
+      if (isOver(spec) || Math.max(0, ...taken.values()) > MOST_TAKEN) return false;
       const j = waiting[0]!;
       const others = routes.inOrder().filter(([, { net }]) => net !== connections[j]!.net);
       const crossing = others.map(([k, route]) => ({
@@ -598,7 +586,7 @@ export function takeUp(
       const crossed = others.flatMap(([k, route]) => {
         const met = piecesAt(copper, routes.copperOf(route), rules);
         if (met.length === 0) return [];
-        contested.push({ copper: met.flatMap(placed), price: effort.contested });
+        contested.push({ copper: met.flatMap(placed), price: CONTESTED });
         return k;
       });
       for (const k of crossed) {
@@ -621,17 +609,18 @@ export function takeUp(
  * The best way of a connection across some routes. Like `draw`, it leads a pad off its plane to copper that lies
  * nearer.
  */
-function searchAcross(
+export function searchAcross(
   work: Work,
   whole: StepConnection,
   crossing: readonly Crossing[],
   limit: Pick<RouteStepSpec, "budget">,
+  within?: readonly Corridor[],
 ) {
   const { spec, routes } = work;
   const { nearer, orDrop } = whole;
   const searched = (way: StepConnection, more: Partial<RouteStepSpec> = {}) => {
     const connection = fromFinest(way);
-    const corridors = narrowOf(connection.a) < FINE_PAD ? FINE : FAR;
+    const corridors = within ?? (narrowOf(connection.a) < FINE_PAD ? FINE : FAR);
     // Vias are lessened once all have their places: long ways on a layer leave others none.
     const viaBudget = spec.viaBudget === 0 ? 0 : null;
     const across = { ...connection, crossing };
@@ -647,7 +636,7 @@ function searchAcross(
   return searched(orDrop ? dropOf(whole) : whole);
 }
 
-const placed = (item: NewCopper): Placed[] =>
+export const placed = (item: NewCopper): Placed[] =>
   item.kind === "via"
     ? viaObstacles(item.net, item.at, item.size, item.drill, "via")
     : trackObstacles(item.net, item.layer, [item.from, item.to], item.width, "track");
