@@ -1266,6 +1266,27 @@ it("stands in a radio's line what leads to the antenna, not the coil between its
   expect(ops.slice(0, 3).map(({ op, ref }) => `${op} ${ref}`)).toEqual(["place U1", "place L2", "place_near L1"]);
 });
 
+it("stands what a switch's line runs through in its way, though its region ends there", () => {
+  const netlist = netlistOf(
+    { ANT: "AE1.1 U1.1", TX: "U1.5 C1.1", RF: "C1.2 U2.1:RF_IN", GND: "U1.2:GND:power_in U2.2:GND:power_in AE1.2" },
+    { AE1: { footprint: "RF_Antenna:A" }, C1: { value: "33p" }, U1: { lib: "RF_Switch:AS179-92LF" } },
+  );
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "4 15", U1: "11.7 15", U2: "40 15" },
+  );
+  const box: LayoutRegion["box"] = [8, 12, 15.5, 28];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const plan = planOf({ regions, edges: [item<EdgeItem>({ id: "AE1", edge: "left" })] });
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, plan, modelsOf(netlist).rows, "r"));
+  const { board } = tryOut(design.board!, ops as unknown as SpotOp[], fromBox(box), { avoid: [] });
+  const [[x, y], [u, v]] = ["U1", "C1"].map(
+    (ref) => board.footprint(ref)!.pads.find(({ net }) => net === "TX")!.at,
+  ) as [Point, Point];
+  expect([u > x, Math.abs(v - y) < 1]).toEqual([true, true]);
+});
+
 it("turns a radio's chip so that its balun's lines lead to their switch, whatever else leads elsewhere", () => {
   const netlist = netlistOf(
     {

@@ -5,7 +5,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { refOf } from "@gavrovesk/kicad/steproute";
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
@@ -18,8 +18,9 @@ import { overlaps } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { type HeavyLoad, heavyLoads } from "../loads.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
-import { isSupply, linesOf } from "../roles/topology.js";
+import { isSupply, linesOf, netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
+import { rule } from "../rules.js";
 import { boardTest, inTheWay, type OffCopper, padAfter } from "../slots.js";
 import type { Isolation } from "./barrier.js";
 import type { Core } from "./core.js";
@@ -187,8 +188,11 @@ export class Progress {
   add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
     this.done.add(op.ref);
     const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
-    const within = this.isolation?.roomFor(op.ref, this.box, beside) ?? this.box;
     const { t, rows } = this.shared;
+    // What a radio's line runs through stands in its way, also where that leads out between the regions.
+    const isInLine = op.op === "place_near" && netsOf(t, op.ref).every((net) => this.isFeed(net));
+    const box = isInLine ? grow(this.box, rule("LW-517").params.channel) : this.box;
+    const within = this.isolation?.roomFor(op.ref, box, beside) ?? box;
     const feeds = barriersTo(rows, linesOf(t, op.ref));
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
   }
