@@ -227,6 +227,27 @@ describe("The class table", () => {
     expect(said(61, 0.2)).toContain("error");
   });
 
+  it("asks for the voltage of what carries the mains", () => {
+    const netlist = netlistOf(
+      {
+        L: "J1.1 F1.1",
+        N: "J1.2 J2.2 U1.2:AC/N:power_in",
+        L_F: "F1.2 U1.1:AC/L:power_in K1.13",
+        L_SW: "K1.14 J2.1",
+        GND: "U1.3:-Vout:power_out Q1.2:S",
+        "+5V": "U1.4:+Vout:power_out K1.A1 D1.1:K",
+        COIL: "K1.A2 Q1.3:D D1.2:A",
+      },
+      { U1: { footprint: "Converter_ACDC:Converter_ACDC_Hi-Link_HLK-PMxx" }, K1: { footprint: "Relay_THT:Relay" } },
+    );
+    const said = (voltage: number | null) => {
+      const classes = [row("live", "power", ["L", "L_F", "L_SW", "N"], { voltage, clearance: 3 })];
+      return saidBy("LW-103", checkPhase("classes", factsOf({ netlist }), planOf({ classes }), []));
+    };
+    expect(said(null)).toEqual([expect.stringMatching(/^error mains voltage: (?:(?:L|N|L_F|L_SW)(?:, | )){4}carry/)]);
+    expect(said(325).filter((text) => text.startsWith("error"))).toEqual([]);
+  });
+
   it("asks for no impedance where any will do", () => {
     const radio = netlistOf(
       { RFI_P: "U1.1 FL1.1", RFI_N: "U1.2 FL1.2", "USB_D+": "U1.3 J1.1" },

@@ -2,12 +2,15 @@
 
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
+import { mainsNets, PEAK } from "../classify/mains.js";
+import { pinWord } from "../classify/names.js";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts, usualClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
 import { isAtBalun } from "../roles/match.js";
+import { topology } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_CLASSES } from "./words.js";
@@ -36,6 +39,7 @@ export function checkClasses(
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
   outgrown(out, facts, layout);
+  unguarded(out, facts, layout);
   untargeted(out, facts, layout);
   for (const row of rows) sizing(out, row, usualClearance(facts, layout));
   pairsTogether(out, rows, holders, proposal);
@@ -117,6 +121,22 @@ function sizing(out: Verdicts, row: ClassRow, usual: number) {
     const limits = spacingLimits(voltage);
     if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
   }
+}
+
+/** Without a voltage, what carries the mains keeps no farther from other copper than a signal does. */
+function unguarded(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {
+  const mains = netlist ? [...mainsNets(topology(netlist))] : [];
+  const told = new Set(layout.classes.flatMap(({ nets, voltage }) => (voltage === null ? [] : nets)));
+  const found = mains.flatMap(([name, { node }]) => (told.has(name) ? [] : { name, pin: pinWord(node) }));
+  tellOnce(out, layout, ["LW-103", "mains voltage"], found, (left) => {
+    const nets = firstFew(
+      left.map(({ name }) => name),
+      6,
+      ", ",
+    );
+    const [carry, rows] = left.length > 1 ? ["carry", "their class rows"] : ["carries", "its class row"];
+    return `${nets} ${carry} the mains, as ${left[0]!.pin} tells, and no voltage is recorded: their clearance is that of a signal. Give ${rows} ${PEAK}.`;
+  });
 }
 
 function untargeted(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {

@@ -43,6 +43,7 @@ import {
 } from "../roles/topology.js";
 import { feeds, TERMINALS, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
+import { mainsNets, PEAK } from "./mains.js";
 import {
   ANALOG_PIN,
   DEBUG_CLOCK,
@@ -156,6 +157,11 @@ export function claimNets(
     if (claim) claims.set(net.name, claim);
   }
   for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);
+  for (const [net, pin] of mainsNets(t)) {
+    const claim = claims.get(net);
+    const why = `${claim?.why}; ${pinWord(pin.node)} takes the mains: give its voltage, ${PEAK}`;
+    if (claim) claims.set(net, { ...claim, confidence: "low", why });
+  }
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;
     const claim = told.kind === "signal" && POWER_CLASS.test(kicad) ? power(net, "a power class", "medium") : told;
