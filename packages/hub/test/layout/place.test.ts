@@ -1940,6 +1940,30 @@ it("packs the large parts of a tight region first, and keeps what still finds no
   ]);
 });
 
+it("packs the large parts of a radio's region away from its antenna, wherever its other lines lead", () => {
+  const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
+  const netlist = netlistOf(
+    { RF: "U1.1:LNA_IN AE1.1", ...Object.fromEntries(lines), KEY: "U1.8 SW1.1", GND: "U1.9:GND:power_in AE1.2" },
+    { AE1: { footprint: "RF_Antenna:A" } },
+  );
+  const slab = (ref: string, at: string, ...pads: Pad[]) =>
+    part(ref, at, ...pads).replace(/\)$/, '(fp_rect (start -5 -4) (end 5 4) (layer "F.CrtYd")))');
+  const pins = [["RF", "0 -3"], ...lines.map(([net], i) => [net!, `${i - 3} 3`]), ["KEY", "3 3"]] as Pad[];
+  const board = boardOf(
+    OUTLINE,
+    ...[slab("U1", "0 60", ...pins), slab("SW1", "20 60", ["KEY", "0 0", 1])],
+    part("AE1", "34 2", ["RF", "0 0"]),
+    part("J1", "2 20", ...lines.map(([net], i): Pad => [net!, `0 ${i}`, 0.5])),
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [20, 5, 42, 14], blocks: ["u1"] })];
+  const edges = ["AE1", "J1"].map((id) => item<EdgeItem>({ id, edge: "top" }));
+  const { ops, notes } = madeBy(
+    blockOps(factsOf({ netlist, board }), planOf({ regions, edges }), modelsOf(netlist).rows, "r"),
+  );
+  expect(notes).toContain("Here is tight: SW1 went in first, packed from one end.");
+  expect(ops.find(({ ref }) => ref === "SW1")!.at).toEqual([25, 10]);
+});
+
 it("packs no large part right before the pins of a chip that stands", () => {
   const pins = Array.from({ length: 9 }, (_, i): [string, string] => [i === 0 ? "+3V3" : `IO${i}`, `0 ${1.3 * i}`]);
   const yard = (text: string, [x1, y1, x2, y2]: number[]) =>

@@ -97,7 +97,10 @@ export function leadOf(progress: Progress): Point {
   const part = key ? progress.footprints.get(key) : undefined;
   if (!key || !part) return [progress.box.x2, progress.box.y2];
   if (progress.stands(key)) return part.at;
-  const pulls = pullsFor(progress, key);
+  const all = pullsFor(progress, key);
+  // A radio goes to its antenna, wherever its other lines lead.
+  const feeds = all.filter(({ straight }) => straight);
+  const pulls = feeds.length > 0 ? feeds : all;
   const weight = sum(pulls.map(({ w }) => w));
   const mean = (axis: 0 | 1) => sum(pulls.map(({ to, w }) => to[axis] * w)) / weight;
   return weight > 0 ? [mean(0), mean(1)] : [progress.box.x2, progress.box.y2];
