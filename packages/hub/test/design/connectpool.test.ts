@@ -170,6 +170,19 @@ describe("The routing plan", () => {
     expect([layersOf("USB_D+", "USB_D-"), layersOf("CANH", "CANL")]).toEqual([["F.Cu"], ["F.Cu", "B.Cu"]]);
   });
 
+  it("draws a radio's other lines to its balun right after their pair, as it does that", () => {
+    const nets = ["RF_P", "RF_N", "RX_TX"];
+    const pads = [...nets, "SDA"].map((net, i): [string, string] => [net, `${i} 0`]);
+    const file = boardOf(edge, part("U1", "0 0", ...pads), part("FL1", "9 0", ...pads));
+    const rows = [row("radio", "diff", nets, { pairs: [["RF_P", "RF_N"]] }), row("io", "signal", ["SDA"])];
+    const steps = proposePlan(planned(rows, [["F.Cu", "signal"]]), file);
+    expect(steps.map((step) => [step.nets.join(), step.layers.join()])).toEqual([
+      ["RF_N,RF_P", "F.Cu"],
+      ["RX_TX", "F.Cu"],
+      ["SDA", "F.Cu,B.Cu"],
+    ]);
+  });
+
   it("gives a crystal's nets a step of their own, without vias, and each net of a high voltage one", () => {
     const clocked = boardOf(
       edge,

@@ -178,6 +178,30 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("take what else leads from a radio to its balun for a line like its pair, also behind the match", () => {
+    const radio = (more: Record<string, string>) =>
+      rowsOf({
+        netlist: netlistOf(
+          {
+            ...{ RFI_P: "U1.1 FL1.1", RFI_N: "U1.2 FL1.2", ANT: "FL1.4 AE1.1", GND: "FL1.5 U1.9", SDA: "U1.7 U2.1" },
+            ...more,
+          },
+          { FL1: { footprint: "RF_Converter:Balun" }, AE1: { lib: "Device:Antenna" } },
+        ),
+      }).filter((row) => /RF|SDA/.test(row));
+    const others = ["rf rf RF_50 50 ANT", "signal signal Default - SDA"];
+    expect(radio({ RFO: "U1.3 FL1.3 L1.1", VR_PA: "U1.4:VR_PA:power_out L1.2" })).toEqual([
+      others[0],
+      "diff diff DIFF - RFI_N RFI_P RFO",
+      others[1],
+    ]);
+    expect(radio({ RFO: "U1.3 C1.1", RFO_M: "C1.2 FL1.3" })).toEqual([
+      others[0],
+      "diff diff DIFF - RFI_N RFI_P RFO RFO_M",
+      others[1],
+    ]);
+  });
+
   it("take a tag's coil for no 50 Ω line", () => {
     const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
     const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);

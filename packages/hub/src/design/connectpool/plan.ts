@@ -165,6 +165,15 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     for (const pair of row.pairs)
       if (routable(pair).length > 0)
         add({ kind: "diff", title: `${row.id} pair ${pair.join("/")}`, nets: pair, row, reason });
+    const beside = routable(row.nets).filter((net) => !taken.has(net));
+    if (beside.length > 0)
+      add({
+        kind: "diff",
+        title: `${row.id} lines beside pairs`,
+        nets: beside,
+        row,
+        reason: `${row.id}: as its pairs.`,
+      });
   }
 
   const clocks = sortedNames(routable(netsOf("clock")));

@@ -16,7 +16,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { matchedNets, probePin, switchedNets } from "../roles/match.js";
+import { balunNets, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isCap,
   isCoil,
@@ -151,6 +151,12 @@ export function claimNets(
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
   for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines)])
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
+  const atBaluns = [...balunNets(t)].filter(([net]) => claims.has(net));
+  for (const [net, balun] of atBaluns) {
+    const pair = atBaluns.find(([other, ref]) => ref === balun && claims.get(other)!.kind === "diff")?.[0];
+    if (pair === undefined || claims.get(net)!.kind !== "signal") continue;
+    claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
+  }
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
   for (const net of nets) {
     const claim = claims.get(net.name)!.kind === "signal" && asLoad(net, t, isLoadSwitch);

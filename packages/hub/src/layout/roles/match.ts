@@ -42,6 +42,25 @@ export const switchedNets = (t: NetTopology, lines: readonly string[]): Map<stri
 export const isAtBalun = ({ nodes }: Pick<NetlistNet, "nodes">, parts: ReadonlyMap<string, Told>): boolean =>
   nodes.some(({ ref }) => parts.has(ref) && isBalun(parts.get(ref)!));
 
+/**
+ * The nets between baluns and their chips, each with its balun: a transmitter's or a bias line may lead there beside the
+ * pair. Parts of the match may stand between.
+ */
+export function balunNets(t: NetTopology): Map<string, string> {
+  const isLine = (net: string) => !t.isGround(net) && !isSupply(t, net) && t.on(net).length <= MOST_PINS;
+  const isAtIc = (net: string) => t.on(net).some(({ ref }) => isIc(ref) && !isBalun(t.parts.get(ref)!));
+  const found = new Map<string, string>();
+  for (const [balun, part] of t.parts) {
+    if (!isBalun(part)) continue;
+    for (const net of netsOf(t, balun).filter(isLine)) {
+      const behind = t.on(net).flatMap(({ ref }) => (isMatching(t.parts.get(ref)!) ? netsOf(t, ref) : []));
+      const chips = isAtIc(net) ? [net] : behind.filter((next) => isLine(next) && isAtIc(next));
+      if (chips.length > 0) for (const each of [net, ...chips]) found.set(each, balun);
+    }
+  }
+  return found;
+}
+
 const hasChip = (t: NetTopology, net: string) => t.on(net).some((pin) => isAtChip(t, pin));
 
 function waysToChips(t: NetTopology, ends: readonly string[], isStart: (end: string) => boolean): Map<string, string> {
