@@ -347,6 +347,27 @@ export function returnsTo(
   });
 }
 
+/** What a chip returns by some pads of a ground, in A by REF.PIN, of what it leads to loads. */
+export interface DrivenReturn extends Return {
+  lines: readonly string[];
+  pads: ReadonlyMap<string, number>;
+}
+
+/** `currents` are those of `padCurrents`. */
+export const drivenReturns = (
+  board: BoardFile,
+  ground: string,
+  rowOf: RowOf,
+  currents: readonly PadCurrent[],
+): DrivenReturn[] =>
+  [...groupBy(currents, ({ pad }) => refOf(pad))].flatMap(([ref, known]) => {
+    const own = known.filter(({ net }) => net === ground);
+    const part = isIc(ref) && own.length > 0 ? board.footprint(ref) : undefined;
+    const lines = part ? fedBy(part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
+    const pads = new Map(own.map(({ pad, amps }) => [pad, amps]));
+    return lines.length > 0 ? [{ ref, from: lines[0]!, lines, pads, amps: sum([...pads.values()]) }] : [];
+  });
+
 /**
  * Whether a net's current flows between a part and one other, but for what a diode across that one
  * takes when it is switched off.

@@ -2,9 +2,8 @@
 // through whatever necks the tracks of this step and of later ones leave there.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
@@ -13,7 +12,7 @@ import { padName } from "./checks/survey.js";
 import { hotFeet } from "./hotreturns.js";
 import { CARRYING, COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
-import { fedBy, padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
+import { drivenReturns, padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
 import { isTvs, toldOf } from "./roles/parts.js";
 
 /** How far from the pad's middle, by copper, a via may be that stands there already, in mm. */
@@ -67,18 +66,19 @@ export function returnVias(
 function loadFeet(board: BoardFile, rowOf: RowOf): Foot[] {
   const currents = padCurrents(board, rowOf);
   const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
-  const chips = currents.flatMap(({ pad, net, amps }) => {
-    const part = isGround(net) && isIc(refOf(pad)) ? board.footprint(refOf(pad)) : undefined;
-    const from = part ? fedBy(part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
-    return from.length > 0 ? footOf(part!, net, from, amps, (own) => padName({ ...own, part: part! }) === pad) : [];
-  });
-  const parts = board.netNames().flatMap((ground) => {
+  return board.netNames().flatMap((ground) => {
     if (!isGround(ground)) return [];
-    return [...returnsTo(board, ground, rowOf, limitsOn), ...bridgesTo(board, ground, rowOf)].flatMap(
+    const driven = drivenReturns(board, ground, rowOf, currents).flatMap(({ ref, lines, pads }) => {
+      const part = board.footprint(ref)!;
+      return [...pads].flatMap(([pad, amps]) =>
+        footOf(part, ground, lines, amps, ({ number }) => padName({ part, number }) === pad),
+      );
+    });
+    const others = [...returnsTo(board, ground, rowOf, limitsOn), ...bridgesTo(board, ground, rowOf)].flatMap(
       ({ ref, from, amps }) => footOf(board.footprint(ref)!, ground, [from], amps),
     );
+    return [...driven, ...others];
   });
-  return [...chips, ...parts];
 }
 
 /** A part's largest pad to a ground, or the one that is asked for; none where a leg in a hole reaches every plane. */

@@ -347,6 +347,25 @@ describe("The rules on routed copper", () => {
   ];
   const SIGNAL_IN = row("in", "signal", ["IN"]);
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
+  const MOTOR = [
+    row("gnd", "ground", ["GND"]),
+    row("vm", "power", ["VM"], { current: 3 }),
+    row("m", "high-current", ["M"], { current: 3 }),
+  ];
+  /** A half bridge between a supply's terminals and a motor's. */
+  const motor = (...ground: string[]) => [
+    part(
+      "U1",
+      "0 0",
+      ["GND", "0 0", 1, typed("power_in")],
+      ["VM", "0 3", 1, typed("power_in")],
+      ["M", "3 3", 1, typed("passive")],
+    ),
+    part("J1", "20 0", ["GND", "0 0", 1, THROUGH]),
+    part("J2", "20 9", ["VM", "0 0"]),
+    part("J3", "3 20", ["M", "0 0"], ["X", "0 3"]),
+    ...ground,
+  ];
   const PULLED = [
     part("U1", "0 0", ["A", "0 0"]),
     part("R1", "9 0", ["A", "0 0"], ["IO", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")'),
@@ -575,6 +594,9 @@ describe("The rules on routed copper", () => {
     [607, "the converter's own supply there", [power(1), row("sw", "switching", ["SW"])], [COIL, track("A", "20 -5", "20 5"), part("U1", "40 0", ["SW", "0 0"], ["A", "0 2"])], "warning coil L1 of switch node SW: 1 net runs under coil L1 of switch node SW: A on F.Cu."],
     [607, "the coil's other net there, and another below", [SIGNAL, row("sw", "switching", ["SW"])], [COIL, track("OUT", "20 0", "22 0"), track("A", "20 -5", "20 5", { layer: "In1.Cu" })]],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
+    [601, "a motor's way back, whose current nobody has recorded", MOTOR, motor(track("GND", "0 0", "20 0")), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
+    [601, "the same while it leads nowhere", MOTOR, motor(track("GND", "0 0", "5 0"))],
+    [608, "its via", MOTOR, motor(track("GND", "0 0", "5 0", { width: 2 }), via("GND", "5 0"), track("GND", "5 0", "20 0", { width: 2, layer: "B.Cu" })), expect.stringContaining("3 A flow there, as U1 returns 3 A from M. Add 3 or more")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it."],
     [608, "one that a larger drill doesn't help", [power(1.5)], [via("A", "0 0").replace("drill 0.3", "drill 1.6")], "warning A: A: the via at 0, 0 carries 1.1 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it: a drill over 0.4 mm (the table's largest) is credited no more."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],

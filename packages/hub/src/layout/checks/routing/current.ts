@@ -13,11 +13,11 @@ import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { COOL, MOST_PER_VIA, viaCurrent } from "../../ipc.js";
-import { isEnd, isOpenLink, padLimits, passedOnTo, switchedLoads } from "../../padvias.js";
+import { drivenReturns, isEnd, isOpenLink, padLimits, passedOnTo, switchedLoads } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
@@ -34,7 +34,8 @@ const SHORTEST = 0.01;
 export function widths(out: Verdicts, routed: Routed) {
   const { board, layout, nets, deltaT } = routed;
   const { converter } = rule("LW-601").params;
-  for (const net of nets) {
+  for (const own of nets) {
+    const net = withReturns(routed, own);
     const { name, row, pads } = net;
     const all = row?.current;
     if (!all) continue;
@@ -80,6 +81,8 @@ export function widths(out: Verdicts, routed: Routed) {
         ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} for a rise of ${deltaT} °C${remark}`),
         ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
       );
+    } else if (net !== own) {
+      // Of a current that nobody recorded, only what surely flows is told.
     } else if (anyway) {
       const { a, width, layer } = anyway;
       const reason = `IPC-2221 needs ${mm(needed(layer, anyway.from?.[0] ?? all, deltaT))} for a rise of ${deltaT} °C`;
@@ -116,6 +119,21 @@ export function widths(out: Verdicts, routed: Routed) {
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
     }
   }
+}
+
+/**
+ * A ground for which no current is recorded, with the most that one part surely returns by it. While it is not joined,
+ * nobody knows by which tracks.
+ */
+function withReturns(routed: Routed, net: RoutedNet): RoutedNet {
+  const { name, row } = net;
+  if (!row || row.current || !isGround(name)) return net;
+  const known = currentsOf(routed).filter((each) => each.net === name);
+  const byPart = [...groupBy(known, ({ pad }) => refOf(pad)).values()].map((own) => sum(own.map(({ amps }) => amps)));
+  const current = Math.max(0, ...byPart, ...returnsOn(routed, name).map(({ amps }) => amps));
+  if (current < STRONG) return net;
+  const pieces = islandsOf(itemsByNet(routed.board, new Set([name])).get(name) ?? []);
+  return pieces.filter((piece) => padsIn(piece).length > 0).length === 1 ? { ...net, row: { ...row, current } } : net;
 }
 
 const SHOWN = 6;
@@ -470,16 +488,18 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
 function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
   const { board, rows } = routed;
   const rowOf = (net: string) => rows.get(net);
-  const returned = returnsOn(routed, name);
+  const driven = drivenReturns(board, name, rowOf, currentsOf(routed));
+  const returned = [...returnsOn(routed, name).map((each) => ({ ...each, pads: undefined })), ...driven];
   if (returned.length === 0) return [];
   const limits = padLimits(board, name, rowOf, []);
   const flows = piecesOf(itemsByNet(board, new Set([name])).get(name) ?? []).flatMap((piece): ViaFlow[] => {
     const group = viasAt(vias, piece.through);
-    const own = returned.flatMap(({ ref, from, amps }) => {
+    const own = returned.flatMap(({ ref, from, amps, pads: by }) => {
       const others = piece.pads.filter(({ id }) => refOf(id) !== ref);
-      const count = piece.pads.length - others.length;
+      const isBy = (pad: string) => refOf(pad) === ref && (by?.has(pad) ?? true);
+      const count = piece.pads.filter(({ id }) => isBy(id)).length;
       // Nobody knows how its current divides between several pieces.
-      if (count === 0 || count < pads.filter(({ part }) => part.reference === ref).length) return [];
+      if (count === 0 || count < pads.filter((pad) => isBy(padName(pad))).length) return [];
       const needed = (flow: string) => `${flow} A flow there, as ${ref} returns ${figure(amps, 3)} A from ${from}`;
       const sure = amps - sum(others.map(({ id }) => limits.get(id) ?? Number.POSITIVE_INFINITY));
       return { group, amps: sure, most: sure, needed };
