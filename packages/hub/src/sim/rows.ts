@@ -59,11 +59,11 @@ export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: Setup
   const failed = runOutcome(run).status === "fail";
   const checks = judgedPoints(run).flatMap((point) => point.checks);
   const doubted = !failed && Boolean(run.doubts?.length) && checks.length > 0;
-  const unmeasured = !failed && checks.some(({ pass }) => pass === null);
+  const unjudged = !failed && checks.some(({ pass }) => pass === null);
   const judged = {
     ...(failedWith && { failedWith }),
     ...(doubted && { doubted }),
-    ...(unmeasured && { unmeasured }),
+    ...(unjudged && { unjudged }),
   };
   return { kind: "bench", setupId: id, name, failed, ...judged, last };
 }

@@ -591,10 +591,10 @@ Before ordering
     });
     const cut = { ...design, errors: new Map([["DRC" as const, 199]]), atEdge: null, mayBeMore: true };
     expect(orderNotes({ ...told, design: cut }).missing[0]!.short).toBe("DRC: at least 199 errors · Review");
-    const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not measured"), unmeasured: true };
+    const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not judged"), unjudged: true };
     expect(orderNotes({ ...told, design: { ...design, analyses: [blind] } }).missing).toContainEqual({
-      text: "A check could not be judged: SB-7 Corner, 1 pass · 1 not measured (Simulate).",
-      short: "SB-7 not measured · Simulate",
+      text: "A check could not be judged: SB-7 Corner, 1 pass · 1 not judged (Simulate).",
+      short: "SB-7 not judged · Simulate",
     });
     const agents = orderNotes({ ...told, toAgent: true }).missing;
     expect(agents[4]!.text).toContain("(Layout › RF, or em_run)");

@@ -78,11 +78,11 @@ export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] 
   if (!ok) return told("fail", "Failed");
   const checks = judgedPoints(run).flatMap((point) => point.checks);
   const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
-  const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
+  const [pass, fail, unjudged] = [count(true), count(false), count(null)];
   const judged = fail > 0 ? `${fail} of ${checks.length} fail` : pass > 0 && `${pass} pass`;
-  const verdict = joined([judged, unmeasured > 0 && `${unmeasured} not measured`], " · ") || "Ran";
+  const verdict = joined([judged, unjudged > 0 && `${unjudged} not judged`], " · ") || "Ran";
   const reserved = reservations(run);
-  const inDoubt = unmeasured > 0 || reserved !== "";
+  const inDoubt = unjudged > 0 || reserved !== "";
   return told(
     fail > 0 ? "fail" : inDoubt ? "warn" : checks.length === 0 ? "none" : "ok",
     joined([verdict, reserved], " · "),

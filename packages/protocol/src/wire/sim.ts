@@ -79,7 +79,7 @@ export interface JudgedAnalysis {
   /** Of a bench: its checks passed on a result with doubts about it, such as a source that nothing hangs on. */
   doubted?: boolean;
   /** Of a bench none of whose checks fails: one of them could not be judged. */
-  unmeasured?: boolean;
+  unjudged?: boolean;
   /** Of an antenna: the board has parts before it that the outcome leaves out, so it says nothing of the board. */
   uncounted?: boolean;
   last: SetupOutcome;

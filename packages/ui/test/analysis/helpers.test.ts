@@ -211,9 +211,9 @@ test("a sweep's verdict and table count all of its points", () => {
     excluded: [],
     sweep: { target: "R1", points: [point("1k", ["a"], [true, null]), point("2k", ["b", "a"], [false])] },
   } as unknown as SimRunSummary;
-  expect(runOutcome(run)).toMatchObject({ status: "fail", verdict: "1 of 3 fail · 1 not measured" });
+  expect(runOutcome(run)).toMatchObject({ status: "fail", verdict: "1 of 3 fail · 1 not judged" });
   const doubtful = runOutcome({ ...run, doubts: ["R1: “1M” is 1 mΩ here"] });
-  expect(shortCheckText(doubtful.verdict!)).toBe("1/3 fail · 1 unmeasured · 1 doubt");
+  expect(shortCheckText(doubtful.verdict!)).toBe("1/3 fail · 1 not judged · 1 doubt");
   expect(runOutcome({ ...run, sweep: null, checks: [], doubts: ["x"] }, "models")).toMatchObject({
     status: "stale",
     verdict: "Ran · 1 doubt",

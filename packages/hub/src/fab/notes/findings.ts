@@ -108,7 +108,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   }
   unmadeNets(form, input, input.design.unmade);
   for (const analysis of analyses) {
-    const { setupId, name, failed, failedWith, doubted, unmeasured, uncounted, last } = analysis;
+    const { setupId, name, failed, failedWith, doubted, unjudged, uncounted, last } = analysis;
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
     const named = joined([setupId, name], " ");
     const short = setupId ?? name;
@@ -126,9 +126,9 @@ export function designFaults(form: Form, input: NotesInput): void {
         : `Failed: ${what}.`;
       todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "), true);
     } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
-    else if (unmeasured) {
+    else if (unjudged) {
       const text = `A check could not be judged: ${found} (${place(input, ...seen)}).`;
-      todo(form, text, `${short} not measured · ${seen[0]}`);
+      todo(form, text, `${short} not judged · ${seen[0]}`);
     } else if (doubted) {
       const text = `Passed, with doubts about the result: ${found} (${place(input, ...seen)}).`;
       todo(form, text, `${short} in doubt · ${seen[0]}`);

@@ -32,10 +32,7 @@ export const changedText = (outcome: Pick<SetupOutcome, "changed"> | null | unde
 
 /** For a narrow list, whose tooltip has the whole. Of an antenna's, the figure stays. */
 export const shortCheckText = (verdict: string): string =>
-  verdict
-    .replace(/^.*: (?=S11 )/, "")
-    .replace(/^(\d+) of (\d+) fail/, "$1/$2 fail")
-    .replace(/(\d+) not measured\b/, "$1 unmeasured");
+  verdict.replace(/^.*: (?=S11 )/, "").replace(/^(\d+) of (\d+) fail/, "$1/$2 fail");
 
 const NOT_MEASURED = { text: "—", error: undefined };
 
