@@ -1,3 +1,4 @@
+import { ripUpSet } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
 import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
@@ -59,6 +60,27 @@ it("tells of a chip's pin that its supply reaches by a long way round, though an
   ]);
   // Half of it comes by that pin.
   expect(told(0.5, ...round)).toEqual([expect.stringMatching(/part to part: .* 121 mm to U2\.2, .* up to 0\.07 V /)]);
+});
+
+it("names copper that comes off there, also where the long way meets a pad by its rim and others branch off", () => {
+  const [at, rim] = ["70 0", "69.6 0"];
+  const pins = part("U2", "20 0", ["+3V3", "0 0", 1, pin("power_in")], ["+3V3", "0 8", 1, pin("power_in")]);
+  const parts = [part("U1", "0 0", ["+3V3", "0 0", 1, pin("power_out")]), pins, part("R1", at, ["+3V3", "0 0"])];
+  const ways = [
+    ["0 0", "20 0"],
+    ["20 0", rim],
+    [rim, "20 8"],
+    [rim, at],
+    [at, "90 0"],
+  ];
+  const board = boardOf(...parts, part("R2", "90 0", ["+3V3", "0 0"]), ...ways.map(([a, b]) => track("+3V3", a!, b!)));
+  const classes = [row("rail", "power", ["+3V3"], { current: 0.05, width: 0.2 })];
+  const [told] = check("routing", { board }, { classes })
+    .said(601)
+    .filter((text) => text.includes("over"));
+  const between = /between: \["(\S+)", "(\S+)"\]/.exec(told!)!.slice(1) as [string, string];
+  expect(between).toContain("U2.2");
+  expect(ripUpSet(board, ["+3V3"], { between })).not.toEqual([]);
 });
 
 it("tells of a filter whose tracks have to go far round to the chip beside it", () => {

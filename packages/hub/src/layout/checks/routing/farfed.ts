@@ -3,7 +3,8 @@
 // same of what it drew: it joins first what is nearest.
 
 import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
-import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
+import { netRoute, piecesBetween, trackWays } from "@gavrovesk/kicad/netpath";
+import { removalsOf, ripUpSet } from "@gavrovesk/kicad/route";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
@@ -103,7 +104,10 @@ export const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: rea
 /** How much longer a way may be over a pad that it passes, in mm. */
 const PASSING = 0.5;
 
-/** Between which two pads the tracks that lead from one of a net come to some others of it. */
+/**
+ * Between which two pads the tracks that lead from one of a net come to some others of it: `remove_copper` takes them
+ * off there.
+ */
 export function linkFrom(board: BoardFile, from: BoardPad, own: readonly BoardPad[]): [own: string, next: string] {
   const net = from.net!;
   const lengthOf = trackWays(board, net, copperByNet(board).get(net));
@@ -117,7 +121,15 @@ export function linkFrom(board: BoardFile, from: BoardPad, own: readonly BoardPa
       .filter((over) => wayOf(start, over) + wayOf(over, to) <= wayOf(start, to) + PASSING)
       .map((over) => ({ ends: [to, over] as [string, string], length: wayOf(over, to) })),
   );
-  return greatest(ways, ({ length }) => -length)!.ends;
+  const { ends } = greatest(ways, ({ length }) => -length)!;
+  if (ripUpSet(board, [net], { between: ends }).length > 0) return ends;
+  // The way may touch a pad by its rim alone, and others branch off beside it.
+  const last = greatest(names, (to) => -wayOf(start, to))!;
+  for (const { item } of piecesBetween(board, net, copperByNet(board).get(net)!)(last, start) ?? []) {
+    const [removal] = removalsOf(board, [item]).removals;
+    if (removal) return removal.between;
+  }
+  return ends;
 }
 
 /** The pads from which a supply's pins get their current: where it comes from, and its capacitors at once. */
