@@ -533,7 +533,7 @@ describe("Edges", () => {
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
-      'warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm. Call pcb_edit keepout {id: "h1_keepout", circle: {at: [30, 3], r: 3.5}}.',
+      'warning H1: H1 (M3): nothing keeps what is still to be routed from under its screw\'s head; it needs a keepout of r 3.5 mm on every copper layer. Call pcb_edit keepout {id: "h1_keepout", circle: {at: [30, 3], r: 3.5}}.',
       "info H1 edge: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);

@@ -74,7 +74,10 @@ export function mountingHoles(
         },
       );
     else if (isShort && !routed && keepout === null)
-      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`, { names: ["no keepout"], call });
+      tell(
+        `: nothing keeps what is still to be routed from under its screw's head; it needs a keepout of r ${mm(need.keepout)} on every copper layer`,
+        { names: ["no keepout"], call },
+      );
     else if (isShort && !routed)
       tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, {
         names: ["keepout"],
