@@ -64,6 +64,7 @@ export {
   obstacles,
   ownCopper,
   type Placed,
+  partObstacles,
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";

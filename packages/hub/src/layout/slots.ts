@@ -13,7 +13,7 @@ export {
   pullTo,
   type SlotOptions,
 } from "./slots/beside.js";
-export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
+export { keptOff, type OffCopper, offEdge, offPads, tracksOn, yielding } from "./slots/copper.js";
 export { acrossFeeds, feedLines, feedsBeside, WAY_ROUND } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";

@@ -4,7 +4,7 @@ import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
 import { itemOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
-import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
+import { cuts, rectGap } from "@gavrovesk/hub/layout/floorplan/boxes";
 import type {
   EdgeItem,
   LayoutAnchor,
@@ -24,7 +24,7 @@ import { openingOps, walledNotes } from "@gavrovesk/hub/layout/place/walled";
 import { SupplyWay } from "@gavrovesk/hub/layout/place/wayin";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
-import { boxTaken, keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
+import { boxTaken, keptOff, offEdge, offPads, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile, type PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
@@ -247,6 +247,27 @@ it("keeps parts out of cut-outs, and their pads as far off as copper must be, wh
     expect(off(0)).toBeCloseTo(least);
     expect(off(edge)).toBeGreaterThan(edge - 1e-6);
   }
+});
+
+it("keeps pads as far from other parts' as the mains ask", () => {
+  const netlist = netlistOf({ VDD: "U1.1:VDD:power_in C1.1 C2.1", GND: "U1.2:GND:power_in C1.2 C2.2", L: "J1.1 J2.1" });
+  const waiting = ["0 60", "10 60", "20 60"].map((at, i) =>
+    part(["U1", "C1", "C2"][i]!, at, ["VDD", "0 0"], ["GND", "1.5 0"]),
+  );
+  const board = boardOf(OUTLINE, ...waiting, part("J1", "15 10", ["L", "0 0"]));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 25, 15], blocks: ["u1"] })];
+  const gapAt = (need: number) => {
+    const classes = [row("mains", "power", ["L"], { clearance: need })];
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions, classes }), [], "r"));
+    const rules = { clearance: (net: string | null) => (net === "L" ? need : 0.2), edge: 0 };
+    const offCopper = offPads(offEdge(rules), board, rules);
+    const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), { avoid: [], offCopper }).board;
+    const pads = ["U1", "C1", "C2"].flatMap((ref) => done.footprint(ref)!.pads.map(padExtent));
+    const live = padExtent(done.footprint("J1")!.pads[0]!);
+    return Math.min(...pads.map((pad) => rectGap(pad, live)));
+  };
+  expect(gapAt(0.2)).toBeLessThan(2);
+  expect(gapAt(4)).toBeGreaterThan(4 - 1e-6);
 });
 
 it("stands relays behind their terminal in the order of its pins, with room for their tracks", () => {

@@ -42,6 +42,7 @@ import {
   keptOff,
   type Move,
   type OffCopper,
+  offPads,
   onBack,
   type PartSpot,
   placeNear,
@@ -327,9 +328,16 @@ function nextHole(refs: ReadonlySet<string>): string {
 export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffCopper): PartSpot =>
   searched(() => (op.op === "place_near" ? slotBy(board, op, off) : spotIn(board, op, off)));
 
-/** Off the copper that stays: of a block only the tracks, as its other parts are still to find their places. */
-const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { copper, arms = armFields }: ItemRules) =>
-  copper && keptOff(withArms(within ? tracksOf(board) : obstacles(board), arms(board)), copper);
+/** Off the copper that stays: not off a block's parts that are still to find their places. */
+function offStanding(
+  board: BoardFile,
+  { within }: PlaceNearOp | PlaceInOp,
+  { copper, arms = armFields }: ItemRules,
+): OffCopper | undefined {
+  if (!copper) return undefined;
+  if (!within) return keptOff(withArms(obstacles(board), arms(board)), copper);
+  return offPads(keptOff(withArms(tracksOf(board), arms(board)), copper), board, copper);
+}
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 

@@ -18,7 +18,7 @@ import { outletsOn } from "../padvias.js";
 import { placedApart } from "../roles/drawn.js";
 import { linesOf, pinsOfPart } from "../roles/topology.js";
 import type { PassiveRole, PinRef } from "../roles.js";
-import { armFields, keptOff, type OffCopper, offEdge, tracksOn, withArms } from "../slots.js";
+import { armFields, keptOff, type OffCopper, offEdge, offPads, tracksOn, withArms } from "../slots.js";
 import type { Site } from "./progress.js";
 import { pinsServed } from "./sides.js";
 import { hasPlaces } from "./standing.js";
@@ -126,10 +126,10 @@ export function offTracks(
 ): OffCopper {
   const { edge, hole } = facts.boardRules;
   const rules = { clearance: clearanceOf(facts, layout), edge, hole };
-  if (copperItems(board).length === 0) return offEdge(rules);
+  if (copperItems(board).length === 0) return offPads(offEdge(rules), board, rules);
   const tracks = tracksOn(board, copperGoing(board, new Set(refs), antennas));
   const standing = withArms(tracks, armFields(board, antennas));
-  return keptOff(standing, rules);
+  return offPads(keptOff(standing, rules), board, rules);
 }
 
 /** What puts the parts that the plan has a place for there; a part without a recorded angle keeps its own. */

@@ -194,7 +194,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const room = within ? commonBox(inner, within) : inner;
 
   const isOnBoard = boardTest(board, part);
-  const isClear = offCopper?.(board, part);
+  const isClear = offCopper?.(board, part, ignore ?? new Set());
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
   const across = options.both ? tieAcross(served, part) : undefined;

@@ -1,14 +1,17 @@
 // Keeps a part's pads off copper that stays where it is, and off the board's edge.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { type ClearanceRules, copperItems, itemObstacles, Obstacles } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, copperItems, itemObstacles, Obstacles, partObstacles } from "@gavrovesk/kicad/route";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { fitPads, padTest } from "./fit.js";
-import { turn } from "./taken.js";
+import { partsOf, turn } from "./taken.js";
 
-/** Tells for a part whether it keeps clear at a place and a final angle. */
+/**
+ * Tells for a part whether it keeps clear at a place and a final angle. The parts to `ignore` still wait for their
+ * places; where they are not known, other parts don't count.
+ */
 export interface OffCopper {
-  (board: BoardFile, part: FootprintInfo): (at: Point, rotation: number) => boolean;
+  (board: BoardFile, part: FootprintInfo, ignore?: ReadonlySet<string>): (at: Point, rotation: number) => boolean;
   /** The same of the board's edge alone: copper can go where there is no room off it, the edge can't. */
   edge?: OffCopper;
 }
@@ -23,6 +26,27 @@ export const offEdge = (rules: ClearanceRules): OffCopper => keptFrom(new Obstac
 /** Keeps parts off what stands somewhere, but for their own copper, and off the board's edge. */
 export const keptOff = (standing: Obstacles, rules: ClearanceRules): OffCopper =>
   Object.assign(keptFrom(standing, rules), { edge: offEdge(rules) });
+
+/** Courtyards, a gap apart, hold pads this far apart by themselves, in mm. */
+const HELD = 0.6;
+
+/** The same, and off other parts' pads where a net asks for more than courtyards hold: one that carries the mains. */
+export function offPads(off: OffCopper, board: BoardFile, rules: ClearanceRules): OffCopper {
+  const isWide = ({ pads }: FootprintInfo) => pads.some(({ net }) => net !== undefined && rules.clearance(net) > HELD);
+  if (!partsOf(board).footprints.some(isWide)) return off;
+  const both: OffCopper = (now, part, ignore) => {
+    const isClear = off(now, part, ignore);
+    if (!ignore) return isClear;
+    const pads = new Obstacles();
+    for (const other of partsOf(now).footprints) {
+      if (ignore.has(other.reference) || !(isWide(part) || isWide(other))) continue;
+      for (const { obstacle, layers } of partObstacles(now, other.reference)) pads.add(obstacle, layers);
+    }
+    const isApart = keptFrom(pads, rules)(now, part);
+    return (at, rotation) => isClear(at, rotation) && isApart(at, rotation);
+  };
+  return Object.assign(both, { edge: off.edge ?? off });
+}
 
 const keptFrom =
   (standing: Obstacles, rules: ClearanceRules): OffCopper =>

@@ -100,7 +100,7 @@ export function spotFor(
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = boardTest(board, part);
-  const isClear = options.offCopper?.(board, part) ?? (() => true);
+  const isClear = options.offCopper?.(board, part, ignore ?? new Set()) ?? (() => true);
   let best: (PartSpot & { cost: number }) | undefined;
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const angle = rotation - part.angle;
