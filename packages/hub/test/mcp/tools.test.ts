@@ -85,7 +85,7 @@ test("errors between a part’s own pads and holes are told apart, and where the
   ];
   const answer = checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" });
   expect(answer).toMatch(
-    /^DRC errors: 1 of them within J1, as the footprint is drawn: .*Board Setup › Constraints\)\.$/m,
+    /^DRC errors: 1 of them within J1, as the footprint is drawn: .*Constraints\); 1 of them between two pads of the same part \(J1\), wherever it stands: .*\.$/m,
   );
 });
 

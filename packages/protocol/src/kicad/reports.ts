@@ -4,7 +4,7 @@
 import type { Box } from "../box.js";
 import { groupBy, sortedNames, unique } from "../lists.js";
 import type { SymbolPart } from "../partvalue.js";
-import { firstFew, plural } from "../text.js";
+import { firstFew, joined, plural } from "../text.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -75,17 +75,25 @@ const HOLE_RULES: ReadonlySet<string> = new Set([
   "drill_out_of_range",
 ]);
 
-/** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes break the board’s rules. */
-export function ownHolesText(findings: readonly Finding[]): string {
-  const parts = findings.flatMap(({ items, ...finding }) => {
-    const refs = unique(items.map(partIn));
-    return isDrcError({ ...finding, items }) && HOLE_RULES.has(finding.type) && refs.length === 1
-      ? (refs[0] ?? [])
-      : [];
-  });
-  return parts.length > 0
-    ? `${parts.length} of them within ${firstFew(sortedNames(parts), 4, ", ")}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`
-    : "";
+/** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes or pads break the rules. */
+export function ownErrorsText(findings: readonly Finding[]): string {
+  const within = (isOf: (type: string) => boolean) =>
+    findings.flatMap((finding) => {
+      const [ref, ...others] = unique(finding.items.map(partIn));
+      return ref && others.length === 0 && isDrcError(finding) && isOf(finding.type) ? ref : [];
+    });
+  const holes = within((type) => HOLE_RULES.has(type));
+  const pads = within((type) => type === "clearance");
+  const named = (refs: string[]) => firstFew(sortedNames(refs), 4, ", ");
+  return joined(
+    [
+      holes.length > 0 &&
+        `${holes.length} of them within ${named(holes)}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`,
+      pads.length > 0 &&
+        `${pads.length} of them between two pads of the same part (${named(pads)}), wherever it stands: take a footprint with its pads farther apart, or record less clearance for their nets where that is enough`,
+    ],
+    "; ",
+  );
 }
 
 /** How many of a type the DRC of KiCad 9 and 10 lists at most. */

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { beyondListText, type Finding, ownHolesText } from "@gavrovesk/protocol/kicad/reports";
+import { beyondListText, type Finding, ownErrorsText } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
@@ -90,7 +90,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
   const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
   if (errors.length > 0) {
-    const counted = `DRC: ${joined([`${plural(errors.length, "error")} (${byType(errors)})`, ownHolesText(errors)], ", ")}.`;
+    const counted = `DRC: ${joined([`${plural(errors.length, "error")} (${byType(errors)})`, ownErrorsText(errors)], ", ")}.`;
     out.hit("LW-701", "board", joined([counted, beyondListText(errors)], " "), {
       names: unique(errors.map(findingName)),
       repeats: errors,

@@ -8,7 +8,7 @@ import {
   edgePadsText,
   type Finding,
   findingKinds,
-  ownHolesText,
+  ownErrorsText,
 } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
 import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
@@ -86,11 +86,11 @@ export function checksAnswer(
       : `${check}: ${counted(of)}.`;
   };
   const atEdge = edgePadErrors(live);
-  const ownHoles = ownHolesText(live);
+  const ownErrors = ownErrorsText(live);
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
     atEdge ? `DRC errors: ${edgePadsText(atEdge)}.` : "",
-    ownHoles && `DRC errors: ${ownHoles}.`,
+    ownErrors && `DRC errors: ${ownErrors}.`,
     oldFills,
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
