@@ -246,6 +246,17 @@ describe("The class table", () => {
     };
     expect(said(null)).toEqual([expect.stringMatching(/^error mains voltage: (?:(?:L|N|L_F|L_SW)(?:, | )){4}carry/)]);
     expect(said(325).filter((text) => text.startsWith("error"))).toEqual([]);
+
+    const named = (...nets: [string, string]) => {
+      const [live, neutral] = nets;
+      const relay = netlistOf({ [live]: "J1.1 K1.13", [neutral]: "J1.2 J2.2", OUT: "K1.14 J2.1", COIL: "K1.A1 Q1.3" });
+      return saidBy(
+        "LW-103",
+        checkPhase("classes", factsOf({ netlist: relay }), planOf({ classes: [row("x", "power", [])] }), []),
+      );
+    };
+    expect(named("/L", "/N")).toEqual([expect.stringMatching(/: (?:(?:\/L|\/N|OUT)(?:, | )){3}carry/)]);
+    expect(named("/L", "/R"), "a pair of loudspeakers").toEqual([]);
   });
 
   it("asks for no impedance where any will do", () => {

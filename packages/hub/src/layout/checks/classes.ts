@@ -135,7 +135,7 @@ function unguarded(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord
       ", ",
     );
     const [carry, rows] = left.length > 1 ? ["carry", "their class rows"] : ["carries", "its class row"];
-    return `${nets} ${carry} the mains, as ${left[0]!.pin} tells, and no voltage is recorded: their clearance is that of a signal. Give ${rows} ${PEAK}.`;
+    return `${nets} ${carry} the mains, which ${left[0]!.pin} takes in, and no voltage is recorded: their clearance is that of a signal. Give ${rows} ${PEAK}.`;
   });
 }
 

@@ -1,8 +1,9 @@
-// The nets that carry the mains: what an AC/DC converter takes in, and what fuses, chokes and contacts join to that.
-// Their names don't tell, as L and N are anything, and by their pins they are supplies like any other.
+// The nets that carry the mains: what an AC/DC converter takes in, or a connector by the names L and N, and what fuses,
+// chokes and contacts join to that. By their pins they are supplies or signals like any others.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import {
+  isConnector,
   isFuse,
   isInductor,
   isJumper,
@@ -14,10 +15,13 @@ import {
   type Told,
 } from "../roles/parts.js";
 import { type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { ownName } from "./names.js";
 
 const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
 /** As KiCad's symbols of such converters call them: AC/L, AC(N). */
 const AC_PIN = /^AC ?[/(_][LN]\)?$/i;
+/** One of these alone is anything. */
+const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N|NEUTRAL)(?:_?IN)?$/i];
 const TRIAC = /\bTriac_Thyristor:/;
 /** A relay's coil, by EN 50005. */
 const COIL_PIN = /^A[12]$/;
@@ -25,11 +29,15 @@ const COIL_PIN = /^A[12]$/;
 /** The voltage that a class row of such nets needs. */
 export const PEAK = "the peak (230 V AC: 325 V)";
 
-/** Each with the pin that tells it. */
+/** Each with the pin that takes it in. */
 export function mainsNets(t: NetTopology): Map<string, NetPin> {
   const found = new Map<string, NetPin>();
   for (const [ref, part] of t.parts) {
-    for (const pin of pinsOfPart(t, ref))
+    const pins = pinsOfPart(t, ref);
+    const named = [LIVE, NEUTRAL].map((name) => pins.filter(({ net }) => name.test(ownName(net))));
+    if (isConnector(part) && named.every(({ length }) => length > 0))
+      for (const pin of named.flat()) found.set(pin.net, pin);
+    for (const pin of pins)
       if ((isConverter(part) && pin.node.type === "power_in") || AC_PIN.test(pin.fn)) found.set(pin.net, pin);
   }
   // A map that grows while it is walked gives what was added, too.
