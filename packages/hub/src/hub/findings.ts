@@ -6,12 +6,13 @@ import {
   type CheckRun,
   type CheckRuns,
   type Design,
-  type EdgePadErrors,
+  drawnCopperErrors,
   edgePadErrors,
   type Finding,
   fullTypes,
   isLive,
   netWithoutPad,
+  type PartErrors,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
@@ -57,7 +58,9 @@ export interface DesignFindings {
   /** Open connections are among the DRC's errors. */
   open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
-  atEdge: EdgePadErrors | null;
+  atEdge: PartErrors | null;
+  /** And those by the copper that footprints draw. */
+  drawn: PartErrors | null;
   /** And those by old zone fills: order files are made with new ones. */
   oldFills: number;
   /** There may be more DRC errors than are counted, as KiCad's list of some type was full. */
@@ -109,6 +112,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
   const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
+  const drawn = drawnCopperErrors(drc);
   const mayBeMore = fullTypes(drc.filter(({ severity }) => severity === "error")).length > 0;
   const noPads = { count: unpadded.length, refs };
   const emerge = em.state === "ready";
@@ -123,6 +127,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     questions,
     open,
     atEdge,
+    drawn,
     oldFills,
     mayBeMore,
     analyses,

@@ -428,6 +428,7 @@ describe("the order notes", () => {
       questions: [],
       open: false,
       atEdge: null,
+      drawn: null,
       oldFills: 0,
       mayBeMore: false,
       analyses: [],
@@ -530,6 +531,7 @@ Before ordering
       questions: [],
       open: true,
       atEdge,
+      drawn: null,
       oldFills: 0,
       mayBeMore: false,
       analyses,
@@ -588,6 +590,12 @@ Before ordering
     expect(orderNotes({ ...told, design: onlyOld }).missing[0]).toEqual({
       text: "DRC: 3 errors, 1 of them about pads of J2, at the board’s edge by design, 2 of them by old zone fills, which are made anew for the order files (Review).",
       short: "DRC: 3 errors · 1 for J2’s edge pads · 2 by old zone fills · Review",
+    });
+    const printed = { ...design, errors: new Map([["DRC" as const, 39]]), atEdge: null };
+    const drawn = { count: 39, refs: ["AE1"] };
+    expect(orderNotes({ ...told, design: { ...printed, drawn } }).missing[0]).toEqual({
+      text: "DRC: 39 errors, 39 of them between AE1’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad (Review).",
+      short: "DRC: 39 errors · 39 for AE1’s own copper · Review",
     });
     const cut = { ...design, errors: new Map([["DRC" as const, 199]]), atEdge: null, mayBeMore: true };
     expect(orderNotes({ ...told, design: cut }).missing[0]!.short).toBe("DRC: at least 199 errors · Review");

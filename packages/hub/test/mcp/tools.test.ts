@@ -7,6 +7,7 @@ import { ON_DEMAND, TOOL_NAMES } from "@gavrovesk/hub/mcp/names";
 import { checksAnswer } from "@gavrovesk/hub/mcp/tools/checks";
 import { describeSheet } from "@gavrovesk/hub/mcp/tools/sheet";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, test } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { kicadAt } from "../../../../testing/kicads.js";
@@ -87,6 +88,25 @@ test("errors between a part’s own pads and holes are told apart, and where the
   expect(answer).toMatch(
     /^DRC errors: 1 of them within J1, as the footprint is drawn: .*Constraints\); 1 of them between two pads of the same part \(J1\), wherever it stands: .*\.$/m,
   );
+});
+
+test("errors of the copper that a footprint draws are told apart, but not where that touches two nets", () => {
+  const [hole, piece] = ["PTH pad [<no net>] of AE1", "Segment [<no net>] of AE1 on F.Cu"] as const;
+  const antenna = [
+    finding("drc", "clearance", [hole, piece]),
+    finding("drc", "clearance", ["Pad 1 [/ANT] of AE1 on F.Cu", piece]),
+    finding("drc", "shorting_items", ["Track [/ANT] on F.Cu, length 2 mm", piece]),
+  ];
+  const others = [
+    finding("drc", "shorting_items", ["Track [/SDA] on F.Cu, length 2 mm", piece]),
+    finding("drc", "clearance", ["Pad 1 [/ANT] of AE1 on F.Cu", "Pad 2 [GND] of AE1 on F.Cu"]),
+  ];
+  const told = (...findings: Finding[]) =>
+    /^DRC errors: .*?(\d+) of them between AE1’s own copper/m.exec(
+      checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" }),
+    )?.[1];
+  expect(told(...antenna, ...others)).toBe("3");
+  expect(told(...antenna, finding("drc", "clearance", ["Pad 2 [GND] of AE1 on F.Cu", piece]))).toBeUndefined();
 });
 
 test("a request body is taken up to its limit, and a client may go away", async () => {

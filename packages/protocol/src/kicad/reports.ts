@@ -51,22 +51,53 @@ export function countFaults(findings: readonly Finding[]): { drc: number; open: 
   };
 }
 
-/** The DRC errors that are about pads which belong at the board's edge. */
-export interface EdgePadErrors {
+/** DRC errors that come with some parts. */
+export interface PartErrors {
   count: number;
-  /** Whose pads they are. */
   refs: string[];
 }
 
-/** Null where there are none. */
-export function edgePadErrors(findings: readonly Finding[]): EdgePadErrors | null {
-  const parts = findings.flatMap((finding) => (isDrcError(finding) ? (finding.edgePart ?? []) : []));
-  return parts.length > 0 ? { count: parts.length, refs: sortedNames(parts) } : null;
-}
+/** Null where there are none; `parts` has that of each error. */
+const partErrors = (parts: readonly string[]): PartErrors | null =>
+  parts.length > 0 ? { count: parts.length, refs: sortedNames(parts) } : null;
+
+/** Those about pads that belong at the board's edge. */
+export const edgePadErrors = (findings: readonly Finding[]): PartErrors | null =>
+  partErrors(findings.flatMap((finding) => (isDrcError(finding) ? (finding.edgePart ?? []) : [])));
 
 /** Follows "5 errors, ". */
-export const edgePadsText = ({ count, refs }: EdgePadErrors): string =>
+export const edgePadsText = ({ count, refs }: PartErrors): string =>
   `${count} of them about pads of ${firstFew(refs, 4, ", ")}, at the board’s edge by design`;
+
+/** Whether an item of a part is neither the whole of it nor a pad. */
+const isDrawn = ({ description }: FindingItem): boolean => !/^Footprint|\bpad\b/i.test(description);
+
+const COPPER_RULES: ReadonlySet<string> = new Set(["clearance", "shorting_items"]);
+
+/**
+ * Those between the copper that a footprint draws, as a printed antenna's, and its own pad, or the tracks that lead to
+ * this: KiCad takes it for a piece of no net. Where it touches pads of two nets, it may well be a short.
+ */
+export function drawnCopperErrors(findings: readonly Finding[]): PartErrors | null {
+  const found = findings.filter((finding) => isDrcError(finding) && COPPER_RULES.has(finding.type));
+  const drawnOf = ({ items }: Finding) => items.filter(isDrawn).flatMap((item) => partIn(item) ?? [])[0];
+  const own = groupBy(
+    found.filter(({ items }) => unique(items.map(partIn)).length === 1),
+    drawnOf,
+  );
+  const netsOf = ({ items }: Finding) =>
+    items.flatMap((item) => netIn(item) ?? []).filter((net) => !/^$|^<.*>$/.test(net));
+  const parts = found.flatMap((finding) => {
+    const ref = drawnOf(finding);
+    const nets = unique((ref === undefined ? [] : own.get(ref))?.flatMap(netsOf) ?? []);
+    return ref !== undefined && nets.length === 1 && netsOf(finding).every((net) => net === nets[0]) ? ref : [];
+  });
+  return partErrors(parts);
+}
+
+/** Follows "39 errors, ". */
+export const drawnCopperText = ({ count, refs }: PartErrors): string =>
+  `${count} of them between ${firstFew(refs, 4, ", ")}’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad`;
 
 const HOLE_RULES: ReadonlySet<string> = new Set([
   "hole_clearance",
@@ -77,13 +108,14 @@ const HOLE_RULES: ReadonlySet<string> = new Set([
 
 /** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes or pads break the rules. */
 export function ownErrorsText(findings: readonly Finding[]): string {
-  const within = (isOf: (type: string) => boolean) =>
+  const within = (isOf: (type: string, items: readonly FindingItem[]) => boolean) =>
     findings.flatMap((finding) => {
       const [ref, ...others] = unique(finding.items.map(partIn));
-      return ref && others.length === 0 && isDrcError(finding) && isOf(finding.type) ? ref : [];
+      return ref && others.length === 0 && isDrcError(finding) && isOf(finding.type, finding.items) ? ref : [];
     });
   const holes = within((type) => HOLE_RULES.has(type));
-  const pads = within((type) => type === "clearance");
+  const pads = within((type, items) => type === "clearance" && !items.some(isDrawn));
+  const drawn = drawnCopperErrors(findings);
   const named = (refs: string[]) => firstFew(sortedNames(refs), 4, ", ");
   return joined(
     [
@@ -91,6 +123,7 @@ export function ownErrorsText(findings: readonly Finding[]): string {
         `${holes.length} of them within ${named(holes)}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`,
       pads.length > 0 &&
         `${pads.length} of them between two pads of the same part (${named(pads)}), wherever it stands: take a footprint with its pads farther apart, or record less clearance for their nets where that is enough`,
+      drawn && drawnCopperText(drawn),
     ],
     "; ",
   );

@@ -3,7 +3,7 @@
 
 import { plannedPinTitle } from "@gavrovesk/protocol/kicad/plannedpin";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
+import { drawnCopperText, edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { allOf, clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { PlannedNetStatus } from "@gavrovesk/protocol/wire/library";
@@ -51,8 +51,20 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, offTarget, overloaded, conflicts, noPads, choices, atEdge, oldFills, mayBeMore, analyses, emerge } =
-    input.design;
+  const {
+    errors,
+    offTarget,
+    overloaded,
+    conflicts,
+    noPads,
+    choices,
+    atEdge,
+    drawn,
+    oldFills,
+    mayBeMore,
+    analyses,
+    emerge,
+  } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -68,17 +80,18 @@ export function designFaults(form: Form, input: NotesInput): void {
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
       const found = `${check}: ${check === "DRC" && mayBeMore ? "at least " : ""}${plural(count, "error")}`;
-      const [meant, old] = check === "DRC" ? [atEdge, oldFills] : [null, 0];
+      const [meant, own, old] = check === "DRC" ? [atEdge, drawn, oldFills] : [null, null, 0];
       const byFills = old > 0 && `${old} of them by old zone fills, which are made anew for the order files`;
       const why = [
         meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`,
+        own && `${own.count} for ${fewOf(own.refs)}’s own copper`,
         old > 0 && `${old} by old zone fills`,
       ];
       todo(
         form,
-        `${joined([found, meant && edgePadsText(meant), byFills], ", ")} (${place(input, ...seen)}).`,
+        `${joined([found, meant && edgePadsText(meant), own && drawnCopperText(own), byFills], ", ")} (${place(input, ...seen)}).`,
         joined([found, ...why, seen[0]], " · "),
-        count > (meant?.count ?? 0) + old,
+        count > (meant?.count ?? 0) + (own?.count ?? 0) + old,
       );
     }
   }
