@@ -79,6 +79,7 @@ test.each([
   ["ESP32-S3-WROOM-1", "ESP32-S3-WROOM-1-N8R2", true],
   ["MCP2515-xST", "MCP2515T-I/ST", true],
   ["SHT4x", "SHT40-AD1B-R2", true],
+  ["VL53L1CXV0FY1", "VL53L1CXV0FY/1", true],
   ["ATxmega32x4", "AT24C02", false],
   ["STM32F103C8Tx", "STM32F407VGT6", false],
   ["ESP32-C3-WROOM-02", "ESP32-S3-WROOM-1", false],

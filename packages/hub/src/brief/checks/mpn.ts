@@ -83,6 +83,8 @@ export function namesMpn(text: string, norm: string, base: string): MatchGrade |
  * or the place to find theirs: LM2596S-5 and LM2596S-ADJ do, ESP32-S3 and ESP32-C3 or TPS5430 and TPS54302 don't.
  */
 export function isVariant(symbolName: string, mpn: string): boolean {
+  // KiCad's libraries leave out the slash of VL53L1CXV0FY/1.
+  if (normMpn(symbolName) === normMpn(mpn).replaceAll("/", "")) return true;
   // KiCad writes a small x for any letter or digit: STM32F103C8Tx.
   const [name, number] = [normMpn(symbolName.replace(/x.*$/, "")), normMpn(mpn)];
   let end = 0;
