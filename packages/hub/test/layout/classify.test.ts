@@ -412,6 +412,27 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("are power on the way in of a supply that nothing on the board makes, but not where a signal is clamped to it", () => {
+    const netlist = netlistOf(
+      {
+        "/DC_IN": "J1.1 D1.2:A C1.1 R1.1",
+        "+9V": "D1.1:K D2.1:K D3.1:K U1.8:V+:power_in",
+        "/LAMP": "R1.2 D4.2:A",
+        "/GUITAR": "J2.1 D2.2:A C2.1",
+        "/SWITCH": "J3.1 D3.2:A R2.1",
+        "/AC": "C2.2 U1.3:+:input",
+        "/BASE": "R2.2 Q1.1:B",
+        GND: "J1.2 C1.2 D4.1:K U1.4:V-:power_in Q1.2:E",
+      },
+      { D4: { lib: "Device:LED" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    expect(classes.flatMap(({ kind, evidence }) => (kind === "power" ? evidence[0]! : []))).toEqual([
+      "+9V: supply pins U1.8 V+",
+      "/DC_IN: on the way J1 → D1 → U1",
+    ]);
+  });
+
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
       "+12V": "U1.1:VM:power_in J3.1",

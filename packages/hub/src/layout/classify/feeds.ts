@@ -5,7 +5,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { heldAt, powerWays } from "../powerchain.js";
+import { heldAt, powerWays, type Stretch } from "../powerchain.js";
 import {
   isBattery,
   isFerrite,
@@ -123,17 +123,37 @@ export function feeds(
     if (!own.some(({ type, net }) => type === "power_out" && net !== from && !isGrounded(net))) return false;
     return isNamedInput(pin) || (takesSupply(pin) && !own.some(isNamedInput));
   };
+  const isLamp = ({ ref }: NetlistNode) => {
+    const part = parts.get(ref);
+    return part !== undefined && isLed(part);
+  };
+  /** Whether a net has nothing to tell: what hangs on it passes power on, holds it to ground, or shows that it is there. */
+  const isBare = (net: string) =>
+    byNet.get(net)!.every((pin) => {
+      const part = parts.get(pin.ref);
+      if (!part || isIc(pin.ref)) return part !== undefined && isTvs(part);
+      if (isTransistor(part)) return endsAt(pin);
+      const isPast = (other: string) => other === net || isGrounded(other) || byNet.get(other)!.some(isLamp);
+      return passesPower(part) || TERMINALS.has(prefixOf(pin.ref)) || netsOf(pin.ref).every(isPast);
+    });
+  /** The first chip that a supply feeds which no part here makes: it comes from outside as it is. */
+  const broughtTo = (net: string, nodes: readonly NetlistNode[]) =>
+    kindOf(net) === "power" && !nodes.some(({ type }) => type === "power_out")
+      ? nodes.find((node) => isIc(node.ref) && takesSupply(node))
+      : undefined;
   for (const { name: start, nodes } of nets) {
     const inputs = nodes.filter((node) => (isIc(node.ref) && isNamedInput(node)) || isPassedOn(node, start));
     // A clamp's pin may be called so, too.
-    const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0];
+    const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0] ?? broughtTo(start, nodes);
     if (!input) continue;
     if (kindOf(start) === "signal" && isPassedOn(input, start))
       found.set(start, { confidence: "high", why: `${pinWord(input)}, which feeds others` });
     else if (kindOf(start) !== "power") continue;
+    // A signal may be clamped to such a supply, or a load hang between it and a switch.
+    const isSure = (way: readonly Stretch[]) => inputs.length > 0 || way.every(({ net }) => isBare(net));
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
-      return terminal ? [{ terminal, way }] : [];
+      return terminal && isSure(way) ? [{ terminal, way }] : [];
     });
     const longest = Math.max(...ways.map(({ way }) => way.length));
     const isDirect = ways.some(({ way }) => way.every(({ ref }) => heldFrom(ref) === undefined));
