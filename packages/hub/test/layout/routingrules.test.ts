@@ -640,6 +640,7 @@ describe("The rules on routed copper", () => {
     [611, "a hole beside a pad", [SIGNAL], [part("U1", "2 0", ["A", "0 0"]), via("A", "2.65 0")]],
     [611, "a ring on a pad", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.7 0")]],
     [611, "vias in pads", [SIGNAL], [part("U1", "0 0", ["A", "0 0"], ["GND", "5 0", 3]), via("A", "0.6 0"), via("GND", "5 0"), via("A", "0 0", '"In2.Cu" "B.Cu"')], "warning vias in pads: 1 via is drilled into pads narrower than 2 mm (U1.1 at 0.6, 0); solder runs into them unless they are ordered filled."],
+    [611, "one in a pad before there are classes", [], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.6 0")], expect.stringMatching(/^warning vias in pads: 1 via is drilled /)],
     [611, "vias in the pad under a small chip", [SIGNAL], [part("U1", "0 0", ["A", "0 0", 1.7], ...[3, 4, 5, 6].map((x): [string, string, number] => ["B", `${x} 0`, 0.4])), via("A", "0 0")]],
     [611, "a filled one", [SIGNAL], [part("U1", "0 0", ["A", "0 0"]), via("A", "0.6 0").replace(/\)$/, " (filling yes))")]],
     [613, "near the plane's edge", [pair], [OUTLINE, PLANE, part("J1", "0 9.5", ["DP", "0 0"]), track("DP", "0 9.5", "8 9.5")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 3.5, 9.5."],
@@ -657,7 +658,7 @@ describe("The rules on routed copper", () => {
     [613, "the same under a controlled pair, as LW-602 tells", [USB], [OUTLINE, STACKUP, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0"), track("DN", "5 0.42", "30 0.42")]],
     [613, "across the slit between two planes", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.2, 80), filled("+5V", "In1.Cu", "", 5.3, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.5, 9."],
     [613, "no plane next to it", [pair], [OUTLINE, track("DP", "0 0", "8 0")], "skipped: No plane next to F.Cu."],
-    [613, "no classes", [], FEED, "skipped: No class table yet: an agent can adopt Vesk’s proposal."],
+    [613, "no classes", [], FEED, "skipped: No class table yet, and most rules on tracks and vias wait for one: an agent can adopt Vesk’s proposal."],
   ])("LW-%i: %s", (number, _, classes, items, ...expected) => {
     expect(saidBy(`LW-${number}`, routed(classes, items))).toEqual(expected);
   });

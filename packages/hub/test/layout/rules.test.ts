@@ -291,7 +291,7 @@ describe("The class table", () => {
 
   it("is one matter while it is missing, and so are its gaps, but for what is waived by itself", () => {
     expect(check("classes", { netlist }).said(101, 102)).toEqual([
-      "warning table: No class table yet: an agent can adopt Vesk’s proposal.",
+      "warning table: No class table yet, and most rules on tracks and vias wait for one: an agent can adopt Vesk’s proposal.",
     ]);
     const classes = ["a", "b", "c"].map((id) => row(id, "power", []));
     const decisions = [item<LayoutDecision>({ kind: "waiver", rule: "LW-102", target: "b", status: "accepted" })];

@@ -51,8 +51,14 @@ export const checkRouting = (input: RoutingInput): PhaseResult => judged((out) =
 
 export function judgeCopper(out: Verdicts, input: RoutingInput) {
   const routed = withoutArms(routedOf(input));
-  if (routed.nets.length > 0) for (const check of CHECKS) check(out, routed);
-  else if (!input.nets && input.layout.classes.length === 0) out.skip(ruleIds(601, 613), NO_CLASSES);
-  else if (input.nets) out.skip(ruleIds(601, 613), "The step’s nets have no tracks or vias yet.");
-  else out.skip(ruleIds(601, 613), "No classed net has tracks or vias yet (the rules read the class table’s nets).");
+  if (routed.nets.length > 0) {
+    for (const check of CHECKS) check(out, routed);
+    return;
+  }
+  if (input.nets) return out.skip(ruleIds(601, 613), "The step’s nets have no tracks or vias yet.");
+  // Solder runs into a via whatever its net is.
+  viasInPads(out, routed);
+  const others = ruleIds(601, 613).filter((id) => id !== "LW-611");
+  if (input.layout.classes.length === 0) out.skip(others, NO_CLASSES);
+  else out.skip(others, "No classed net has tracks or vias yet (the rules read the class table’s nets).");
 }

@@ -45,7 +45,8 @@ export function againstFab(fab: Fab, found: string, words: string, typical: stri
 
 export const NO_BOARD = "No board.";
 
-export const NO_CLASSES = "No class table yet: an agent can adopt Vesk’s proposal.";
+export const NO_CLASSES =
+  "No class table yet, and most rules on tracks and vias wait for one: an agent can adopt Vesk’s proposal.";
 
 /** For a rule that needs both the board and the netlist. */
 export const lacking = (board: object | null): string => (board ? "No netlist (kicad-cli)." : NO_BOARD);
