@@ -79,6 +79,32 @@ it("leaves locked parts where they are, and places the others round them", () =>
   expect(refs).not.toContain("C6");
 });
 
+it("stands capacitors at LEDs with controllers of their own, which stay in a ring round the region", () => {
+  const netlist = netlistOf(
+    {
+      "+5V": "U1.1:VCC:power_in D1.4:VDD:power_in D2.4:VDD:power_in C1.1 C2.1 C3.1",
+      GND: "U1.2:GND:power_in D1.2:VSS:power_in D2.2:VSS:power_in C1.2 C2.2 C3.2",
+      OUT: "U1.3:PA1:output D1.3:DIN:input",
+      NEXT: "D1.1:DOUT:output D2.3:DIN:input",
+    },
+    Object.fromEntries(["D1", "D2"].map((ref) => [ref, { footprint: "LED_SMD:LED_WS2812B-2020_PLCC4_2.0x2.0mm" }])),
+  );
+  const led = (ref: string, at: string, from: string, to: string) =>
+    part(ref, at, [to, "0 0"], ["GND", "0 1"], [from, "1 1"], ["+5V", "1 0"]).replace("(at", "(locked yes) (at");
+  const parts = [
+    part("U1", "0 60", ["+5V", "0 0"], ["GND", "0 2"], ["OUT", "3 0"]),
+    ...["5 25", "3 60", "50 25"].map((at, i) => part(`C${i + 1}`, at, ["+5V", "0 0"], ["GND", "1 0"])),
+    ...[led("D1", "5 20", "OUT", "NEXT"), led("D2", "50 20", "NEXT", "LAST")],
+  ];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [22, 12, 38, 28], blocks: ["u1"] })];
+  const board = boardOf(OUTLINE, ...parts);
+  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+  const done = tryOut(board, ops as unknown as SpotOp[], fromBox([22, 12, 38, 28]), { avoid: [] }).board;
+  const ends = ["C1", "C2", "C3"].map((ref) => done.footprint(ref)!.at);
+  const off = ["D1", "D2", "U1"].map((ref) => Math.min(...ends.map((at) => distance(at, done.footprint(ref)!.at))));
+  expect(Math.max(...off)).toBeLessThan(6);
+});
+
 it("places the key part, then what must be nearest to its pins, block after block, and last what is not fitted", () => {
   const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
   expect(said).toMatchInlineSnapshot(`

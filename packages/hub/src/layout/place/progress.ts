@@ -25,6 +25,7 @@ import { boardTest, inTheWay, type OffCopper, padAfter } from "../slots.js";
 import type { Isolation } from "./barrier.js";
 import type { Core } from "./core.js";
 import { CORE_GAP } from "./laying.js";
+import { partsServed } from "./sides.js";
 import { boxOfPart, placeOp, type Spot, type SpotOp, withPart } from "./trial.js";
 import { SupplyWay } from "./wayin.js";
 
@@ -191,10 +192,18 @@ export class Progress {
     const { t, rows } = this.shared;
     // What a radio's line runs through stands in its way, also where that leads out between the regions.
     const isInLine = op.op === "place_near" && netsOf(t, op.ref).every((net) => this.isFeed(net));
-    const box = isInLine ? grow(this.box, rule("LW-517").params.channel) : this.box;
+    const room = isInLine ? grow(this.box, rule("LW-517").params.channel) : this.box;
+    const box = (beside !== undefined && this.#outside(beside, op.ref)) || room;
     const within = this.isolation?.roomFor(op.ref, box, beside) ?? box;
     const feeds = barriersTo(rows, linesOf(t, op.ref));
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
+  }
+
+  /** The room round one of the block's parts that stays outside the region, for what serves it: an LED in a ring. */
+  #outside(ref: string, part: string): Box | null {
+    if (!this.refs.includes(ref) || !this.stands(ref) || !partsServed(this.shared, part).includes(ref)) return null;
+    const box = boxOfPart(this.board, ref);
+    return box && !overlaps(box, this.box) ? grow(box, rule("LW-503").params.warn) : null;
   }
 
   /** The middle of the region that a part of another block goes to. */

@@ -19,6 +19,12 @@ export function pinsServed({ t, roles }: PlacementFacts, ref: string): PinRef[] 
   return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
 }
 
+/** The parts at whose pins one belongs. */
+export const partsServed = ({ roles, decoupling }: PlacementFacts, ref: string): string[] => [
+  ...roles.flatMap((role) => (role.ref === ref && role.anchor ? role.anchor.ref : [])),
+  ...decoupling.flatMap(({ pin, caps }) => (caps.includes(ref) ? pin.ref : [])),
+];
+
 /** A lamp stays on the front, to be seen. */
 export function sideOps(
   start: BoardFile,

@@ -21,6 +21,7 @@ import type { PinRef } from "../roles.js";
 import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
+import { partsServed } from "./sides.js";
 
 /**
  * So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a
@@ -147,9 +148,13 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
       return Number.isFinite(length) ? length : 0;
     }),
   ];
+  const isAway = (ref: string) => isOutside(board, ref, region);
+  /** What serves a part of the block that stays outside belongs there. */
+  const isBeside = (ref: string) =>
+    partsServed(facts, ref).some((each) => block.includes(each) && !refs.includes(each) && isAway(each));
   return {
     clashing: refs.filter(isClashing).length,
-    outside: refs.filter((ref) => !meant.has(ref) && isOutside(board, ref, region)).length,
+    outside: refs.filter((ref) => !meant.has(ref) && isAway(ref) && !isBeside(ref)).length,
     across: [...partsAcross({ ...facts, board }).keys()].filter((ref) => refs.includes(ref)).length,
     barred: feeds ? acrossFeeds(feeds, within, []) : 0,
     lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),

@@ -91,7 +91,9 @@ export function isUnhurried(t: NetTopology, { ref, role, net, anchor }: PassiveR
 }
 
 export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {
-  const left = new Set(t.pinsOf.keys());
+  /** An LED with a controller of its own is a chip, too. */
+  const fed = new Set(t.supplyPins.map(({ ref }) => ref));
+  const left = new Set([...t.pinsOf.keys()].filter((ref) => !fed.has(ref)));
   return sortedNames(left).flatMap((first) => {
     const part = t.parts.get(first)!;
     if (!left.has(first) || ![isLed, isSwitch, isSounder].some((is) => is(part))) return [];
@@ -101,7 +103,7 @@ export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {
     for (const ref of group)
       for (const pin of leadsOf(t, ref).flatMap(t.on)) {
         const met = t.parts.get(pin.ref)!;
-        if (isIc(pin.ref) || isConnector(met)) ends.push(pin);
+        if (isIc(pin.ref) || fed.has(pin.ref) || isConnector(met)) ends.push(pin);
         else if (!isCap(met)) group.add(pin.ref);
       }
     const [at, ...others] = unique(ends);

@@ -92,7 +92,8 @@ export function topology(
     (takesSupply(pin.node) ||
       (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
       isNamedInput({ pinsOf, isGround }, pin));
-  const isFed = (ref: string) => isIc(ref) || isCard(parts.get(ref)!);
+  /** An LED with a controller of its own has a supply pin, and others have none. */
+  const isFed = (ref: string) => isIc(ref) || [isCard, isLed].some((is) => is(parts.get(ref)!));
   const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
     parts,
