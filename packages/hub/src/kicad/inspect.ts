@@ -19,9 +19,10 @@ import { inScratchFolder } from "./scratch.js";
 import { kicadEnv } from "./settings.js";
 
 const READ = new URL("./inspect/read.js", import.meta.url).href;
-const LAYERS = "F.Cu,B.Cu,F.SilkS,B.SilkS,F.CrtYd,B.CrtYd,F.Fab,B.Fab";
+/** KiCad draws them in this order: seen from above, a through-hole pad has the colour of the front. */
+const LAYERS = "B.Cu,B.SilkS,B.CrtYd,B.Fab,F.Cu,F.SilkS,F.CrtYd,F.Fab";
 /** Part of a kept drawing's name: another way to draw needs another word. */
-const STYLE = "bare";
+const STYLE = "front last";
 const TEXTS = ["property", "fp_text"];
 
 /** Has KiCad draw a library's symbols or footprints, in the given folder. */

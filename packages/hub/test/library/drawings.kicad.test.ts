@@ -40,6 +40,7 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   put(root, {
     "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`,
     "fp-lib-table": `(fp_lib_table (lib (name "lands")(type "KiCad")(uri "\${KIPRJMOD}/lands.pretty")))`,
+    "lands.pretty/Post.kicad_mod": `(footprint "Post" (pad "1" thru_hole circle (at 0 0) (size 2 2) (drill 1) (layers "*.Cu")))`,
     "lands.pretty/Bodiless.kicad_mod": `(footprint "Bodiless" (model "\${KICAD9_3DMODEL_DIR}/none.wrl"))`,
   });
   const library = await hub.library();
@@ -63,6 +64,11 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   expect(await preview("power", "none")).toEqual({ svg: null });
   expect(await preview("own", "-5V", other)).toEqual({ svg: SVG });
   expect(await preview("own", "-5V", projectId), "KiCad has none here").toEqual({ svg: null });
+
+  const post = await ask("library.preview", { projectId, kind: "footprint", lib: "lands", name: "Post" });
+  expect(post, "the front's copper over the back's").toEqual({
+    svg: expect.stringMatching(/4D7FC4(?!.*4D7FC4).*C83434/s),
+  });
 
   const { text } = (await library.index.symbol("74xx", "74LS00"))!;
   const second = (await (await hub.inspector()).symbolSvg(text, `74xx:${atomsOf(parseCst(text))[0]}`, 2))!;
