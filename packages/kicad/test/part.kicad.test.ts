@@ -128,6 +128,7 @@ test("lines are cut back from pads", () => {
 
 describe("checks before a part is saved", () => {
   const land = (name: string, pads: LandPad[]) => part({ pins: [], footprint: chip({ name, pads }) });
+  const staggered = row(4, 1, 0.5).map((pad, i): LandPad => ({ ...pad, at: [pad.at[0], (i % 2) * 3] }));
   const texts = (spec: PartSpec, pads?: string[]) =>
     checkPart(spec, pads).map(({ level, text }) => `${level}: ${text}`);
   const unused = (text: string) => !text.includes("has no pin");
@@ -147,6 +148,15 @@ describe("checks before a part is saved", () => {
       land("QFN-3-1EP_3x3", [...row(3, 1, 0.3), { number: "EP", at: [1, 3], size: [1, 1] }]),
       [],
     ],
+    [
+      "an exposed pad with the next number",
+      land("QFN-3-1EP_3x3mm", [...row(3, 1, 0.3), { number: "4", at: [1, 3], size: [1, 1] }]),
+      [],
+    ],
+    ["fewer pins than places in the body", land("SO-3-4_3x3mm_P1mm", row(3, 1, 0.3)), []],
+    ["a family's number and an order code", land("SOT-23_43045-0412_P1.00mm", row(3, 1, 0.3)), []],
+    ["a pitch of 0.635 mm", land("QSOP-4_3x3mm_P0.635mm", row(4, 0.635, 0.3)), []],
+    ["pins by turns in two rows", land("Header_1x04_P1.00mm", staggered), []],
     [
       "another count than the name's",
       land("SO-8_3x3mm", row(3, 1, 0.3)),
@@ -187,6 +197,7 @@ describe("checks before a part is saved", () => {
       detectPitch([...row(4, 0.5, 0.3), ...row(4, 0.5, 0.3).map((pad) => ({ ...pad, at: [pad.at[0], 5] }) as LandPad)]),
     ).toBe(0.5);
     expect(detectPitch(row(1, 1, 1))).toBeUndefined();
+    expect([detectPitch(staggered), detectPitch(staggered, "Header_1x04_P1.00mm")]).toEqual([2, 1]);
   });
 });
 

@@ -89,7 +89,7 @@ function footprintLine({ footprint }: PartSpec, library: string, numbers: readon
   if (typeof footprint === "string")
     return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers).size} pads` : ""})`;
   const { name, pads, body } = footprint;
-  const pitch = detectPitch(pads);
+  const pitch = detectPitch(pads, name);
   const mounting = pads.every(({ kind = "smd" }) => kind === "smd") ? "surface mount" : "through hole";
   return `Footprint ${library}:${name}: ${pads.length} pads${pitch ? `, pitch ${pitch} mm` : ""}, body ${body.width} × ${body.height} mm, ${mounting}`;
 }

@@ -239,9 +239,18 @@ function padForm(pad: LandPad): KicadExpr {
   );
 }
 
-/** The distance met most often between neighbours of a row or column; the smaller one on a tie. */
-export function detectPitch(pads: LandPad[]): number | undefined {
+/**
+ * The pitch that the footprint's name gives, where neighbours lie so, in a row or by turns in two (SOT-23, or a
+ * one-row header with legs to both sides); else the distance met most often between neighbours of a row or column, the
+ * smaller one on a tie.
+ */
+export function detectPitch(pads: LandPad[], name = ""): number | undefined {
   const counts = new Map<number, number>();
+  const staggered = new Set<number>();
+  const distances = (places: Iterable<number>) => {
+    const line = [...places].sort((a, b) => a - b);
+    return line.slice(1).map((place, i) => r2(place - line[i]!));
+  };
   for (const [across, along] of [[1, 0] as const, [0, 1] as const]) {
     const lines = new Map<number, number[]>();
     for (const { at } of pads) {
@@ -250,15 +259,17 @@ export function detectPitch(pads: LandPad[]): number | undefined {
       else lines.set(r2(at[across]), [at[along]]);
     }
     for (const line of lines.values()) {
-      line.sort((a, b) => a - b);
-      for (let i = 1; i < line.length; i++) {
-        const distance = r2(line[i]! - line[i - 1]!);
-        if (distance > 0) counts.set(distance, (counts.get(distance) ?? 0) + 1);
-      }
+      for (const distance of distances(line)) if (distance > 0) counts.set(distance, (counts.get(distance) ?? 0) + 1);
     }
+    for (const distance of distances(new Set(pads.map(({ at }) => at[along])))) staggered.add(distance);
   }
+  // The distances are rounded: 0.635 mm is 0.64 here.
+  const named = Number(namedPitch(name));
+  if ([...counts.keys(), ...staggered].some((distance) => Math.abs(named - distance) < 0.006)) return named;
   return [...counts].sort(([a, m], [b, n]) => n - m || a - b)[0]?.[0];
 }
+
+const namedPitch = (name: string) => /_P(\d+(?:\.\d+)?)mm/.exec(name)?.[1];
 
 /**
  * What is wrong with a part. `padNumbers` are those of its library footprint; leave them out when it could not be
@@ -320,20 +331,26 @@ function checkLand({ name, pads }: LandPattern): PartCheck[] {
     }
   }
 
-  const pitch = detectPitch(pads);
+  const pitch = detectPitch(pads, name);
   if (pitch !== undefined) {
     add("info", `Pitch ${pitch} mm`);
-    const named = /_P(\d+(?:\.\d+)?)mm/.exec(name)?.[1];
-    if (named && Math.abs(Number(named) - pitch) > 0.005) {
+    const named = namedPitch(name);
+    if (named && Number(named) !== pitch) {
       add("error", `Name indicates pitch ${named} mm, but the pads are ${pitch} mm apart`);
     }
   }
 
-  // "QFN-16-1EP_3x3mm_P0.5mm" counts its pins, "ESP32-C3-WROOM-02_NoVias" doesn't
-  const count = /\dmm/.test(name) ? /-(\d+)(?:-\d+EP)?[_-]/.exec(name)?.[1] : undefined;
+  // A package's name counts its pins before its size. QFN-16-1EP_3x3mm has an exposed pad 17; of two numbers the larger
+  // is a family's, a variant's or the places in the body (SOIC-14-16, MLPQ-16-14, TSOT-23-6). Elsewhere numbers are
+  // those of families and order codes.
+  const counted = /-(\d+)(?:-(\d+))?(?:-(\d+)EP)?_\d+(?:\.\d+)?x\d+(?:\.\d+)?mm/.exec(name);
   const signals = new Set(pads.map((pad) => pad.number).filter((number) => number && !/^(?:EP|MP|PAD)/i.test(number)));
-  if (count && Number(count) !== signals.size) {
-    add("warning", `Name indicates ${count} pins, but the footprint has ${signals.size} numbered pads`);
+  if (counted) {
+    const [, first, second = first, exposed = 0] = counted;
+    const count = Math.min(Number(first), Number(second));
+    if (signals.size !== count && signals.size !== count + Number(exposed)) {
+      add("warning", `Name indicates ${count} pins, but the footprint has ${signals.size} numbered pads`);
+    }
   }
   return checks;
 }
