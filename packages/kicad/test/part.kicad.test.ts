@@ -168,6 +168,14 @@ describe("checks before a part is saved", () => {
     for (const [i, text] of expected.entries()) expect(found[i]).toContain(text);
   });
 
+  test("contacts that share a land", () => {
+    const footprint = chip({ pads: ["A1", "B12"].map((number) => ({ number, at: [0, 0], size: [0.6, 1] })) });
+    const found = (...names: string[]) =>
+      texts(part({ pins: [pin("A1", names[0]!), pin("B12", names[1]!)], footprint }));
+    expect(found("GND", "GND")).toEqual(["info: Pads A1 and B12 are one land, for two GND pins"]);
+    expect(found("GND", "VBUS")).toEqual(["error: Pads A1 and B12 are overlapping"]);
+  });
+
   test("pins against pads", () => {
     expect(
       texts(part({ pins: [pin("1", "A"), pin("1", "B"), pin("3", "C")], reference: "U1" }), ["1", "2", ""]),

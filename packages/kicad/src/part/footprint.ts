@@ -3,7 +3,7 @@
 
 import { format, type KicadExpr, L, num, str } from "../format.js";
 import { FORMATS } from "../versions.js";
-import { type PartSpec, unspaced } from "./symbol.js";
+import { type PartPin, type PartSpec, unspaced } from "./symbol.js";
 
 export interface LandPad {
   /** "" for a mounting pad, which has no pin. */
@@ -301,22 +301,28 @@ export function checkPart(spec: PartSpec, padNumbers?: readonly string[]): PartC
       }
     }
   }
-  if (land) checks.push(...checkLand(land));
+  if (land) checks.push(...checkLand(land, pins));
   return checks;
 }
 
-function checkLand({ name, pads }: LandPattern): PartCheck[] {
+function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartCheck[] {
   const checks: PartCheck[] = [];
   const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
 
   const boxes = pads.map(padBox);
+  const names = new Map(pins.map(({ number, name, type }) => [number, type === "no_connect" ? "" : name]));
+  const landOf = ({ number, at, size }: LandPad) => [names.get(unspaced(number)), ...at, ...size].join(" ");
   for (let i = 0; i < pads.length; i++) {
     for (let j = i + 1; j < pads.length; j++) {
       const [a, b] = [pads[i]!.number, pads[j]!.number];
       if (a !== "" && a === b) continue;
       // Without the noise of floating-point sums, or pads exactly 0.1 mm apart would be refused.
       const distance = Number(gap(boxes[i]!, boxes[j]!).toFixed(9));
-      if (distance < 0) add("error", `Pads ${a} and ${b} are overlapping`);
+      const pin = names.get(unspaced(a));
+      // So KiCad's libraries draw the lands that two contacts of a USB-C socket share.
+      if (pin && landOf(pads[i]!) === landOf(pads[j]!))
+        add("info", `Pads ${a} and ${b} are one land, for two ${pin} pins`);
+      else if (distance < 0) add("error", `Pads ${a} and ${b} are overlapping`);
       else if (distance < 0.1) add("error", `Pads ${a} and ${b} are ${r2(distance)} mm apart (minimum 0.1 mm)`);
       else if (distance < 0.15) {
         const advice = "some fabs go to 0.1 mm; most require 0.15 mm";
