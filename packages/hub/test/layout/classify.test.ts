@@ -422,14 +422,19 @@ describe("proposed classes", () => {
         "/SWITCH": "J3.1 D3.2:A R2.1",
         "/AC": "C2.2 U1.3:+:input",
         "/BASE": "R2.2 Q1.1:B",
-        GND: "J1.2 C1.2 D4.1:K U1.4:V-:power_in Q1.2:E",
+        "/RELAYS": "J4.1 D5.2:A",
+        "+12V": "D5.1:K K1.1 D6.1:K",
+        "/COIL": "K1.2 D6.2:A Q1.3:C",
+        GND: "J1.2 C1.2 D4.1:K U1.4:V-:power_in Q1.2:E J4.2",
       },
       { D4: { lib: "Device:LED" } },
     );
     const { classes } = proposeClasses({ netlist });
     expect(classes.flatMap(({ kind, evidence }) => (kind === "power" ? evidence[0]! : []))).toEqual([
       "+9V: supply pins U1.8 V+",
-      "/DC_IN: on the way J1 → D1 → U1",
+      "+12V: named like a rail (+12V); confirm from the datasheets",
+      "/DC_IN: on the way J1 → D1 → +9V",
+      "/RELAYS: on the way J4 → D5 → +12V",
     ]);
   });
 

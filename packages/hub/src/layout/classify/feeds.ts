@@ -19,7 +19,7 @@ import {
   isTvs,
 } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, pinFn, pinWord, takesSupply } from "./names.js";
+import { CONVERTER_INPUT, ownName, pinFn, pinWord, takesSupply } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
@@ -136,21 +136,17 @@ export function feeds(
       const isPast = (other: string) => other === net || isGrounded(other) || byNet.get(other)!.some(isLamp);
       return passesPower(part) || TERMINALS.has(prefixOf(pin.ref)) || netsOf(pin.ref).every(isPast);
     });
-  /** The first chip that a supply feeds which no part here makes: it comes from outside as it is. */
-  const broughtTo = (net: string, nodes: readonly NetlistNode[]) =>
-    kindOf(net) === "power" && !nodes.some(({ type }) => type === "power_out")
-      ? nodes.find((node) => isIc(node.ref) && takesSupply(node))
-      : undefined;
   for (const { name: start, nodes } of nets) {
     const inputs = nodes.filter((node) => (isIc(node.ref) && isNamedInput(node)) || isPassedOn(node, start));
     // A clamp's pin may be called so, too.
-    const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0] ?? broughtTo(start, nodes);
-    if (!input) continue;
-    if (kindOf(start) === "signal" && isPassedOn(input, start))
+    const input = inputs.find(({ ref }) => !isTvs(parts.get(ref)!)) ?? inputs[0];
+    // A supply that nothing here makes comes from outside as it is.
+    if (!input && nodes.some(({ type }) => type === "power_out")) continue;
+    if (kindOf(start) === "signal" && input && isPassedOn(input, start))
       found.set(start, { confidence: "high", why: `${pinWord(input)}, which feeds others` });
     else if (kindOf(start) !== "power") continue;
     // A signal may be clamped to such a supply, or a load hang between it and a switch.
-    const isSure = (way: readonly Stretch[]) => inputs.length > 0 || way.every(({ net }) => isBare(net));
+    const isSure = (way: readonly Stretch[]) => input !== undefined || way.every(({ net }) => isBare(net));
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
       return terminal && isSure(way) ? [{ terminal, way }] : [];
@@ -165,7 +161,7 @@ export function feeds(
       const output = isDirect && way.find(({ ref }, i) => heldFrom(ref) === (way[i - 1]?.net ?? start));
       const why = output
         ? `${output.ref} switches it to ${terminal}`
-        : `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
+        : `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
       const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
       for (const { net: along } of way) {
         if (kindOf(along) !== "signal" || found.has(along)) continue;
