@@ -219,6 +219,16 @@ describe("The routing plan", () => {
     ]);
   });
 
+  it("draws a chain's links in one step", () => {
+    const leds = [0, 1, 2, 3, 4].map((i) => part(`D${i}`, `${5 * i} 0`, [`N${i}`, "0 0"], [`N${i + 1}`, "1 0"]));
+    const file = boardOf(edge, ...leds, part("U1", "0 9", ["N0", "0 0"], ["KEY", "1 0"], ["N5", "2 0"]));
+    const rows = [row("io", "signal", ["N0", "N1", "N2", "N3", "N4", "N5"])];
+    expect(proposePlan(planned(rows), file).map(({ title, nets }) => `${title}: ${nets.join()}`)).toEqual([
+      "Signals at U1: N0,N5",
+      "Signals between small parts: N1,N2,N3,N4",
+    ]);
+  });
+
   it("counts what a step still lacks at the parts that it serves", () => {
     const step = { id: "RS-1", nets: ["GND", "VCC"], refs: ["U2"], viaBudget: null };
     expect(stepParts(board, layout, step)).toEqual(new Set(["U2", "C2"]));

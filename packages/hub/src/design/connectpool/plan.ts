@@ -15,6 +15,8 @@ import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };
 
+/** So many parts with a single net left share a step. */
+const CHAIN = 4;
 const MOST_NETS = 16;
 
 const BUDGET: Readonly<Record<StepKind, number | null>> = {
@@ -294,12 +296,22 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
   const owner = (net: string) =>
     unique(partsOn(net)).sort((a, b) => padCount.get(b)! - padCount.get(a)! || naturalOrder(a, b))[0];
   const owned = grouped(sortedNames(left(signals)), owner).map(([id, nets]) => ({ id, nets }));
-  for (const { id, nets, fine } of inOrder(owned))
+  const isLink = ({ id, nets }: { id: string; nets: string[] }) => nets.length === 1 && !isIc(id);
+  const links = owned.filter(isLink);
+  const isChain = links.length >= CHAIN;
+  for (const { id, nets, fine } of inOrder(isChain ? owned.filter((each) => !isLink(each)) : owned))
     add({
       kind: "signals",
       title: `Signals at ${id}`,
       nets,
       reason: `Nets of ${id}${fine ? " (fine pitch: escape first)" : ""}.`,
+    });
+  if (isChain)
+    add({
+      kind: "signals",
+      title: "Signals between small parts",
+      nets: links.flatMap(({ nets }) => nets),
+      reason: "From one to the next, as in a chain of LEDs.",
     });
 
   steps.sort((a, b) => a.tier - b.tier);
