@@ -502,7 +502,7 @@ const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
 export function routeNotes(
-  { id, title, nets, viaBudget }: RoutingStep,
+  { id, title, kind, nets, viaBudget }: RoutingStep,
   { routed, failed, ripped }: RouteStepResult,
 ): string[] {
   const vias = routed.reduce((sum, done) => sum + done.vias, 0);
@@ -517,8 +517,13 @@ export function routeNotes(
     drops > 0 && `${drops} to ${drops === 1 ? "its" : "their"} plane by a via`,
     pairs > 0 && `${plural(pairs, "pair")} coupled`,
   ].filter(Boolean);
+  // The plane is there: what leads the other layers' pads to it is the next steps' work.
+  const isPlane = kind === "planes";
+  const asked = routed.length + failed.length - (isPlane ? off.length : 0);
+  const drawn =
+    asked > 0 ? `${routed.length} of ${plural(asked, "connection")} drawn` : "no tracks to draw on its layers";
   const summary = [
-    `route_step ${id} (${title}): ${routed.length} of ${plural(routed.length + failed.length, "connection")} drawn`,
+    `route_step ${id} (${title}): ${drawn}`,
     kinds.length > 0 ? ` (${kinds.join("; ")})` : "",
     vias > 0 ? `, ${plural(vias, "via")}` : "",
     ripped > 0 ? `; ${plural(ripped, "connection")} removed and drawn again` : "",
@@ -551,14 +556,16 @@ export function routeNotes(
     ),
     ...(late.length > 0 ? [lateNote(late, nets, routed.length > 0)] : []),
     ...tried.map((each) => `Not drawn: ${undrawnText(each)}.`),
-    ...(off.length > 0 ? [offLayersNote(off)] : []),
+    ...(off.length > 0 ? [offLayersNote(off, isPlane)] : []),
   ];
 }
 
 /** A step on a plane's layer alone reaches few pads: one line does for all others. */
-function offLayersNote(off: readonly FailedConnection[]): string {
-  const pads = unique(off.map(({ net, offLayers }) => `${offLayers} (${net})`));
-  return `Not drawn, as these pads have no copper on the step’s layers: ${firstFew(pads, 6, ", ")}.`;
+function offLayersNote(off: readonly FailedConnection[], isPlane: boolean): string {
+  const pads = firstFew(unique(off.map(({ net, offLayers }) => `${offLayers} (${net})`)), 6, ", ");
+  return isPlane
+    ? `Later steps with these pads’ layers lead them to the plane by vias: ${pads}.`
+    : `Not drawn, as these pads have no copper on the step’s layers: ${pads}.`;
 }
 
 /** What was not drawn, why, and what is near it. */

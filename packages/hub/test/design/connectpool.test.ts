@@ -1029,6 +1029,12 @@ it("tells and draws what the router found", () => {
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
     "Not drawn, as these pads have no copper on the step’s layers: C1.2 (G), C2.2 (G).",
   ]);
+  const planes = { ...namedStep(["G"], ["B.Cu"], null), kind: "planes" as const };
+  const waiting = result.failed.filter(({ net }) => net === "G");
+  expect(routeNotes(planes, { ...result, routed: [], failed: waiting, ripped: 0 })).toEqual([
+    "route_step nets (G): no tracks to draw on its layers.",
+    "Later steps with these pads’ layers lead them to the plane by vias: C1.2 (G), C2.2 (G).",
+  ]);
   // The same call would come no farther.
   const lateOf = (...nets: string[]) => {
     const failed = result.failed.filter(({ net }) => nets.includes(net));

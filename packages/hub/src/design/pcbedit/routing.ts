@@ -264,7 +264,8 @@ async function draw(
   const served = <Via extends { near: string }>(vias: readonly Via[]) =>
     vias.filter(({ near }) => isServed(start, refOf(near)));
   const feet = fitting(served(matchVias(result.board, settings, step.nets, step.id)), result.board, draws);
-  const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
+  const isAwaited = ({ offLayers }: { offLayers?: string }) => step.kind !== "planes" || offLayers === undefined;
+  const untried = result.failed.some(isAwaited) ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, routed, served, draws);
   const vias = [...feet.ops, ...back.ops, ...bypass];
