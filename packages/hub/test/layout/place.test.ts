@@ -2011,6 +2011,20 @@ it("packs the large parts of a radio's region away from its antenna, wherever it
   expect(ops.find(({ ref }) => ref === "SW1")!.at).toEqual([25, 10]);
 });
 
+it("leads lines past what a chip's own small converter switches, but past no other switch node", () => {
+  const feedsFor = (fn: string) => {
+    const netlist = netlistOf({
+      ...{ LX: `U1.1:${fn}:power_out L1.1`, CORE: "L1.2 U1.2:VDD:power_in C1.1 R1.2" },
+      ...{ RST: "U1.3:RESET:input R1.1", GND: "U1.8:GND:power_in C1.2" },
+    });
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...inARow(netlist, () => 0.8)) });
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+    const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+    return ops.find(({ ref }) => ref === "R1")!.feeds;
+  };
+  expect([feedsFor("SW"), feedsFor("DCC_SW")]).toEqual([["LX"], undefined]);
+});
+
 it("packs no large part right before the pins of a chip that stands", () => {
   const pins = Array.from({ length: 9 }, (_, i): [string, string] => [i === 0 ? "+3V3" : `IO${i}`, `0 ${1.3 * i}`]);
   const yard = (text: string, [x1, y1, x2, y2]: number[]) =>

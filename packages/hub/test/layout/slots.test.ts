@@ -9,6 +9,7 @@ import {
   offsets,
   padAfter,
   placeNear,
+  pullsOn,
   sideOfPad,
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
@@ -585,6 +586,19 @@ describe("Places for one part", () => {
     );
     expect(roomy[0]! - roomy[1]!).toBeCloseTo(0.7, 1);
     expect(placeNear(board, "R1", "U1.2", { within: tiny, gap: 1 })).toEqual(placeNear(board, "R1", "U1.2"));
+  });
+
+  it("on its pin's side of an antenna's feed, though the room before that pin lies beyond", () => {
+    const fed = boardOf(
+      '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+      part("D1", "10 20", ["GND", "0 0"], ["LED", "2 0"]),
+      part("AE1", "14 5", ["RF", "0 0"]),
+      part("U1", "14 30", ["RF", "0 0"]),
+      part("R1", "40 60", ["LED", "0 0"], ["IO", "1.6 0"]),
+    );
+    const pulls = pullsOn(fed, [{ pin: "1", to: "D1.2", w: 1 }]);
+    const { at } = spotFor(fed, "R1", { x1: 5, y1: 10, x2: 35, y2: 28 }, pulls, { feeds: ["RF"] })!;
+    expect(at[0]).toBeLessThan(14);
   });
 
   it("keeps clear of other parts, and farther from those of other blocks", () => {

@@ -12,6 +12,7 @@ import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.j
 import { barriersTo } from "../barriers.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { type PlacementFacts, partsOf } from "../checks.js";
+import { OWN_SWITCH_PIN } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { overlaps } from "../floorplan/boxes.js";
@@ -195,7 +196,9 @@ export class Progress {
     const room = isInLine ? grow(this.box, rule("LW-517").params.channel) : this.box;
     const box = (beside !== undefined && this.#outside(beside, op.ref)) || room;
     const within = this.isolation?.roomFor(op.ref, box, beside) ?? box;
-    const feeds = barriersTo(rows, linesOf(t, op.ref));
+    // What a chip's own small converter switches couples into little, and its next pins have no other way out.
+    const isWeak = (net: string) => t.on(net).some(({ fn }) => OWN_SWITCH_PIN.test(fn));
+    const feeds = barriersTo(rows, linesOf(t, op.ref)).filter((net) => !isWeak(net));
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 

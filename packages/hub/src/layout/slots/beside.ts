@@ -337,7 +337,7 @@ export function pullsOn(board: BoardFile, pulls: PlaceInOp["pulls"]): Pull[] {
     if (!served) return [];
     const { owner, pad } = served;
     const [x, y] = OUTWARDS[sideOfPad(owner, pad)];
-    return { ...pull, to: [pad.at[0] + IN_FRONT * x, pad.at[1] + IN_FRONT * y] };
+    return { ...pull, to: [pad.at[0] + IN_FRONT * x, pad.at[1] + IN_FRONT * y], end: pad.at };
   });
 }
 

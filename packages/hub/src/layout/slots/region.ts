@@ -41,6 +41,8 @@ export interface Pull {
   /** What is drawn there instead, as the part lies now: where the line ends that begins at the pin. */
   from?: Point;
   to: Point;
+  /** Where the line ends, if that is not where it draws the part. */
+  end?: Point;
   w: number;
   /** Whether a bend on the way costs as much as its length: an antenna's feed runs straight where it can. */
   straight?: boolean;
@@ -109,11 +111,11 @@ export function spotFor(
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
-    const drawn = pulls.flatMap(({ pin, from, to, w, straight = false }) => {
+    const drawn = pulls.flatMap(({ pin, from, to, end = to, w, straight = false }) => {
       const pad = from ? offset(part.at, from) : pads.get(pin);
-      return pad ? { from: turn(pad, angle), to, w, lengthOf: straight ? alongGrid : distance } : [];
+      return pad ? { from: turn(pad, angle), to, end, w, lengthOf: straight ? alongGrid : distance } : [];
     });
-    if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1, lengthOf: distance });
+    if (pulls.length === 0) drawn.push({ from: middle, to: centre, end: centre, w: 1, lengthOf: distance });
     for (const [x, y] of clearPlaces(ownBox, region, options.tight ? FINE_GRID : SPOT_GRID, blockers)) {
       let cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region, pack)
@@ -125,7 +127,7 @@ export function spotFor(
       }
       if (feeds && (!best || cost < best.cost)) {
         const own =
-          pulls.length > 0 ? drawn.map(({ from, to }) => ({ a: to, b: [x + from[0], y + from[1]] as Point })) : [];
+          pulls.length > 0 ? drawn.map(({ from, end }) => ({ a: end, b: [x + from[0], y + from[1]] as Point })) : [];
         cost += WAY_ROUND * acrossFeeds(feeds, own, [movedBox(ownPads, [x, y])]);
       }
       const isBetter = !best || cost < best.cost - SLACK;
