@@ -535,6 +535,9 @@ describe("Edges", () => {
       [undefined, "J99"],
       ["J1 at 10 mm (left, planned 25 mm)", "J99"],
     ]);
+    expect(on(OUTLINE, jack("J1", 30, 80)).said(302)).toEqual([
+      "warning edges: J1 (connector) is not on the board yet (limit 1 mm).",
+    ]);
     // One is slightly beyond its own limit, the other far.
     const two = [jack("J9", 6.1, 15, "TerminalBlock_Horizontal"), jack("J1", 4.5, 25)];
     expect(on(OUTLINE, ...two).said(302)).toEqual([

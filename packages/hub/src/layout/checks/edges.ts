@@ -63,7 +63,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     )
       elsewhere.push(`${part.ref} (${part.edge}, planned ${planned})`);
     if (part.kind === "mount" || planned === null) continue;
-    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(board, part));
+    if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref))
+      away.push(...atItsEdge(board, part, standing.includes(part)));
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
   }
   const limit = rule("LW-302").params.inset;
@@ -195,12 +196,13 @@ interface Misplaced extends Instance {
   limit: number;
 }
 
-function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
+function atItsEdge(board: BoardFile, part: EdgeCandidate, isStanding: boolean): Misplaced[] {
   const { ref, kind, libId, edge, inset, box, extent, padsInside, faces } = part;
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   const told = (text: string, by: number) => [
     { name: ref, at: centreOf(box), inset: by, off: by, limit, text: `${ref} (${kind}) ${text}` },
   ];
+  if (!isStanding) return told("is not on the board yet", Number.POSITIVE_INFINITY);
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
   const clamped = offClampedEdge(board, ref);
