@@ -573,6 +573,21 @@ test("a fine pin that the ways of the others shut in gets out at last", () => {
   expect(drawn(board(EDGE, chip, ...resistors, ...others), step(nets), rules).why).toEqual([]);
 });
 
+test("what was drawn first leads round another's pad where that spares its way vias", () => {
+  const walls = [
+    ["F.Cu", -9.9, 1.4],
+    ["F.Cu", 8.6, 29.9],
+    ["B.Cu", -9.9, 9.2],
+    ["B.Cu", 10.9, 29.9],
+  ].map(([layer, from, to]) => `(segment (start ${from} 0) (end ${to} 0) (width 0.3) (layer "${layer}") (net "WALL"))`);
+  const a = [part("U1", 2, 0, ["A", 0, 0]), part("U2", 8, 0, ["A", 0, 0])];
+  const b = [part("U3", 5, -1.2, ["B", 0, 0]), part("U4", 5, 6, ["B", 0, 0])];
+  expect(drawn(board(EDGE, ...walls, ...a, ...b), step(["A", "B"]), rules).routed).toEqual([
+    "U1.1 U2.1 0",
+    "U3.1 U4.1 0",
+  ]);
+});
+
 test("a pair's line by itself is as wide as beside the other, where its way has room for that", () => {
   const spec = step(["A"], { layers: ["F.Cu"] });
   spec.geometry.get("A")!.paired = 0.42;

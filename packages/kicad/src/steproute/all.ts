@@ -37,6 +37,7 @@ import {
   viasIn,
   type Work,
 } from "./single.js";
+import { straighten } from "./straighten.js";
 import type { FailedConnection, RoutedConnection, SearchResult, StepConnection } from "./types.js";
 
 /** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
@@ -45,6 +46,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   const { made, failed: open } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
   if (isLost(work.spec, open)) return open;
   const failed = drawInRounds(work, made, open);
+  if (failed.length === 0) straighten(work, made);
   leavePlanes(work, made);
   if (work.ripped > 0) widen(work, made);
   linkNearer(work, made);

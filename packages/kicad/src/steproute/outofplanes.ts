@@ -12,7 +12,7 @@ export const lengthOn = ({ path }: Pick<RoutedConnection, "path">, isOn: (layer:
   sum(path.map((leg) => ("via" in leg || !isOn(leg.layer) ? 0 : lineLength(leg.points))));
 
 /** What a way counts, but for its bends. */
-const costOf = (spec: RouteStepSpec, { net, path, vias }: RoutedConnection): number =>
+export const costOf = (spec: RouteStepSpec, { net, path, vias }: RoutedConnection): number =>
   vias * spec.cost.via +
   sum(path.map((leg) => ("via" in leg ? 0 : lineLength(leg.points) * dearOn(spec, net, leg.layer))));
 

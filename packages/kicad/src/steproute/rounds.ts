@@ -25,16 +25,25 @@ import {
 } from "./single.js";
 import type { Crossing, FailedConnection } from "./types.js";
 
-/** How much longer a way counts at first where it crosses another, how that grows with each round, and at most. */
-const PRICE = 5;
-const GROWTH = 1.5;
+/** How ways settle that run across each other. */
+export interface Terms {
+  /** How much longer a way counts at first where it crosses another, and how that grows with each round. */
+  price: number;
+  growth: number;
+  /** What each conflict adds at its place for all later rounds. */
+  contested: number;
+  /** How many states it may take. */
+  states: number;
+  /** Whether some may go in the end that leave others no way. */
+  mayGo?: boolean;
+  /** Those that move for nobody. */
+  stays?: (i: number) => boolean;
+}
+
+const TERMS: Terms = { price: 5, growth: 1.5, contested: 8, states: 5_000_000, mayGo: true };
 const MOST_PRICE = 100;
-/** What each conflict adds at its place for all later rounds. */
-const CONTESTED = 8;
 /** After so many rounds without fewer conflicts one connection has to go; sooner where these take many states. */
 const STALE = { rounds: 20, least: 6, states: 500_000 };
-/** How many states it may take to settle some connections. */
-const STATES = 5_000_000;
 /** After so many in vain there is no room for what is left. */
 const MOST_IN_VAIN = 2;
 /** Where their ways are looked for first: who looks everywhere takes three times as long, and seldom finds more. */
@@ -49,12 +58,12 @@ export function drawInRounds(
   const places = failed.map((each) => placeAtFinePins(work, each));
   const open = places.flatMap((i) => i ?? []);
   if (open.length === 0 || isSpent(work)) return [...failed];
-  const drawn = new Set(settle(work, made, open));
+  const drawn = new Set(drawAmong(work, made, open));
   // Which of several found no room in the end may be chance.
   let inVain = open.length > 1 ? 0 : MOST_IN_VAIN;
   for (const i of open) {
     if (drawn.has(i) || inVain === MOST_IN_VAIN || isSpent(work)) continue;
-    if (settle(work, made, [i]).size > 0) drawn.add(i);
+    if (drawAmong(work, made, [i]).size > 0) drawn.add(i);
     else inVain++;
   }
   return failed.filter((_, at) => !drawn.has(places[at]!));
@@ -71,43 +80,55 @@ function placeAtFinePins({ connections, firstMissing, routes }: Work, failed: Fa
 }
 
 /** Draws those of some connections that all others leave a way in the end, and answers which. */
-function settle(work: Work, made: readonly number[], open: readonly number[]): ReadonlySet<number> {
+function drawAmong(work: Work, made: readonly number[], open: readonly number[]): ReadonlySet<number> {
   const { connections, routes } = work;
   const before = new Map(routes.inOrder());
-  const contested: Crossing[] = [];
-  const enough = work.states + STATES;
-  const left = new Set<number>();
+  let drawn: ReadonlySet<number> = new Set();
   const isSettled = routes.attempt(() => {
-    for (const i of open) if (drawAcross(work, i, PRICE, contested)) left.add(i);
-    const moved = new Set(left);
-    let price = PRICE;
-    let best = { conflicts: Number.POSITIVE_INFINITY, rounds: 0, states: 0 };
-    while (left.size > 0 && work.states < enough && !isOver(work.spec)) {
-      const conflicts = conflictsOf(work, moved, contested);
-      if (conflicts.size === 0) return made.every((j) => isMade(work, connections[j]!) || draw(work, j, NEAR).ok);
-      best.rounds++;
-      if (conflicts.size < best.conflicts) best = { conflicts: conflicts.size, rounds: 0, states: work.states };
-      const isLong = best.rounds >= STALE.least && work.states >= best.states + STALE.states;
-      if (isLong || best.rounds >= STALE.rounds) {
-        const last = greatest([...left], (i) => conflicts.get(i) ?? 0)!;
-        left.delete(last);
-        conflicts.delete(last);
-        routes.remove([last]);
-        best = { conflicts: Number.POSITIVE_INFINITY, rounds: 0, states: 0 };
-      }
-      price = Math.min(MOST_PRICE, price * GROWTH);
-      for (const i of conflicts.keys()) {
-        const way = routes.at(i)!;
-        routes.remove([i]);
-        if (drawAcross(work, i, Math.round(price), contested)) moved.add(i);
-        else routes.put(i, way);
-      }
-    }
-    return false;
+    drawn = settle(work, open, TERMS);
+    return drawn.size > 0 && made.every((j) => isMade(work, connections[j]!) || draw(work, j, NEAR).ok);
   });
   if (!isSettled) return new Set();
   work.ripped += [...before].filter(([i, way]) => routes.at(i) !== way).length;
-  return left;
+  return drawn;
+}
+
+/** Draws some connections among all others, and answers which have their way: none where it comes to no end. */
+export function settle(work: Work, open: readonly number[], terms: Terms): ReadonlySet<number> {
+  const { routes, spec } = work;
+  const { growth, stays = () => false } = terms;
+  const contested: Crossing[] = [];
+  const enough = work.states + terms.states;
+  const drawAt = (i: number, price: number) => drawAcross(work, i, Math.round(price), contested);
+  const left = new Set(open.filter((i) => drawAt(i, terms.price)));
+  if (!terms.mayGo && left.size < open.length) return new Set();
+  const moved = new Set(left);
+  let { price } = terms;
+  let best = { conflicts: Number.POSITIVE_INFINITY, rounds: 0, states: 0 };
+  while (left.size > 0 && work.states < enough && !isOver(spec)) {
+    const conflicts = conflictsOf(work, moved, { price: terms.contested, places: contested });
+    if (conflicts.size === 0) return left;
+    best.rounds++;
+    if (conflicts.size < best.conflicts) best = { conflicts: conflicts.size, rounds: 0, states: work.states };
+    const isLong = best.rounds >= STALE.least && work.states >= best.states + STALE.states;
+    if (isLong || best.rounds >= STALE.rounds) {
+      if (!terms.mayGo) break;
+      const last = greatest([...left], (i) => conflicts.get(i) ?? 0)!;
+      left.delete(last);
+      conflicts.delete(last);
+      routes.remove([last]);
+      best = { conflicts: Number.POSITIVE_INFINITY, rounds: 0, states: 0 };
+    }
+    price = Math.min(MOST_PRICE, price * growth);
+    for (const i of conflicts.keys()) {
+      if (stays(i)) continue;
+      const way = routes.at(i)!;
+      routes.remove([i]);
+      if (drawAt(i, price)) moved.add(i);
+      else routes.put(i, way);
+    }
+  }
+  return new Set();
 }
 
 /** Draws a connection across all others' routes, which stay. */
@@ -126,7 +147,7 @@ function drawAcross(work: Work, i: number, price: number, contested: readonly Cr
 function conflictsOf(
   { spec, rules, routes }: Work,
   moved: ReadonlySet<number>,
-  contested: Crossing[],
+  contested: { price: number; places: Crossing[] },
 ): Map<number, number> {
   const all = routes.inOrder();
   const found = new Map<number, number>();
@@ -137,7 +158,7 @@ function conflictsOf(
       if (other.net === one.net || (moved.has(j) && j <= i)) continue;
       const met = piecesAt(copper, routes.copperOf(other), rules);
       if (met.length === 0) continue;
-      contested.push({ copper: met.flatMap(placed), price: CONTESTED });
+      contested.places.push({ copper: met.flatMap(placed), price: contested.price });
       for (const k of [i, j]) found.set(k, (found.get(k) ?? 0) + 1);
     }
   }
