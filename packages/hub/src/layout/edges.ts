@@ -306,7 +306,9 @@ function bodySides(
   const most = Math.max(...Object.values(reach));
   if (most < (isFlat ? BODY : LONG_BODY)) return EDGE_SIDES;
   const far = EDGE_SIDES.filter((side) => reach[side] >= most / 2);
-  if (far.length === 1 && (isFlat || /^(?:Connector_(?!PCBEdge)|RF_Module)/.test(libId))) return far;
+  // Also of a connector from a library of one's own, whose name needn't tell anything.
+  const isPlugged = edgeKind(footprint, 0)?.kind === "connector" && !/^(?:Connector_PCBEdge|TerminalBlock)/.test(libId);
+  if (far.length === 1 && (isFlat || isPlugged || libId.startsWith("RF_Module"))) return far;
   if (!isFlat && !libId.startsWith("RF_Module")) return EDGE_SIDES;
   const ends = endsOfBody(board, footprint);
   const barrels = far.filter((side) => ends[side] < BARREL && ends[opposite(side)] > BARREL);

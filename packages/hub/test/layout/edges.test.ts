@@ -242,6 +242,15 @@ describe("A part put at a side", () => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
 
+  it.each([
+    ["own:SOCKET-16P", "J1", 180],
+    ["own:SOCKET-16P", "U1", 0],
+    ["own:SOCKET_Vertical", "J1", 0],
+  ])("turns a connector of one's own library by its body (%s, %s)", (libId, ref, rotation) => {
+    const board = boardOf(edge, sized(libId, ref, "30 20", "2 6").replace("start -2 -6", "start -2 -0.5"));
+    expect(edgePlacement(board, { ref, edge: "top", along: 20, inset: 0 }).rotation).toBe(rotation);
+  });
+
   it("takes a jack with two like ends to be plugged in where it stands at an edge, and tells where it can't know", () => {
     const at = (x: number) => boardOf(edge, sized("X:Jack_Horizontal", "J1", `${x} 20`, "9 3"));
     const turned = (x: number) => edgePlacement(at(x), { ref: "J1", edge: "bottom", along: 20, inset: 0 }).rotation;
