@@ -302,8 +302,11 @@ export interface DraftMeta {
    * person; else the edits tell.
    */
   targets?: string | null;
-  /** What the chat made of them, while the person has to review them on what others had changed. */
-  made?: Pick<DraftState, "base" | "head">;
+  /**
+   * What the chat made of them, while the person has to review them on what others had changed; a null head where the
+   * chat has gone on since, and its edits tell.
+   */
+  made?: Pick<DraftState, "base"> & { head: string | null };
   /**
    * What the person was asked to review last, and why, while that was looked at again by itself. The page may still
    * show it, by one of these heads.

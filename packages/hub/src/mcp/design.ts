@@ -217,7 +217,7 @@ export async function editHead(
   if (thread?.mode === "review") return `Drafted${what ? ":" : ""} ${change} (waiting for the person to approve).`;
   const held = thread ? await waitingFor(hub, thread) : null;
   if (held?.blocked)
-    return `Pending: ${change}. This waits with the chat's pending changes, which could not go into the design: ${held.blocked}`;
+    return `Pending: ${change}. This waits with the chat's pending changes, which before this one could not go into the design: ${held.blocked}`;
   if (held?.asked)
     return `Pending: ${change}. This waits with the chat's pending changes until the person applies them; carry on meanwhile.`;
   if (held) {

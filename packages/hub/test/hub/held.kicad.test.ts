@@ -359,3 +359,36 @@ it("applies what the person reviewed, though it was made again on what others ch
   expect(await lookedAt("R3", "1.6K")).not.toBe(second);
   expect(await hub.approveDraft(threadId, { head: second })).toMatchObject({ ok: true });
 });
+
+it("tells no longer what the chat has put right in changes that wait", async () => {
+  let running = true;
+  const scene = await amplifier({ watch: false, heldPollMs: 0, kicadRunning: async () => running });
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  const sheet = () => readFileSync(join(root, SHEET), "utf8");
+  const set = async (values: Record<string, string>) => {
+    const ops = Object.entries(values).map(
+      ([target, Value]) => ({ op: "set_fields", target, fields: { Value } }) as const,
+    );
+    expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({ ok: true });
+    await applyHeld(hub);
+    return scene.thread(threadId).draft!.held!;
+  };
+  writeFileSync(join(root, `~${SHEET}.lck`), "{}");
+  await set({ R1: "1.1K", R3: "1.8K", R4: "49K" });
+  const theirs = withValue(withValue(sheet(), "R3", "1.6K"), "R4", "50K");
+  writeFileSync(join(root, SHEET), theirs);
+  running = false;
+  observe(hub, projectId, 0);
+  await applyHeld(hub);
+  expect(scene.thread(threadId).draft!.held!.blocked).toMatch(/R3: 1.6K → 1.8K.*R4: 50K → 49K/);
+
+  const { blocked } = await set({ R4: "50K" });
+  expect(blocked).toContain("R3: 1.6K → 1.8K");
+  expect(blocked).not.toContain("R4");
+  // The person was asked, and still decides.
+  expect(await set({ R3: "1.6K" })).toMatchObject({ blocked: null, asked: true });
+  expect(sheet()).toBe(theirs);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(sheet()).toBe(withValue(theirs, "R1", "1.1K"));
+});

@@ -61,7 +61,7 @@ import {
   takenOff,
 } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, stagedTargets, targetClashes, writeDraftMeta } from "./meta.js";
-import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
+import { asksForReview, overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 import { takenIn } from "./taken.js";
 
 export interface ApprovalOptions {
@@ -128,13 +128,44 @@ async function isAsReviewed(hub: Hub, threadId: string, head: string): Promise<b
   const { projectId, draft } = requireThread(hub, threadId);
   const { asked } = await readDraftMeta(hub, threadId);
   if (!draft?.base || !asked?.heads.includes(head) || draft.held?.blocked !== asked.why) return false;
+  return (await notAsMade(hub, projectId, draft, asked)).differing.length === 0;
+}
+
+/** As `notAsStaged`, for a draft that was made before as these versions tell. */
+async function notAsMade(
+  hub: Hub,
+  projectId: string,
+  draft: DraftState,
+  { base, head }: Pick<DraftState, "base" | "head">,
+): ReturnType<typeof notAsStaged> {
   const history = hub.history(projectId);
-  const reviewed = { ...draft, ...asked, files: await history.diff(asked.base, asked.head) };
-  const moved = (await history.diff(asked.base, draft.base)).map(({ path }) => path);
-  const shared = moved.filter((path) => reviewed.files.some((file) => file.path === path));
-  const clashes = await clashesIn(hub, projectId, shared, [asked.base, asked.head, draft.base]);
-  const now = { version: draft.base, target: draft.head, replayed: true };
-  return (await notAsStaged(hub, projectId, reviewed, clashes, moved, now)).differing.length === 0;
+  const made = { ...draft, base, head, files: await history.diff(base, head) };
+  const moved = (await history.diff(base, draft.base!)).map(({ path }) => path);
+  const shared = moved.filter((path) => made.files.some((file) => file.path === path));
+  const clashes = await clashesIn(hub, projectId, shared, [base, head, draft.base]);
+  const now = { version: draft.base!, target: draft.head, replayed: true };
+  return notAsStaged(hub, projectId, made, clashes, moved, now);
+}
+
+/**
+ * Where the person was asked to review changes that wait, and the chat has gone on with them: tells what is still
+ * otherwise than it made them. It may have put right what was in the way.
+ */
+async function tellWhatIsLeft(hub: Hub, threadId: string): Promise<void> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const blocked = draft?.held?.blocked;
+  const { targets, ...meta } = await readDraftMeta(hub, threadId);
+  if (!blocked || !asksForReview(blocked) || !draft.base || meta.made?.head !== null) return;
+  const { base } = meta.made;
+  const again = await replayDraft(hub, threadId, base);
+  // What was made on the design as it is now may not go onto the earlier one.
+  if (!again.ok || again.head === null) return;
+  const made = { base, head: again.head };
+  const { differing, where } = await notAsMade(hub, projectId, draft, made);
+  const lines = [...differing, ...(await targetClashes(requireProject(hub, projectId).root, meta))];
+  await writeDraftMeta(hub, threadId, { ...meta, ...(targets !== undefined && { targets }), made });
+  const reason = lines.length > 0 ? changedSinceStaging(lines) : null;
+  if (reason !== blocked) hub.commit({ type: "DraftBlocked", threadId, reason, where });
 }
 
 /** Whether changes go in by themselves, and only running chats keep them out. */
@@ -170,6 +201,7 @@ export async function approveNow(
   if (empty) return empty;
   const history = hub.history(projectId);
   let before = await recordTold(hub, projectId);
+  if (options.unasked) await tellWhatIsLeft(hub, threadId);
   if (options.unasked && (await waitsForReview(hub, threadId, before))) return { ok: false, again: STAGED_MEANWHILE };
   let prepared = await prepare(hub, threadId, before);
   if ("made" in prepared) return endMade(hub, threadId, prepared.made);

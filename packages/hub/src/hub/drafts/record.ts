@@ -32,10 +32,15 @@ async function record(
   edit: DraftEdit,
   summary: readonly string[],
 ): Promise<void> {
-  // What the person has been asked to review is what the chat goes on with.
-  const { made: _made, asked: _asked, ...earlier } = await readDraftMeta(hub, threadId);
+  // What the person has been asked to review is what the chat goes on with, and it may put right what was in the way.
+  const { made, asked: _asked, ...earlier } = await readDraftMeta(hub, threadId);
   const { projectId, draft } = requireThread(hub, threadId);
-  const meta = { ...earlier, edits: [...earlier.edits, edit], ...(draft && { after: draft.at }) };
+  const meta = {
+    ...earlier,
+    edits: [...earlier.edits, edit],
+    ...(made && { made: { ...made, head: null } }),
+    ...(draft && { after: draft.at }),
+  };
   await writeDraftMeta(hub, threadId, meta);
   const history = hub.history(projectId);
   const chain = draftChain(threadId);

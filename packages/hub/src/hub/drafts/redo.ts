@@ -94,12 +94,12 @@ const REAPPLIED = "reapplied to the current design after it changed";
 export async function waitsForReview(hub: Hub, threadId: string, version: string | null): Promise<boolean> {
   const { projectId, draft } = requireThread(hub, threadId);
   const blocked = draft?.held?.blocked ?? null;
-  if (!draft || blocked === null || !["changed", "unreviewed"].includes(readDraftBlock(blocked))) return false;
+  if (!draft || blocked === null || !asksForReview(blocked)) return false;
   const { targets: _, ...meta } = await readDraftMeta(hub, threadId);
   const { made } = meta;
   const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
   const where = [...draft.files.map(({ path }) => path), ...(draft.held?.where ?? [])];
-  if (!made || !since.some(({ path }) => where.includes(path))) return true;
+  if (!made || made.head === null || !since.some(({ path }) => where.includes(path))) return true;
   // The reason stays until the next answer, which takes KiCad seconds, and `made` for a try that gets none.
   await remakeDraft(hub, threadId, { ...meta, base: made.base }, made.head, []);
   const again = requireThread(hub, threadId).draft!;
@@ -107,6 +107,8 @@ export async function waitsForReview(hub: Hub, threadId: string, version: string
   await writeDraftMeta(hub, threadId, { ...(await readDraftMeta(hub, threadId)), asked });
   return false;
 }
+
+export const asksForReview = (blocked: string): boolean => ["changed", "unreviewed"].includes(readDraftBlock(blocked));
 
 async function remakeDraft(
   hub: Hub,
