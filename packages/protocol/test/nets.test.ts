@@ -62,6 +62,7 @@ test("nets are told by their pins and names", () => {
     of("/LED_PWR", port, "Q1 G", "R1"),
     of("/LED_PWR", "R1", "D1 A"),
     of("/BATT_LOW", port, "U2 ALERT output"),
+    of("/VIN_G", "Q1 G", "D1 A", "R1"),
   ];
   expect(lamps, "what is only called after power").toEqual(lamps.map(() => "signal"));
   const rails = [
@@ -71,6 +72,7 @@ test("nets are told by their pins and names", () => {
     of("/CAM_PWR", "U2 OUT output", "J1"),
     of("/PWR", "R1", "R2"),
     of("/MOTOR_PWR", "J1", "F1"),
+    of("/VIN_F", "Q1 D", "Q2 G", "R1"),
   ];
   expect(rails, "what may carry a current").toEqual(rails.map(() => "power"));
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);

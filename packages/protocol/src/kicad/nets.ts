@@ -97,15 +97,23 @@ const SIGNAL_PIN = /^(?:input|output|bidirectional|tri_state|open_)/;
 /** What a transistor is switched by, also as KiCad 10 writes it: G_1. */
 const CONTROL_PIN = /^(?:G|GATE|B|BASE)\d*(?:_\d+)?$/i;
 
+/** What sets a transistor's gate, or keeps it safe. */
+const AT_GATE: ReadonlySet<string> = new Set(["R", "C", "D", "TP"]);
+
 /**
- * Whether a net that is called after power, but after no rail, is a signal, as the LED_PWR that switches a lamp:
- * nothing on it gives or takes a supply's current.
+ * Whether a net that is called after power is a signal, as the LED_PWR that switches a lamp: nothing on it gives or takes
+ * a supply's current. One that is called after a rail is so only where it does no more than switch a transistor, as the
+ * VIN_G of one that keeps a supply out that is connected backwards.
  */
 export function isPowerInName(own: string, nodes: KindFacts["nodes"]): boolean {
-  const isSignal = ({ ref = "", fn, type }: (typeof nodes)[number]) => {
+  const isControl = ({ ref = "", fn }: (typeof nodes)[number]) => prefixOf(ref) === "Q" && CONTROL_PIN.test(fn ?? "");
+  if (nodes.some(isControl) && nodes.every((node) => isControl(node) || AT_GATE.has(prefixOf(node.ref ?? ""))))
+    return true;
+  const isSignal = (node: (typeof nodes)[number]) => {
+    const { ref = "", type } = node;
     const prefix = prefixOf(ref);
     if (isIc(ref)) return SIGNAL_PIN.test(type ?? "");
-    return prefix === "Q" ? CONTROL_PIN.test(fn ?? "") : prefix === "LED" || (prefix === "D" && /LED/i.test(own));
+    return isControl(node) || prefix === "LED" || (prefix === "D" && /LED/i.test(own));
   };
   const isBeside = ({ ref = "" }: (typeof nodes)[number]) => ["R", "TP"].includes(prefixOf(ref));
   return !RAIL_NAME.test(own) && nodes.some(isSignal) && nodes.every((node) => isSignal(node) || isBeside(node));
