@@ -128,6 +128,10 @@ test("lines are cut back from pads", () => {
 
 describe("checks before a part is saved", () => {
   const land = (name: string, pads: LandPad[]) => part({ pins: [], footprint: chip({ name, pads }) });
+  const can = (shape: LandPad["shape"]): LandPad[] => [
+    { number: "2", at: [0, 0], size: [1.2, 1.2], shape },
+    { number: "3", at: [1.25, 1.2], size: [1.2, 1.2], shape },
+  ];
   const staggered = row(4, 1, 0.5).map((pad, i): LandPad => ({ ...pad, at: [pad.at[0], (i % 2) * 3] }));
   const texts = (spec: PartSpec, pads?: string[]) =>
     checkPart(spec, pads).map(({ level, text }) => `${level}: ${text}`);
@@ -140,6 +144,8 @@ describe("checks before a part is saved", () => {
     ["overlapping pads", land("X", row(2, 0.5, 0.6)), ["1 and 2 are overlapping"]],
     ["two pads of one pin", land("X", row(2, 0.5, 0.6, { number: "1" })), []],
     ["two mounting pads", land("X", row(2, 0.5, 0.6, { number: "" })), ["overlapping"]],
+    ["round pads side by side", land("TO-18", can("circle")), []],
+    ["square ones there", land("TO-18", can("rect")), ["2 and 3 are 0.05 mm apart"]],
     ["a drill as wide as its pad", land("X", row(1, 1, 1, { kind: "thru", drill: 1 })), ["1 drill (1 mm) is not"]],
     ["the pitch of the name", land("SO_P0.50mm", row(2, 0.5, 0.3)), []],
     ["another pitch than the name's", land("SO_P0.65mm", row(2, 0.5, 0.3)), ["pitch 0.65 mm, but the pads are 0.5 mm"]],

@@ -70,8 +70,21 @@ const union = (boxes: Edges[]): Edges => ({
   y1: Math.max(...boxes.map((box) => box.y1)),
 });
 
-/** How far two boxes are apart along the better axis; negative when they overlap. */
-const gap = (a: Edges, b: Edges) => Math.max(a.x0 - b.x1, b.x0 - a.x1, a.y0 - b.y1, b.y0 - a.y1);
+const shapeOf = ({ shape, kind, number }: LandPad) =>
+  shape ?? (kind === "thru" ? (number === "1" ? "rect" : "circle") : "roundrect");
+
+/** The radius of a roundrect's corners, as a share of its shorter side. */
+const ROUNDING = 0.25;
+const RADIUS = { rect: 0, roundrect: ROUNDING, circle: 0.5, oval: 0.5 };
+
+/** How far the copper of two pads is apart; negative when it overlaps. */
+function gap(a: LandPad, b: LandPad): number {
+  const [ra, rb] = [a, b].map((pad) => RADIUS[shapeOf(pad)] * Math.min(...pad.size)) as [number, number];
+  // A pad is a box, grown by its corners' radius.
+  const [p, q] = [grow(padBox(a), -ra), grow(padBox(b), -rb)];
+  const [dx, dy] = [Math.max(p.x0 - q.x1, q.x0 - p.x1), Math.max(p.y0 - q.y1, q.y0 - p.y1)];
+  return (dx > 0 && dy > 0 ? Math.hypot(dx, dy) : Math.max(dx, dy)) - ra - rb;
+}
 
 /** The pieces of a horizontal or vertical line that lie outside the boxes, without crumbs. */
 export function clipSegment(
@@ -223,7 +236,7 @@ function fabrication({ x0, y0, x1, y1 }: Edges): KicadExpr {
 
 function padForm(pad: LandPad): KicadExpr {
   const thru = pad.kind === "thru";
-  const shape = pad.shape ?? (thru ? (pad.number === "1" ? "rect" : "circle") : "roundrect");
+  const shape = shapeOf(pad);
   const layers = thru ? ["*.Cu", "*.Mask"] : ["F.Cu", "F.Mask", "F.Paste"];
   return L(
     "pad",
@@ -235,7 +248,7 @@ function padForm(pad: LandPad): KicadExpr {
     thru && L("drill", mm(pad.drill ?? 0.6 * Math.min(...pad.size))),
     L("layers", ...layers.map(str)),
     thru && L("remove_unused_layers", "no"),
-    shape === "roundrect" && L("roundrect_rratio", 0.25),
+    shape === "roundrect" && L("roundrect_rratio", ROUNDING),
   );
 }
 
@@ -309,7 +322,6 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
   const checks: PartCheck[] = [];
   const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
 
-  const boxes = pads.map(padBox);
   const names = new Map(pins.map(({ number, name, type }) => [number, type === "no_connect" ? "" : name]));
   const landOf = ({ number, at, size }: LandPad) => [names.get(unspaced(number)), ...at, ...size].join(" ");
   for (let i = 0; i < pads.length; i++) {
@@ -317,7 +329,7 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
       const [a, b] = [pads[i]!.number, pads[j]!.number];
       if (a !== "" && a === b) continue;
       // Without the noise of floating-point sums, or pads exactly 0.1 mm apart would be refused.
-      const distance = Number(gap(boxes[i]!, boxes[j]!).toFixed(9));
+      const distance = Number(gap(pads[i]!, pads[j]!).toFixed(9));
       const pin = names.get(unspaced(a));
       // So KiCad's libraries draw the lands that two contacts of a USB-C socket share.
       if (pin && landOf(pads[i]!) === landOf(pads[j]!))
