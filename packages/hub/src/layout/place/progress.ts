@@ -26,7 +26,7 @@ import { boardTest, inTheWay, type OffCopper, padAfter } from "../slots.js";
 import type { Isolation } from "./barrier.js";
 import type { Core } from "./core.js";
 import { CORE_GAP } from "./laying.js";
-import { partsServed } from "./sides.js";
+import { pinsSupplied } from "./sides.js";
 import { boxOfPart, placeOp, type Spot, type SpotOp, withPart } from "./trial.js";
 import { SupplyWay } from "./wayin.js";
 
@@ -202,9 +202,10 @@ export class Progress {
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 
-  /** The room round one of the block's parts that stays outside the region, for what serves it: an LED in a ring. */
+  /** The room round one of the block's parts that stays outside the region, for its capacitor: an LED in a ring. */
   #outside(ref: string, part: string): Box | null {
-    if (!this.refs.includes(ref) || !this.stands(ref) || !partsServed(this.shared, part).includes(ref)) return null;
+    const isSupplied = pinsSupplied(this.shared, part).some((pin) => pin.ref === ref);
+    if (!isSupplied || !this.refs.includes(ref) || !this.stands(ref)) return null;
     const box = boxOfPart(this.board, ref);
     return box && !overlaps(box, this.box) ? grow(box, rule("LW-503").params.warn) : null;
   }

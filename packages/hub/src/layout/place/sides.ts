@@ -19,11 +19,9 @@ export function pinsServed({ t, roles }: PlacementFacts, ref: string): PinRef[] 
   return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
 }
 
-/** The parts at whose pins one belongs. */
-export const partsServed = ({ roles, decoupling }: PlacementFacts, ref: string): string[] => [
-  ...roles.flatMap((role) => (role.ref === ref && role.anchor ? role.anchor.ref : [])),
-  ...decoupling.flatMap(({ pin, caps }) => (caps.includes(ref) ? pin.ref : [])),
-];
+/** The supply pins that count on a capacitor. */
+export const pinsSupplied = ({ decoupling }: PlacementFacts, cap: string): PinRef[] =>
+  decoupling.flatMap(({ pin, caps }) => (caps.includes(cap) ? pin : []));
 
 /** A lamp stays on the front, to be seen. */
 export function sideOps(
@@ -32,10 +30,9 @@ export function sideOps(
   waiting: ReadonlySet<string>,
   unfitted: readonly SpotOp[],
 ): { ops: FlipOp[]; board: BoardFile } {
-  const { t, decoupling } = facts;
+  const { t } = facts;
   const served = [...waiting].flatMap((ref) => {
-    const supplied = decoupling.flatMap(({ pin, caps }) => (caps.includes(ref) ? pin : []));
-    const pins = partIs(t, ref, isLed) ? [] : [...pinsServed(facts, ref), ...supplied];
+    const pins = partIs(t, ref, isLed) ? [] : [...pinsServed(facts, ref), ...pinsSupplied(facts, ref)];
     return pins.length > 0 ? { ref, anchors: pins.map((pin) => `${pin.ref}.${pin.pin}`) } : [];
   });
   const near = unfitted.filter((op): op is PlaceNearOp => op.op === "place_near");

@@ -21,7 +21,7 @@ import type { PinRef } from "../roles.js";
 import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
-import { partsServed } from "./sides.js";
+import { pinsSupplied } from "./sides.js";
 
 /**
  * So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a
@@ -149,9 +149,9 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
     }),
   ];
   const isAway = (ref: string) => isOutside(board, ref, region);
-  /** What serves a part of the block that stays outside belongs there. */
+  /** The capacitor of a part that stays outside belongs there. */
   const isBeside = (ref: string) =>
-    partsServed(facts, ref).some((each) => block.includes(each) && !refs.includes(each) && isAway(each));
+    pinsSupplied(facts, ref).some((pin) => block.includes(pin.ref) && !refs.includes(pin.ref) && isAway(pin.ref));
   return {
     clashing: refs.filter(isClashing).length,
     outside: refs.filter((ref) => !meant.has(ref) && isAway(ref) && !isBeside(ref)).length,
