@@ -69,6 +69,10 @@ export function readDraftBlock(reason: string): DraftBlock {
   return /review them before applying/i.test(reason) ? "unreviewed" : "conflict";
 }
 
+/** Whether others have changed the same files so that waiting changes can't be made again there as they are. */
+export const mustBeRedone = ({ blocked, where }: { blocked: string | null; where?: readonly string[] }): boolean =>
+  blocked !== null && where !== undefined && readDraftBlock(blocked) === "conflict";
+
 // What a chat's mode has to say of changes (`GateNotice`)
 
 export const CHANGED_OUTSIDE: Readonly<Record<Exclude<ThreadMode, "direct">, string>> = {

@@ -6,6 +6,7 @@ import { constants, existsSync } from "node:fs";
 import { access } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { unique } from "@gavrovesk/protocol/lists";
+import { mustBeRedone } from "@gavrovesk/protocol/recorded";
 import { type DraftState, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { inside, PartialWriteError, UnwritableError } from "../design/write.js";
@@ -57,13 +58,13 @@ export async function waitsForKicad(hub: Hub, threadId: string | null, writes: R
 export async function waitingFor(
   hub: Hub,
   { projectId, draft }: ThreadState,
-): Promise<{ open: readonly string[]; blocked: string | null; asked: boolean } | null> {
+): Promise<{ open: readonly string[]; blocked: string | null; asked: boolean; redo: boolean } | null> {
   if (!draft?.held) return null;
   const { files, blocked, asked = false } = draft.held;
   // when that can't be told, as it was
   const held = await hub.openInKicad(projectId).catch(() => files);
   const open = draft.files.map(({ path }) => path).filter((path) => held.includes(path));
-  return { open, blocked, asked };
+  return { open, blocked, asked, redo: mustBeRedone(draft.held) };
 }
 
 /**

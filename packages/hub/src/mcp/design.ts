@@ -216,8 +216,12 @@ export async function editHead(
   const thread = entryOf(hub.state.threads, threadId);
   if (thread?.mode === "review") return `Drafted${what ? ":" : ""} ${change} (waiting for the person to approve).`;
   const held = thread ? await waitingFor(hub, thread) : null;
-  if (held?.blocked)
-    return `Pending: ${change}. This waits with the chat's pending changes, which before this one could not go into the design: ${held.blocked}`;
+  if (held?.blocked) {
+    const way = held.redo
+      ? " If that stays in the way, the person has to press “Discard and redo” at the staged changes, and you then make them again on the design as it is now."
+      : "";
+    return `Pending: ${change}. This waits with the chat's pending changes, which before this one could not go into the design: ${held.blocked}${way}`;
+  }
   if (held?.asked)
     return `Pending: ${change}. This waits with the chat's pending changes until the person applies them; carry on meanwhile.`;
   if (held) {

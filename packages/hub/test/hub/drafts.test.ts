@@ -610,8 +610,8 @@ it("says why held changes don’t go in for as long as that is so", async () => 
   await scene.turns(busy, 1);
   await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toContain("also changed after staging");
-  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain(
-    "could not go into the design: Design files",
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toMatch(
+    /could not go into the design: Design files.* press “Discard and redo”/,
   );
   const other = hub.createThread(projectId);
   await edit(scene, other, { "b.kicad_sch": "held" }, ["amp.kicad_sch"]);

@@ -1,4 +1,4 @@
-import { readDraftBlock } from "@gavrovesk/protocol/recorded";
+import { mustBeRedone, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { type DraftState, entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useSnapshot } from "../../client.js";
@@ -34,7 +34,7 @@ export function StagedChangesCard({
   const reason = held?.blocked ?? draft.differs;
   const block = reason ? readDraftBlock(reason) : null;
   // Where others changed the same files, nobody can apply them until that is gone. Else only the writing failed.
-  const conflict = block === "conflict" && held?.where ? held.blocked : null;
+  const conflict = held && mustBeRedone(held) ? held.blocked : null;
   const blocked = block && (block !== "conflict" || conflict) && BLOCK_LABELS[block];
   const status = running ? "Agent running" : block ? blocked : goesInAlone(draft) && waits;
   const why = goesInAlone(draft) ? until : undefined;
