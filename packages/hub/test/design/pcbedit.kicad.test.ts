@@ -252,7 +252,7 @@ test("draws removed nets again without a new fault", async () => {
   const steps = [{ ...namedStep(["/LED4"], ["F.Cu"], null), id: "RS-1", kind: "planes" as const }];
   const planes = await input(remove(nets), { layout: { ...emptyLayout(), steps } });
   expect(await drawRouteStep(planes, { op: "route_step", step: "RS-1" })).toMatchObject({
-    error: expect.stringMatching(/^Not done: RS-1 is a step of planes, which are zones and not tracks/),
+    error: expect.stringMatching(/^Not done: RS-1 is a step of planes, .* Draw the zones of \/LED4 on F\.Cu first/),
   });
 });
 

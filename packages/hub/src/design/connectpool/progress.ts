@@ -29,15 +29,23 @@ export function activeStep(layout: LayoutRecord): RoutingStep | null {
   return layout.steps.find((step) => step.id === id) ?? null;
 }
 
-/** Whether each net of a planes step has a filled zone, and each of its layers holds a fill of one of its nets. */
-export function planesDone(board: BoardFile, { nets, layers }: Pick<RoutingStep, "nets" | "layers">): boolean {
+/** The nets of a planes step without a filled zone, and those of its layers that hold no fill of any of its nets. */
+export function missingPlanes(
+  board: BoardFile,
+  { nets, layers }: Pick<RoutingStep, "nets" | "layers">,
+): Pick<RoutingStep, "nets" | "layers"> {
   const filled = pours(board).flatMap(({ net, area }) =>
     [...area].flatMap(([layer, mm2]) => (mm2 > 0 ? { net, layer } : [])),
   );
-  return (
-    nets.every((net) => filled.some((fill) => fill.net === net)) &&
-    layers.every((layer) => filled.some((fill) => fill.layer === layer && nets.includes(fill.net)))
-  );
+  return {
+    nets: nets.filter((net) => !filled.some((fill) => fill.net === net)),
+    layers: layers.filter((layer) => !filled.some((fill) => fill.layer === layer && nets.includes(fill.net))),
+  };
+}
+
+export function planesDone(board: BoardFile, step: Pick<RoutingStep, "nets" | "layers">): boolean {
+  const { nets, layers } = missingPlanes(board, step);
+  return nets.length === 0 && layers.length === 0;
 }
 
 /** The parts that a step serves; null for every pad of its nets. */

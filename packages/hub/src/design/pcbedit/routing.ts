@@ -58,7 +58,7 @@ import {
   underNodesNote,
   untriedNote,
 } from "../../layout/routestep.js";
-import { planesDone, stepProgress } from "../connectpool/progress.js";
+import { missingPlanes, planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
 import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
@@ -518,9 +518,11 @@ function whyNothing(
  */
 function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
   const { id, nets, layers } = step;
-  if (!planesDone(board, step))
+  const missing = missingPlanes(board, step);
+  const where = missing.layers.length > 0 ? ` on ${missing.layers.join(" and ")}` : "";
+  if (missing.nets.length > 0 || where)
     refuse(
-      `Not done: ${id} is a step of planes, which are zones and not tracks. Draw the zones of ${nets.join(", ")} first, in a call of their own (pcb_edit zone).`,
+      `Not done: ${id} is a step of planes, which are zones and not tracks. Draw the zones of ${(missing.nets.length > 0 ? missing.nets : nets).join(", ")}${where} first, in a call of their own (pcb_edit zone).`,
     );
   return layers.length > 0 && layers.every((layer) => layer.startsWith("In"));
 }
