@@ -96,6 +96,16 @@ describe("what parts are for", () => {
     expect([servedAt(told, drawn), servedAt(told, { ...drawn, D1: [92, 5] })]).toEqual([["D2 J2"], ["D1 J2", "D2 J2"]]);
   });
 
+  it("gives a main supply's surge diode to the terminal only where nothing stands in the supply's way", () => {
+    const servedBy = (way: Record<string, string>) => {
+      const nets = { "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in", GND: "J1.2 D1.2 U1.3:GND:power_in U2.2:GND" };
+      const { roles } = modelsOf(netlistOf({ ...way, ...nets }, { D1: { value: "SMAJ5.0A" } }));
+      return roles.find(({ ref }) => ref === "D1")?.anchor?.ref;
+    };
+    const fused = { VBUS: "J1.1 F1.1", "+5V": "F1.2 D1.1 U1.1:VIN:power_in" };
+    expect([servedBy({ VBUS: "J1.1 D1.1 U1.1:VIN:power_in" }), servedBy(fused)]).toEqual(["J1", undefined]);
+  });
+
   it("gives the resistor that limits a terminal's line to the terminal, one that ends a wave or divides to the chip", () => {
     const nets = { IN: "J1.1 R1.1", LINE: "R1.2 R2.1 U1.1:PA0:bidirectional", GND: "J1.2 R2.2 U1.2:GND:power_in" };
     const served = (value: string, fitted: boolean) => {

@@ -215,6 +215,8 @@ function inletOf({ t, places }: Circuit, ref: string): NetPin[] {
   const terminals = unique(pins.map((pin) => pin.ref));
   const chain = terminals.length > 0 ? powerChain(t) : [];
   const regulator = chain.findIndex((each) => isRegulator(t, each));
+  // Where nothing stands in the main one's way, as on USB, its clamp has no place but at the terminal.
+  if (regulator === 1 && terminals.length === 1 && terminals[0] === chain[0]) return pins;
   const wayIn = t.on(nets[0] ?? "").filter((pin) => chain.slice(0, regulator).includes(pin.ref));
   const ends = [...wayIn, ...pins.filter((pin) => !wayIn.includes(pin))];
   const away = (pin: NetPin) => drawnApart(places, pin, ref);
