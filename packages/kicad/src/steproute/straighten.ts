@@ -31,7 +31,14 @@ export function straighten(work: Work, made: readonly number[]): void {
   };
   const plain = routes.inOrder().flatMap(([i]) => (isPlain(i) ? i : []));
   if (spec.cutOff || plain.length < 2) return;
-  const priceAt = (i: number) => priceOf(work, routes.at(i)!);
+  /** Each is asked for at every try, and large planes take long. */
+  const known = new WeakMap<RoutedConnection, number>();
+  const priceAt = (i: number) => {
+    const route = routes.at(i)!;
+    const price = known.get(route) ?? priceOf(work, route);
+    known.set(route, price);
+    return price;
+  };
   const isRound = (i: number) => viasIn(routes.at(i)!) > 0 && priceAt(i) > connections[i]!.length + MANY * cost.via;
   const round = plain.filter(isRound).map((i) => ({ i, more: priceAt(i) - connections[i]!.length }));
   for (const { i } of round.sort((one, other) => other.more - one.more)) {
