@@ -90,14 +90,14 @@ test("errors between a part’s own pads and holes are told apart, and where the
   );
 });
 
-test("errors of the copper that a footprint draws are told apart, but not where that touches two nets", () => {
+test("errors of the copper that a footprint draws are told apart where only its own pads of one net touch it", () => {
   const [hole, piece] = ["PTH pad [<no net>] of AE1", "Segment [<no net>] of AE1 on F.Cu"] as const;
   const antenna = [
     finding("drc", "clearance", [hole, piece]),
     finding("drc", "clearance", ["Pad 1 [/ANT] of AE1 on F.Cu", piece]),
-    finding("drc", "shorting_items", ["Track [/ANT] on F.Cu, length 2 mm", piece]),
   ];
   const others = [
+    finding("drc", "shorting_items", ["Track [/ANT] on F.Cu, length 2 mm", piece]),
     finding("drc", "shorting_items", ["Track [/SDA] on F.Cu, length 2 mm", piece]),
     finding("drc", "clearance", ["Pad 1 [/ANT] of AE1 on F.Cu", "Pad 2 [GND] of AE1 on F.Cu"]),
   ];
@@ -105,7 +105,7 @@ test("errors of the copper that a footprint draws are told apart, but not where 
     /^DRC errors: .*?(\d+) of them between AE1’s own copper/m.exec(
       checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" }),
     )?.[1];
-  expect(told(...antenna, ...others)).toBe("3");
+  expect(told(...antenna, ...others)).toBe("2");
   expect(told(...antenna, finding("drc", "clearance", ["Pad 2 [GND] of AE1 on F.Cu", piece]))).toBeUndefined();
 });
 

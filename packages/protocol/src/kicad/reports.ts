@@ -75,23 +75,23 @@ const isDrawn = ({ description }: FindingItem): boolean => !/^Footprint|\bpad\b/
 const COPPER_RULES: ReadonlySet<string> = new Set(["clearance", "shorting_items"]);
 
 /**
- * Those between the copper that a footprint draws, as a printed antenna's, and its own pad, or the tracks that lead to
- * this: KiCad takes it for a piece of no net. Where it touches pads of two nets, it may well be a short.
+ * Those between the copper that a footprint draws, as a printed antenna's, and its own pad: KiCad takes it for a piece
+ * of no net. Where it touches pads of two nets, it may well be a short. A track that runs into it can end earlier.
  */
 export function drawnCopperErrors(findings: readonly Finding[]): PartErrors | null {
-  const found = findings.filter((finding) => isDrcError(finding) && COPPER_RULES.has(finding.type));
   const drawnOf = ({ items }: Finding) => items.filter(isDrawn).flatMap((item) => partIn(item) ?? [])[0];
   const own = groupBy(
-    found.filter(({ items }) => unique(items.map(partIn)).length === 1),
+    findings.filter(
+      (finding) =>
+        isDrcError(finding) && COPPER_RULES.has(finding.type) && unique(finding.items.map(partIn)).length === 1,
+    ),
     drawnOf,
   );
   const netsOf = ({ items }: Finding) =>
     items.flatMap((item) => netIn(item) ?? []).filter((net) => !/^$|^<.*>$/.test(net));
-  const parts = found.flatMap((finding) => {
-    const ref = drawnOf(finding);
-    const nets = unique((ref === undefined ? [] : own.get(ref))?.flatMap(netsOf) ?? []);
-    return ref !== undefined && nets.length === 1 && netsOf(finding).every((net) => net === nets[0]) ? ref : [];
-  });
+  const parts = [...own].flatMap(([ref, errors]) =>
+    ref !== undefined && unique(errors.flatMap(netsOf)).length === 1 ? errors.map(() => ref) : [],
+  );
   return partErrors(parts);
 }
 
