@@ -520,9 +520,10 @@ describe("proposed classes", () => {
     ["DCC", "power_out"],
   ])("take for a switch node what a chip's own converter switches, which its symbol calls a supply: %s", (fn, type) => {
     const nets = { LX: `U1.1:${fn}:${type} L1.1`, CORE: "L1.2 U1.2:VDD:power_in C1.1", GND: "U1.3:VSS:power_in C1.2" };
-    const { rows, t } = modelsOf(netlistOf(nets));
+    const { rows, t, model } = modelsOf(netlistOf(nets));
     expect(rows.find((each) => each.nets.includes("LX"))?.kind).toBe("switching");
     expect([...t.rails]).toEqual(["CORE"]);
+    expect(model.blocks.map(({ kind }) => kind)).not.toContain("converter");
   });
 
   it("leave an oscillator's supply a rail", () => {

@@ -6,7 +6,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { isSounder } from "../roles/parts.js";
-import { isSupply } from "../roles/topology.js";
+import { isOwnSwitch, isSupply } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
 import { currentsOf } from "./currents.js";
 import type { Seed } from "./seeds.js";
@@ -65,7 +65,8 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
 
     const kind = (): BoardBlock["kind"] => {
       if (nets.some((net) => kindOf(net) === "rf")) return "rf";
-      if (loops.length > 0 || nets.some((net) => kindOf(net) === "switching")) return "converter";
+      if (loops.length > 0 || nets.some((net) => kindOf(net) === "switching" && !isOwnSwitch(t, net)))
+        return "converter";
       const mcuPins = playing("crystal-load").length > 0 ? SMALL_MCU_PINS : MCU_PINS;
       if (ics.some((ref) => pinCount(ref) >= mcuPins)) return "mcu";
       if (entry !== undefined && own.has(entry)) return "power-entry";

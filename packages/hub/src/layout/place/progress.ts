@@ -12,14 +12,13 @@ import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.j
 import { barriersTo } from "../barriers.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { type PlacementFacts, partsOf } from "../checks.js";
-import { OWN_SWITCH_PIN } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { overlaps } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { type HeavyLoad, heavyLoads } from "../loads.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
-import { isSupply, linesOf, netsOf } from "../roles/topology.js";
+import { isOwnSwitch, isSupply, linesOf, netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { boardTest, inTheWay, type OffCopper, padAfter } from "../slots.js";
@@ -197,8 +196,7 @@ export class Progress {
     const box = (beside !== undefined && this.#outside(beside, op.ref)) || room;
     const within = this.isolation?.roomFor(op.ref, box, beside) ?? box;
     // What a chip's own small converter switches couples into little, and its next pins have no other way out.
-    const isWeak = (net: string) => t.on(net).some(({ fn }) => OWN_SWITCH_PIN.test(fn));
-    const feeds = barriersTo(rows, linesOf(t, op.ref)).filter((net) => !isWeak(net));
+    const feeds = barriersTo(rows, linesOf(t, op.ref)).filter((net) => !isOwnSwitch(t, net));
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 

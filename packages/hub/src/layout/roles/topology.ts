@@ -150,6 +150,10 @@ export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | unde
   return greatest(taken, (pair) => pair.filter(({ node }) => node.type === "input").length);
 }
 
+/** Whether a net is what a processor's or a radio's own small converter switches: it couples into little. */
+export const isOwnSwitch = (t: Pick<NetTopology, "on">, net: string): boolean =>
+  t.on(net).some(({ fn }) => OWN_SWITCH_PIN.test(fn));
+
 /**
  * Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a
  * radio has one for its oscillator.
