@@ -200,6 +200,12 @@ describe("proposed classes", () => {
       "diff diff DIFF - RFI_N RFI_P RFO RFO_M",
       others[1],
     ]);
+    const switched = { RFO: "U1.3 FL1.3", TX_F: "FL1.8 C1.1", TX_SW: "C1.2 U3.1:RF1", RX_F: "FL1.6 U3.3:OTHER" };
+    expect(radio(switched), "an antenna's switch on the other side").toEqual([
+      "rf rf RF_50 50 ANT TX_F TX_SW",
+      "diff diff DIFF - RFI_N RFI_P RFO",
+      "signal signal Default - RX_F SDA",
+    ]);
   });
 
   it("take a tag's coil for no 50 Ω line", () => {

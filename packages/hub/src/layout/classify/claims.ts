@@ -152,8 +152,10 @@ export function claimNets(
   for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines)])
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   const atBaluns = [...balunNets(t)].filter(([net]) => claims.has(net));
-  for (const [net, balun] of atBaluns) {
-    const pair = atBaluns.find(([other, ref]) => ref === balun && claims.get(other)!.kind === "diff")?.[0];
+  for (const [net, { balun, chip }] of atBaluns) {
+    const pair = atBaluns.find(
+      ([other, ends]) => ends.balun === balun && ends.chip === chip && claims.get(other)!.kind === "diff",
+    )?.[0];
     if (pair === undefined || claims.get(net)!.kind !== "signal") continue;
     claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
   }

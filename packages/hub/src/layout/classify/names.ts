@@ -1,7 +1,7 @@
 // What the names of nets, parts and pins tell.
 
 import { inPlainLetters } from "@gavrovesk/protocol/kicad/pins";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
@@ -123,9 +123,12 @@ export const isAntenna = (part: Pick<NetlistPart, "footprint" | "lib"> | undefin
 export const isCoaxial = (footprint: string): boolean => footprint.startsWith("Connector_Coaxial:");
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
   isAntenna(part) || isCoaxial(part?.footprint ?? "");
-/** Whether a switch leads an RF line on at a pin, of whatever name. What sets it are inputs. */
-export const isRfPort = (node: PinKind, part: Pick<NetlistPart, "lib"> | undefined): boolean =>
-  part?.lib?.startsWith("RF_Switch:") === true && pinType(node) === "passive";
+/** The ports of a switch whose symbol is somebody's own. A processor's RF2 is a port of another kind, and no passive pin. */
+const RF_PORT = /^RF(?:C(?:OM)?|\d)$/i;
+/** Whether a switch leads an RF line on at a pin, in KiCad's library of whatever name. What sets it are inputs. */
+export const isRfPort = (node: NetlistNode, part: Pick<NetlistPart, "lib"> | undefined): boolean =>
+  pinType(node) === "passive" &&
+  (part?.lib?.startsWith("RF_Switch:") === true || (isIc(node.ref) && RF_PORT.test(pinFn(node))));
 export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */

@@ -43,19 +43,21 @@ export const isAtBalun = ({ nodes }: Pick<NetlistNet, "nodes">, parts: ReadonlyM
   nodes.some(({ ref }) => parts.has(ref) && isBalun(parts.get(ref)!));
 
 /**
- * The nets between baluns and their chips, each with its balun: a transmitter's or a bias line may lead there beside the
- * pair. Parts of the match may stand between.
+ * The nets between baluns and their chips, each with both: a transmitter's or a bias line may lead there beside the
+ * pair. Parts of the match may stand between. The chip on the balun's other side is an antenna's switch.
  */
-export function balunNets(t: NetTopology): Map<string, string> {
+export function balunNets(t: NetTopology): Map<string, { balun: string; chip: string }> {
   const isLine = (net: string) => !t.isGround(net) && !isSupply(t, net) && t.on(net).length <= MOST_PINS;
-  const isAtIc = (net: string) => t.on(net).some(({ ref }) => isIc(ref) && !isBalun(t.parts.get(ref)!));
-  const found = new Map<string, string>();
+  const chipOn = (net: string) => t.on(net).find(({ ref }) => isIc(ref) && !isBalun(t.parts.get(ref)!))?.ref;
+  const found = new Map<string, { balun: string; chip: string }>();
   for (const [balun, part] of t.parts) {
     if (!isBalun(part)) continue;
     for (const net of netsOf(t, balun).filter(isLine)) {
       const behind = t.on(net).flatMap(({ ref }) => (isMatching(t.parts.get(ref)!) ? netsOf(t, ref) : []));
-      const chips = isAtIc(net) ? [net] : behind.filter((next) => isLine(next) && isAtIc(next));
-      if (chips.length > 0) for (const each of [net, ...chips]) found.set(each, balun);
+      for (const next of chipOn(net) ? [net] : behind.filter(isLine)) {
+        const chip = chipOn(next);
+        if (chip) for (const each of [net, next]) found.set(each, { balun, chip });
+      }
     }
   }
   return found;
