@@ -57,6 +57,21 @@ test("a supply is known by its other usual name at its own number, unless the pa
   expect(plan(olds, pins("4 GND power_in", "7 VCC power_in", "8 VDD power_in")).carry).toContain("8→7 name");
 });
 
+test("a pin keeps its connection where only one library draws the bar over its name", () => {
+  const [barred, plain] = [pins("2 VIN", "3 ~{SHDN} input"), pins("2 VIN", "3 SHDN input")];
+  for (const [olds, news] of [
+    [barred, plain],
+    [plain, barred],
+  ] as const)
+    expect(plan(olds, news)).toEqual({
+      ...none,
+      carry: ["2→2 number and name", "3→3 number and name"],
+      notes: [`Pin 3 (${olds[1]!.name} → ${news[1]!.name}): only one name has a bar; check the active level.`],
+    });
+  // Q and its inverse are two pins.
+  expect(plan(pins("5 Q", "6 ~{Q}"), pins("5 ~{Q}", "7 X")).carry).toEqual(["6→5 name"]);
+});
+
 test("a connector keeps its contacts, whatever they are called", () => {
   const olds = pins("1 P1 passive left", "2 PM passive left");
   const [carry, notes] = [["1→1 number", "2→2 number"], ["Matched by number, not by name: 2 (PM → Pin_2)."]];

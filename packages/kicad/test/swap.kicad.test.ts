@@ -341,6 +341,13 @@ describe("a swap that can't be made safely is refused", () => {
       "The old part has no pin “X”. Pin 1 (A) is on /A; no new pin takes its connection.",
     ],
     [
+      "a pin on another's net, while a new pin stays open",
+      [U1],
+      { lib: "Made:SUPPLIED" },
+      { "U1.1": "/A", "U1.2": "/A" },
+      "Pin 2 (B) is on /A; no new pin takes its connection.",
+    ],
+    [
       "a supply pin in a unit of its own",
       [U1],
       { lib: "Amplifier_Operational:LM358", pins: { 1: "1", 2: "8" } },
@@ -369,6 +376,13 @@ describe("a swap that can't be made safely is refused", () => {
     const swap = () => swapSymbol(project, { ref: "U1", ...request }, { library: library(), pinNets: nets(byPin) });
     expect(swap).toThrow(new EditError(message));
   });
+});
+
+test("two old pins on one net may go to one new pin while another stays open", () => {
+  const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
+  const pinNets = new Map(["U1.1", "U1.2"].map((pin) => [pin, "/A"]));
+  const request = { ref: "U1", lib: "Made:SUPPLIED", pins: { 1: "1", 2: "1" } };
+  expect(planSwap(project, request, { library: library(), pinNets }).errors).toEqual([]);
 });
 
 test("errors of the pin map are told from those that no other map mends", () => {

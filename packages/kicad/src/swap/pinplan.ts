@@ -33,8 +33,11 @@ export interface PinPlan {
   carry: CarriedPin[];
   /** New pins that take no connection. */
   added: LibraryPin[];
-  /** Old pins whose connection no new pin takes; `given` when the caller wanted it so. */
-  dropped: { pin: LibraryPin; given: boolean }[];
+  /**
+   * Old pins whose connection no new pin takes; `given` when the caller wanted it so, `joined` when a new pin that it
+   * goes to has the connection from another old pin.
+   */
+  dropped: { pin: LibraryPin; given: boolean; joined: boolean }[];
   errors: string[];
   notes: string[];
 }
@@ -197,6 +200,16 @@ export function planPins(
     if (to) carry(from, to, "number and name");
   }
 
+  // One library draws SHDN where another has ~{SHDN}; but a RESET may also be active at the other level.
+  const unbarred = ({ name }: LibraryPin) => pinName(name).replaceAll("!", "");
+  for (const from of free()) {
+    if (isBlank(from) || named(news, pinName(from.name)).length) continue;
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && unbarred(pin) === unbarred(from));
+    if (!to || isBlank(to) || named(olds, pinName(to.name)).length) continue;
+    carry(from, to, "number and name");
+    notes.push(`Pin ${from.number} (${from.name} → ${to.name}): only one name has a bar; check the active level.`);
+  }
+
   // Several old pins of one name, such as GND, are one connection when they are on one net.
   const unnamed = new Set(
     free()
@@ -291,7 +304,9 @@ export function planPins(
       .map(({ to, from, by }) => ({ to: to.number, from: from.number, by }))
       .sort((a, b) => byNumber(a.to, b.to)),
     added: news.filter((pin) => !taken.has(pin)),
-    dropped: olds.filter((pin) => !carried.has(pin)).map((pin) => ({ pin, given: unwanted.has(pin) })),
+    dropped: olds
+      .filter((pin) => !carried.has(pin))
+      .map((pin) => ({ pin, given: unwanted.has(pin), joined: settled.has(pin) && !unwanted.has(pin) })),
     errors,
     notes,
   };

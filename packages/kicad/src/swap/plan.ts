@@ -32,7 +32,7 @@ import {
 import { hiddenField, sheetSyntax } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import { type ValueText, valueTexts } from "../valuetexts.js";
-import { byNumber, type LibraryPin, type PinPlan, type PinSide, planPins } from "./pinplan.js";
+import { byNumber, clash, type LibraryPin, type PinPlan, type PinSide, pinName, planPins } from "./pinplan.js";
 
 export interface SwapRequest {
   ref: string;
@@ -227,12 +227,18 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     ...pins.errors,
     ...unitErrors(pins, { lib: oldLib, pins: oldPins }, { lib: newLib, pins: newPins }),
   ];
+  const open = pins.added.filter((pin) => pin.type !== "no_connect");
+  // An enable pin on the supply's net isn't kept by the supply pin while the new part's own stays open.
+  const isSpare = (pin: LibraryPin) => !open.some((to) => !clash(pin.type, to.type));
+  const nameOf = new Map(oldPins.map(({ number, name }) => [number, pinName(name)]));
   let unmapped = false;
   for (const use of refs) {
-    const kept = new Set(pins.carry.map((carry) => netOf(use, carry.from)));
-    for (const { pin, given } of pins.dropped) {
+    for (const { pin, given, joined } of pins.dropped) {
       const net = netOf(use, pin.number);
-      if (given || !isConnected(net) || kept.has(net)) continue;
+      if (given || !isConnected(net)) continue;
+      const keepers = pins.carry.filter((carry) => netOf(use, carry.from) === net);
+      const isJoined = joined || keepers.some(({ from }) => nameOf.get(from) === pinName(pin.name));
+      if (keepers.length && (isJoined || isSpare(pin))) continue;
       const where = use === ref ? "" : ` of ${use}`;
       pinErrors.push(`Pin ${pinLabel(pin)}${where} is on ${net}; no new pin takes its connection.`);
       unmapped = true;
@@ -272,7 +278,6 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     const change = others.length > 1 ? "change" : "changes";
     warnings.push(`${ref} is on a sheet used ${refs.length} times; ${others.join(", ")} ${change} with it.`);
   }
-  const open = pins.added.filter((pin) => pin.type !== "no_connect");
   if (open.length) {
     warnings.push(`New pins left unconnected: ${open.map((pin) => `${pinLabel(pin)} ${pin.type}`).join(", ")}.`);
   }
