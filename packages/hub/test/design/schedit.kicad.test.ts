@@ -109,6 +109,9 @@ describe.concurrent("one edit", () => {
         "not R1, too",
       ).toEqual(["board: set Value on R3"]);
     }
+    expect(done(await edit(null, [{ op: "disconnect", pin: "R13.2" }])).summary).toContain(
+      "The board still has the old connections of R13.2; sync it, or update the PCB from the schematic in KiCad.",
+    );
   });
 
   it("gives a new part no number that another footprint has on the board", async () => {

@@ -6,6 +6,7 @@ import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { isGround, netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import {
   isBoughtAlike,
@@ -112,6 +113,18 @@ export function onePin({ nets }: Netlist): Map<string, string> {
     }
   for (const id of twice) found.delete(id);
   return found;
+}
+
+/** The pins that went from one net to another, each with its new one. A net that has only another name moves none. */
+export function reconnected(before: Netlist, after: Netlist): Map<string, string> {
+  const was = onePin(before);
+  const moves = [...onePin(after)].flatMap(([pin, now]) => (was.has(pin) ? { pin, old: was.get(pin)!, now } : []));
+  const [from, to] = [groupBy(moves, ({ old }) => old), groupBy(moves, ({ now }) => now)];
+  const split = new Set([...from].flatMap(([old, all]) => (unique(all.map(({ now }) => now)).length > 1 ? old : [])));
+  const joined = new Set([...to].flatMap(([now, all]) => (unique(all.map(({ old }) => old)).length > 1 ? now : [])));
+  return new Map(
+    moves.flatMap(({ pin, old, now }) => (old !== now && (split.has(old) || joined.has(now)) ? [[pin, now]] : [])),
+  );
 }
 
 /**

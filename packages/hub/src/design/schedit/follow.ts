@@ -3,11 +3,15 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { keptOnBoard } from "./changes.js";
+import { unique } from "@gavrovesk/protocol/lists";
+import { firstOf } from "../../fab/rules.js";
+import { keptOnBoard, reconnected } from "./changes.js";
 
 export interface BoardFollows {
   ops: BoardOp[];
@@ -26,14 +30,15 @@ export function boardFollows(
 ): BoardFollows {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   const gone = new Set(was.keys());
-  const onBoard = new Map(board.footprints().map(({ reference, value }) => [reference, value]));
+  const placed = board.footprints();
+  const onBoard = new Map(placed.map(({ reference, value }) => [reference, value]));
   const added: string[] = [];
   const ops: BoardOp[] = [];
   const footprints: string[] = [];
   const outdated: string[] = [];
   const notes: string[] = [];
   // As sync does, which copies a footprint from another part on the board where its library is gone.
-  const names = new Set(board.footprints().map(({ libId }) => itemName(libId)));
+  const names = new Set(placed.map(({ libId }) => itemName(libId)));
   const isLacking = ({ footprint }: NetlistPart) => unfound.includes(footprint) && !names.has(itemName(footprint));
   for (const part of after.parts) {
     const { ref } = part;
@@ -66,6 +71,16 @@ export function boardFollows(
   };
   tell(added, "not on the board yet", (them) => `sync the board to bring ${them} there, or ${IN_KICAD}`);
   tell(outdated, "still of the old value on the board", () => `sync the board, or ${IN_KICAD}`);
+  const moved = reconnected(before, after);
+  const behind = placed.flatMap(({ reference, pads }) =>
+    pads.flatMap(({ number, net = "" }) => {
+      const pin = `${reference}.${number}`;
+      const now = moved.get(pin);
+      return now === undefined || unescapeNet(net) === now || (!net && isUnconnected(now)) ? [] : pin;
+    }),
+  );
+  if (behind.length > 0)
+    notes.push(`The board still has the old connections of ${firstOf(unique(behind), 8)}; sync it, or ${IN_KICAD}.`);
   const left = [...gone].filter((ref) => onBoard.has(ref));
   tell(
     left,
