@@ -3,7 +3,12 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it } from "vitest";
 
 it("checks a board with new fills only where these change what KiCad finds of them", async () => {
-  const near = { source: "drc", type: "clearance", items: [{ description: "Zone [GND] on F.Cu", uuid: "z" }] };
+  const near = {
+    source: "drc",
+    type: "clearance",
+    description: "",
+    items: [{ description: "Zone [GND] on F.Cu", uuid: "z" }],
+  };
   const found = [near] as unknown as Finding[];
   const place = () => Promise.reject(new Error("filled anew"));
   const hub = { isFilled: async () => false } as never;

@@ -36,6 +36,10 @@ describe("What KiCad finds after an edit", () => {
     const fresh = finding("silk_overlap", ["d"]);
     expect(freshFindings([old], [turned, turned, excluded, fresh, fresh])).toEqual([fresh]);
     expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
+    const gap = (asked: string, actual: number) =>
+      finding("clearance", ["a"], { description: `Clearance violation (${asked}; actual ${actual} mm)` });
+    const [before, now] = [gap("netclass 'Default' clearance 0.2 mm", 0.1), "netclass 'RF' clearance 0.15 mm"];
+    expect(freshFindings([before], [gap(now, 0.1), gap(now, 0.05)]), "but for the rule").toEqual([gap(now, 0.05)]);
   });
 
   it("is the same one where KiCad measures a length otherwise, or names another piece of the track", () => {

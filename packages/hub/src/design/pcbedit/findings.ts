@@ -33,9 +33,11 @@ export const findingKey = (finding: Finding): string =>
 /** KiCad (9.0.2) measures it otherwise in each run where tracks meet, and names another piece of them. */
 const isOfLength = ({ type }: Finding): boolean => /^(?:length|skew)_out_of_range$/.test(type);
 
-/** A finding's text without what another run of KiCad's checks measures otherwise. */
+/** A finding's text without what another run of KiCad's checks measures otherwise, or another rule asks for. */
 export const lastingText = (finding: Finding): string =>
-  isOfLength(finding) ? finding.description.replace(/; actual .*/, "") : finding.description;
+  isOfLength(finding)
+    ? finding.description.replace(/; actual .*/, "")
+    : finding.description.replace(/\(.*; actual /, "(actual ");
 
 /** A piece of a net's tracks, whichever it is; null for any other item. */
 export function copperPiece({ description }: Finding["items"][number]): string | null {
