@@ -176,6 +176,11 @@ const everyObstacle = once((board: BoardFile) => {
   return all;
 });
 
+/** What footprints draw or write in copper onto their own pads. */
+export const drawnOntoPads = once((board: BoardFile): Placed[] =>
+  standing(board).filter(({ obstacle: { joins = [] } }) => joins.length > 0),
+);
+
 /** What a part has in the way of copper. */
 export const partObstacles = (board: BoardFile, ref: string): Placed[] =>
   standing(board).filter(({ obstacle }) => obstacle.ref === ref);

@@ -5,11 +5,9 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
 import { type NetItem, type PadItem, shared, touch } from "../connectivity.js";
-import { boxOfShape, disc } from "../route/distance.js";
-import type { Obstacles } from "../route/obstacles.js";
+import { disc } from "../route/distance.js";
 import { padByName } from "../route/pads.js";
-import { cellsIn, roundPoint } from "../route/points.js";
-import { type Searched, Surroundings } from "../route/search.js";
+import { roundPoint } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { once } from "../util.js";
 import type { ConnectionEnd, Plane } from "./types.js";
@@ -21,30 +19,6 @@ export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd
   } catch {
     return { name, at, layers: copperLayers(board.layers.copper) };
   }
-}
-
-/** How closely a pad is looked over for a place to end on, in mm. */
-const LOOK = 0.05;
-
-/** An end on that part of its pad where a track has its clearances, which is not always the middle. */
-export function onClearPart(
-  end: ConnectionEnd,
-  obstacles: Obstacles,
-  track: Searched,
-  layers: readonly string[],
-): ConnectionEnd {
-  const { at, shape, onto } = end;
-  if (!shape || onto) return end;
-  const box = boxOfShape(shape);
-  const around = layers
-    .filter((layer) => end.layers.includes(layer))
-    .map((layer) => new Surroundings(obstacles, track, box, layer, LOOK));
-  const isClear = (point: Point) => around.some((on) => on.isClear(point, point));
-  if (around.length === 0 || isClear(at)) return end;
-  const places = cellsIn(box, at, LOOK).map(([i, j]) => roundPoint([at[0] + i * LOOK, at[1] + j * LOOK]));
-  const clear = places.filter((point) => shapeDistance(shape, point) === 0 && isClear(point));
-  const best = greatest(clear, (point) => -distance(point, at));
-  return best ? { ...end, at: best, onto: "zone" } : end;
 }
 
 /** How much nearer than the pads other copper has to be, in mm. */

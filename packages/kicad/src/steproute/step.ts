@@ -9,9 +9,9 @@ import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, Obstacles, type Placed } from "../route/obstacles.js";
 import { drawAll } from "./all.js";
 import { keepsOff, viasBehind } from "./between.js";
+import { clearEnd, drawnBesideEnds } from "./clearend.js";
 import { doubledFirst } from "./doubled.js";
 import { acrossOn } from "./drops.js";
-import { onClearPart } from "./ends.js";
 import { escapes, viaRooms } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes, refOf } from "./open.js";
@@ -21,15 +21,28 @@ import { drawPast } from "./past.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { isClosed, sizeOf } from "./search.js";
 import { type Across, acrossOf, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
-import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
+import type {
+  ConnectionEnd,
+  FailedConnection,
+  RoutedConnection,
+  RouteStepResult,
+  RouteStepSpec,
+  StepConnection,
+} from "./types.js";
 
 /** @param onMade hears how many of the step's connections have a way, and how many there are */
 export function routeStep(
   board: BoardFile,
-  given: RouteStepSpec,
+  asked: RouteStepSpec,
   rules: ClearanceRules,
   onMade: (made: number, of: number) => void = () => {},
 ): RouteStepResult {
+  const nets = unique([...asked.nets, ...(asked.earlier?.routes ?? []).map(({ net }) => net)]);
+  const trackTo = (end: ConnectionEnd, net: string, width = sizeOf(asked, net).width) => {
+    return { net, width, rules, necks: neckRooms([end], width, asked.neck) };
+  };
+  const drawn = drawnBesideEnds(board, nets, trackTo, asked.layers);
+  const given = drawn.length > 0 ? { ...asked, fields: [...(asked.fields ?? []), ...drawn] } : asked;
   const outline = boardOutline(board).box;
   const poured = areasOn(board, outline, given.spared);
   const waysOut = escapes(board);
@@ -47,11 +60,10 @@ export function routeStep(
   const fixed = fixedBut([]);
   const openIn = (spec: RouteStepSpec) =>
     connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
-      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider, direct } = connection;
-      const [from, to] = [a, b].map((end) => {
-        const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
-        return end && onClearPart(end, fixed, track, spec.layers);
-      });
+      const { net, a, b, width, nearer, wider, direct } = connection;
+      const [from, to] = [a, b].map(
+        (end) => end && (clearEnd(end, fixed, trackTo(end, net, width), spec.layers) ?? end),
+      );
       const others = {
         ...(nearer && { nearer: cleared(nearer) }),
         ...(wider && { wider: wider.map(cleared) }),
