@@ -510,6 +510,24 @@ describe("Copper operations", () => {
     expect(copperOps(crossed, [asked], settings).removed.segments).toBe(1);
   });
 
+  it("leave what somebody has locked, and say so", () => {
+    const [one, other] = [track("C", "0 0", "5 0"), track("C", "5 0", "10 0")];
+    const lock = (item: string) => item.replace("(segment", "(segment (locked yes)");
+    const clear: CopperOp = { op: "remove_copper", net: "C" };
+    const { removed, warnings } = copperOps(boardOf(lock(one), other), [clear], settings);
+    expect([removed.segments, warnings]).toEqual([
+      1,
+      ["1 locked track or via of C stayed. The person unlocks it in KiCad."],
+    ]);
+    const held = boardOf(lock(one), lock(other));
+    expect(() => copperOps(held, [clear], settings)).toThrow("remove_copper C: all of it is locked.");
+    // Both lead nowhere, and run on straight.
+    expect(copperOps(held, [{ op: "cleanup", net: "C" }], settings).board.text).toBe(held.text);
+    expect(
+      copperItems(copperOps(boardOf(lock(one), other), [{ op: "cleanup", net: "C" }], settings).board),
+    ).toHaveLength(1);
+  });
+
   it("leave the rail on which a part hangs", () => {
     const rail = [part("J1", "0 0", ["VCC", "0 0"]), part("U1", "20 0", ["VCC", "0 0"]), track("VCC", "0 0", "20 0")];
     const hung = boardOf(...rail, part("C1", "10 5", ["VCC", "0 0"]), track("VCC", "10 0", "10 5"));

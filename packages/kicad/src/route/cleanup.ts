@@ -41,6 +41,8 @@ interface Net {
   nodes: Node[];
   byId: Map<string, Node>;
   adj: Map<string, Set<string>>;
+  /** What somebody has locked in KiCad. It stays as it is. */
+  locked: ReadonlySet<string>;
   plan: CleanupPlan;
 }
 
@@ -156,7 +158,7 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
   for (const { uuid } of gone)
     for (const id of net.adj.get(uuid) ?? []) {
       const node = net.byId.get(id);
-      if (node?.kind !== "copper") continue;
+      if (node?.kind !== "copper" || net.locked.has(id)) continue;
       if (neighbours(net, node).length === 0 || leadsNowhere(net, node)) remove(net, node);
     }
   return gone;
@@ -330,15 +332,18 @@ function readNets(board: BoardFile, nets: readonly string[]): Net {
     nodes,
     byId: new Map(nodes.map((node) => [node.id, node])),
     adj: adjacency(nodes, (a, b) => overlap(a.copper, b.copper)),
+    locked: new Set(
+      nodes.flatMap((node) => (node.kind === "copper" && isLocked(glance(node.item.node)) ? node.id : [])),
+    ),
     plan: { remove: [], extend: [], notes: [] },
   };
 }
 
 const overlap = (a: CopperShape, b: CopperShape) => shapeGap(a, b) <= MEETS;
 
-/** The tracks and vias that are still there. */
-const left = ({ nodes, byId }: Net): Copper[] =>
-  nodes.filter((node): node is Copper => node.kind === "copper" && byId.has(node.id));
+/** The tracks and vias that are still there and may change. */
+const left = ({ nodes, byId, locked }: Net): Copper[] =>
+  nodes.filter((node): node is Copper => node.kind === "copper" && byId.has(node.id) && !locked.has(node.id));
 
 const neighbours = ({ adj, byId }: Net, { id }: Node): Node[] =>
   [...adj.get(id)!].flatMap((near) => byId.get(near) ?? []);
@@ -358,8 +363,8 @@ function removeDoubleVias(net: Net): void {
   for (const via of net.nodes.filter(isVia)) {
     for (const other of neighbours(net, via).filter(isVia)) {
       if (!earlier.has(other) || !net.byId.has(via.id) || !holesOverlap(via, other)) continue;
-      if (replaces(net, other, via)) remove(net, via);
-      else if (replaces(net, via, other)) remove(net, other);
+      if (!net.locked.has(via.id) && replaces(net, other, via)) remove(net, via);
+      else if (!net.locked.has(other.id) && replaces(net, via, other)) remove(net, other);
     }
     earlier.add(via);
   }
@@ -623,7 +628,7 @@ function metBetween(net: Net, track: Copper, end: number): Joint | undefined {
  * Parts a segment, as KiCad's own editor does at each joint. A locked one stays, and one in a group, which its rest
  * would leave.
  */
-function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, done: Set<string>): boolean {
+function part({ board, locked, plan }: Net, { on: { id, item, at }, at: joint }: Joint, done: Set<string>): boolean {
   const [start, stop] = at;
   const parted = plan.extend.find((each) => each.item === item && each.rest);
   if (parted) {
@@ -631,7 +636,7 @@ function part({ board, plan }: Net, { on: { id, item, at }, at: joint }: Joint, 
     Object.assign(parted, { end: points[0], rest: points.slice(1) });
     return true;
   }
-  if (done.has(id) || isLocked(glance(item.node)) || !isAlone(board, item)) return false;
+  if (done.has(id) || locked.has(id) || !isAlone(board, item)) return false;
   plan.extend.push({ item, start: start!, end: joint, rest: [stop!] });
   done.add(id);
   return true;
@@ -677,7 +682,14 @@ function mergeCollinear(net: Net, merged: Set<string>): void {
   for (const a of left(net).filter(isSegment)) {
     if (merged.has(a.id)) continue;
     for (const b of neighbours(net, a)) {
-      if (!isSegment(b) || merged.has(b.id) || b.width !== a.width || b.layers[0] !== a.layers[0]) continue;
+      if (
+        !isSegment(b) ||
+        net.locked.has(b.id) ||
+        merged.has(b.id) ||
+        b.width !== a.width ||
+        b.layers[0] !== a.layers[0]
+      )
+        continue;
       const ends = straightOver(net, a, b);
       if (!ends) continue;
       merge(net, a, b, ends);

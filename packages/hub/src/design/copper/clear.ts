@@ -11,6 +11,7 @@ import {
   fmt,
   isAlone,
   nearestOn,
+  netText,
   overlaidSet,
   overlongSet,
   padsOnWay,
@@ -18,14 +19,14 @@ import {
   ripUpSet,
   withHanging,
 } from "@gavrovesk/kicad/route";
-import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { armsOn } from "../../em/arms.js";
 import { itemsUnder } from "../pcbops/items.js";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
-import { isRouted } from "./routed.js";
+import { isLocked, isRouted } from "./routed.js";
 import { apply, type CopperRun, freshUuids, promise, remove, uuidsOn } from "./run.js";
 import type { CopperSettings } from "./types.js";
 import { SIGNALS } from "./width.js";
@@ -48,13 +49,19 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
         ...(box && { box }),
       });
   const serving = near === undefined || uuids ? found : withCrowding(run, near, netsOf(op), found);
-  const items = near === undefined ? found : withoutArms(run, near, serving);
+  const all = near === undefined ? found : withoutArms(run, near, serving);
   let scope = "";
   if (between) scope = ` between ${between.join(" and ")}`;
   else if (near !== undefined) scope = ` serving ${near}`;
   else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
   else if (box) scope = ` in the box ${box.join(", ")}`;
   else if (uuids) scope = " that the new tracks replace";
+  const items = all.filter((item) => !isLocked(item));
+  if (items.length < all.length) {
+    if (items.length === 0 && !uuids)
+      throw new EditError(`remove_copper ${name}${scope}: all of it is locked. The person unlocks it in KiCad.`);
+    tellLocked(run, all.filter(isLocked));
+  }
   const former = near === undefined ? [] : formerNets(run, near, items);
   if (near !== undefined && !uuids && netsOf(op) === null) tellOthersUnder(run, near, items);
   const asked = new Set(found);
@@ -75,6 +82,14 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   let hint = unknownNet(run, op);
   if (passed.length > 0) hint = `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad`;
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}${hint}`);
+}
+
+function tellLocked({ warnings }: CopperRun, items: readonly CopperItem[]): void {
+  const nets = sortedNames(items.map(({ net }) => netText(net)));
+  const [what, it] = items.length === 1 ? ["track or via", "it"] : ["tracks and vias", "them"];
+  warnings.push(
+    `${items.length} locked ${what} of ${firstFew(nets, 4, ", ")} stayed. The person unlocks ${it} in KiCad.`,
+  );
 }
 
 /**
