@@ -821,6 +821,18 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   expect(connections(poured, step(["A"]), planes(poured, ["A"]))).toMatchObject([{ length: 0 }]);
 });
 
+test.each([
+  ["by wide tracks", 9, 0.9],
+  ["by narrower ones where there is room for no others", 0.6, undefined],
+])("a large current reaches all the vias that it fills %s", (_, room, width) => {
+  const walls = [-1, 1].map((side) => track("WALL", `-9 ${side * room}`, `9 ${side * room}`));
+  const file = board(EDGE, TWO[0]!, ...walls, filled("A", "B.Cu", "plane", -9, -9, 9, 9));
+  const size = { width: 0.2, via: { size: 0.6, drill: 0.3 }, dropWidths: [0.9] };
+  const spec = step(["A"], { geometry: new Map([["A", size]]), padVias: new Map([["U1.1", 2.4]]) });
+  const [route] = routeStep(file, spec, rules).routed;
+  expect([route!.vias, route!.wanted, route!.width]).toEqual([3, undefined, width]);
+});
+
 test("a pad gets its via while it still lies in the pour that a track is about to close", () => {
   const pours = ["F.Cu", "B.Cu"].map((layer) => filled("A", layer, layer, -9, -9, 29, 9));
   const spec = step(["A"], { cutOff: ["U1.1"] });

@@ -34,6 +34,7 @@ import { isCrystal } from "./classify/names.js";
 import { acrossCrystalLines, crystalLines, groundLost } from "./crystallines.js";
 import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
+import { COOL, classWidth, viaCurrent } from "./ipc.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
@@ -209,6 +210,9 @@ export function stepGeometry(
       const padsOnly = controlled || paired.includes(net) || guarded !== null;
       const narrowest = pinWidth(settings, net);
       const vias = viasFor(row?.current ?? 0, via.drill);
+      // What leads to one via may lead past it to the next.
+      const drops = [2, 1].map((count) => classWidth(count * viaCurrent(via.drill), COOL, width));
+      const dropWidths = unique(drops.filter((drop) => drop > width));
       // Between the doubled pads of a socket there is only room for a signal's track.
       const line = singly(geometry).width;
       return [
@@ -218,6 +222,7 @@ export function stepGeometry(
           via,
           ...(line > width && { paired: line }),
           ...(vias > 1 && { vias }),
+          ...(dropWidths.length > 0 && { dropWidths }),
           ...(decoupled && { decoupled }),
           ...(narrowest !== undefined && { pinWidth: narrowest }),
           ...(padsOnly && { padsOnly }),

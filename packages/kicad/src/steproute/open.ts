@@ -532,7 +532,9 @@ function toPlane(
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = nearestBeside(spec.cutOff ? (main?.pads ?? []) : others, items, pad.at);
     const landings = spec.cutOff ? [] : endsBeside(pad, poured, width ?? sizeOf(spec, net).width).slice(0, MOST_BESIDE);
-    const size = { vias, ...(width !== undefined && !capacitor && { width }) };
+    const { dropWidths } = sizeOf(spec, net);
+    const wide = dropWidths && !b && vias > 1 && width === undefined && { dropWidths };
+    const size = { vias, ...wide, ...(width !== undefined && !capacitor && { width }) };
     const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };
     const way = { net, a, ...(b && { b }), length, ...kind, beside: near, landings, ...size };
     open.push(withNearer(way, nearer.get(pad)));

@@ -300,7 +300,7 @@ export function search(
 
 export function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
   const connection = work.connections[i]!;
-  const { nearer, wider = [] } = connection;
+  const { nearer, wider = [], dropWidths = [] } = connection;
   const direct = searchDirect(work, connection);
   if (direct) {
     place(work, i, direct.connection, direct.found);
@@ -309,6 +309,12 @@ export function draw(work: Work, i: number, corridors: readonly Corridor[]): Sea
   for (const first of [...(nearer?.wider ?? []), ...wider, ...(nearer ? [nearer] : [])]) {
     const found = drawAs(work, i, first, corridors);
     if (found.ok) return found;
+  }
+  for (const width of dropWidths) {
+    const found = drawAs(work, i, { ...connection, width }, corridors);
+    // Thin tracks to all vias that the current fills are better than wide ones to some.
+    if (found.ok && work.routes.at(i)!.wanted === undefined) return found;
+    work.routes.remove([i]);
   }
   return drawAs(work, i, connection, corridors);
 }

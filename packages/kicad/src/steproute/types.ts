@@ -136,6 +136,8 @@ export interface NetSize {
   via: ViaSize;
   /** How many vias carry the net's current from layer to layer: 1 unless given. */
   vias?: number;
+  /** How wide the tracks to several vias for a pad's current are where there is room, the widest first. */
+  dropWidths?: readonly number[];
   /** For a supply: its pins run to the capacitor beside them, and share the way that has to the plane. */
   decoupled?: boolean;
   /** How narrow such a track may be where nothing wider leads there directly. */
@@ -170,6 +172,8 @@ export interface StepConnection {
   plane?: Plane;
   /** How many vias a drop takes for the current of its net: 1 unless given. */
   vias?: number;
+  /** How wide the tracks to these are where there is room, the widest first. */
+  dropWidths?: readonly number[];
   /** Routes that its way may cross, since they can be drawn again. */
   crossing?: readonly Crossing[];
   /** The same connection from vias that somebody drew for it, which is tried first. */
