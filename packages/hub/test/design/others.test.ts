@@ -168,6 +168,25 @@ test.each<[string, ClassKind | null, string[], number?]>([
   expect(gone).toEqual(expected);
 });
 
+test("a signal makes room for a large current that would change layer by too few vias", async () => {
+  const settings = drawnAt(0.2);
+  const ends = ["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["B", "0 0"]));
+  const signal = ["10 -9", "10 9"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+  const bare = boardOf('(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))', ...ends, ...signal);
+  const line = { layer: "F.Cu", points: [[10, -9], [10, 9]] as [number, number][] }; // biome-ignore format: a line's ends
+  const { board } = copperOps(bare, [{ op: "track", net: "A", path: [line], routed: true }], settings);
+  const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepOf(["B"]);
+  const geometry = new Map([["B", { width: 0.8, via: { size: 0.6, drill: 0.3 }, vias: 30 }]]);
+  const tools: RoomTools = {
+    route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], board: start, drawn: [] }),
+    ...{ freed: freedUnder(rules), redraw, drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
+  };
+  const given = { ...spec, geometry };
+  const best = await routeWithRoom(board, given, settings, emptyLayout(), tools, new AbortController().signal);
+  expect([best.moved, best.result.routed]).toMatchObject([["A"], [{ net: "B", vias: 0 }, { net: "A", vias: 2 }]]); // biome-ignore format: one a line
+});
+
 test("a supply that alone makes room has all the step's time for it", async () => {
   const settings = drawnAt(0.2, "power");
   const board = withA(settings);

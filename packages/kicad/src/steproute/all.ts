@@ -31,6 +31,7 @@ import {
   MOST_STATES,
   NEAR,
   newCopper,
+  noteWeak,
   otherLinks,
   place,
   search,
@@ -58,7 +59,9 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   openPins(work, made);
   shareVias(work, [...made, ...hangTaps(work, made)]);
   widenLines(work);
-  return leadPastDrops(work, linkPastShut(work, failed));
+  const left = leadPastDrops(work, linkPastShut(work, failed));
+  if (left.length === 0) noteWeak(work);
+  return left;
 }
 
 interface InTurn {

@@ -668,7 +668,12 @@ function inPieces(item: NewCopper): NewCopper[] {
 }
 
 /** The best way of a connection if all tracks and vias gave way, and some parts. */
-function searchBare(work: Work, connection: StepConnection, parts: readonly string[] = []): SearchResult {
+function searchBare(
+  work: Work,
+  connection: StepConnection,
+  parts: readonly string[] = [],
+  limit: Partial<RouteStepSpec> = parts.length === 0 ? {} : { budget: SHORT_WAY },
+): SearchResult {
   const { board, spec, routes } = work;
   const { net, crossing = [] } = connection;
   const own = new Set(spec.earlier?.copper);
@@ -676,12 +681,11 @@ function searchBare(work: Work, connection: StepConnection, parts: readonly stri
   const drawn = routes.inOrder().flatMap(([, route]) => (route.net === net ? [] : routes.copperOf(route)));
   const gone = [...own, ...standing.map(({ uuid }) => uuid), ...parts];
   const tracks = { copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE };
-  const budget = parts.length === 0 ? {} : { budget: SHORT_WAY };
   return search(
     work,
     { ...connection, crossing: [...crossing, tracks] },
     FAR,
-    budget,
+    limit,
     standingFor(board, spec, new Set(gone)),
   );
 }
@@ -801,6 +805,22 @@ function closedBy(work: Work, connection: StepConnection, shut: readonly ShutEnd
     beside: besideWalls(work, connection, copper),
     copper: acrossOn(board, [{ net, ...(width !== undefined && { width }), ...found }], spec, rules),
   };
+}
+
+/** Notes of ways with fewer vias than their currents ask for what leaves them none without any. */
+export function noteWeak(work: Work): void {
+  const { board, spec, rules, connections, firstMissing, routes } = work;
+  for (const [i, route] of routes.inOrder()) {
+    const connection = connections[i]!;
+    if (i < firstMissing || route.wanted === undefined || !connection.b || viasIn(route) === 0) continue;
+    if (isSpent(work)) return;
+    const found = searchBare(work, connection, [], { viaBudget: 0, budget: LEVEL_BUDGET });
+    if (!found.ok || found.length > route.length + ROUND) continue;
+    const hits = clearanceHits(routes.around, newCopper(connection, found, spec), rules);
+    const { net, width } = connection;
+    const inWay = acrossOn(board, [{ net, ...(width !== undefined && { width }), ...found }], spec, rules);
+    route.closed = { by: unique(hits.map((hit) => hit.net ?? "")), inWay };
+  }
 }
 
 /** How far from a pad it counts as walled in by what its way would cross, and how near others lie to that, in mm. */

@@ -261,6 +261,11 @@ export interface RoutedConnection {
   beside?: RouteLeg[][];
   /** How many vias the current asks for where it drops or changes layer, if there are fewer. */
   wanted?: number;
+  /**
+   * The nets that leave it no way without vias where it has too few of them, "" for what has none, and their tracks and
+   * vias on the board, by their uuids.
+   */
+  closed?: { by: string[]; inWay: string[] };
   /** Where it has more vias than the step's budget: how much a way that keeps this would cut up which planes, in mm. */
   fewer?: { vias: number; inPlane: number; layers: string[] };
   /** What was searched, to draw it in another way; none for pairs. */

@@ -6,6 +6,7 @@
 //  1. only such vias, and ways through planes on outer layers;
 //  2. the tracks that lie in the way, from pad to pad or branch;
 //  3. whole nets: those that alone take the room, then all that may make some, supplies last.
+// Signals also make room for a large current that changes layer by too few vias, as it has no way on one.
 // In the end the step's own tracks that take the room of what it lacks are drawn again after that.
 // A try holds only if the step lacks less afterwards, and no net that made room lacks more. Vias whose pads found no
 // other way to their planes stay where they are in the next one.
@@ -107,6 +108,7 @@ export async function routeWithRoom(
   // To give up as little as possible must not take the time of what would do.
   await search.run("parts", spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
   await search.run("whole", spec);
+  await search.strengthen();
   await search.redraw();
   return search.outcome();
 }
@@ -162,6 +164,19 @@ class RoomSearch {
       if (price === "whole" && made.result.failed.length > 0 && !isOver(this.job.spec))
         for (const net of made.moved) this.#movedInVain.add(net);
     }
+  }
+
+  /** Lets signals make room for ways that have too few vias for their currents, and would need none without them. */
+  async strengthen(): Promise<void> {
+    const { board, spec, settings } = this.job;
+    const { result, gone } = this.#best;
+    if (result.failed.length > 0 || gone.length > 0 || isOver(spec) || this.#fault !== null) return;
+    const closed = weakOn(result).flatMap(({ closed }) => {
+      const thin = closed?.by.filter((net) => !givesParts(net, settings)) ?? [];
+      const nets = makingRoom(board, new Set(thin), settings);
+      return closed && nets.length === closed.by.length ? closed.inWay : [];
+    });
+    if (closed.length > 0) await this.#tryWith({ gone: stretches(board, unique(closed)), yielding: [] }, spec);
   }
 
   /** Draws those of the step's own tracks again that take the room of what it lacks, after that. */
@@ -280,7 +295,7 @@ class RoomSearch {
       ...withNets(this.#through, tools.specOf(moved)),
       ...(moved.length > 0 && until !== undefined && { until }),
       moved,
-      lostAt: this.#best.result.failed.length,
+      lostAt: Math.max(1, this.#best.result.failed.length),
       yielding: [...(spec.yielding ?? []), ...yielding],
     };
   }
@@ -347,16 +362,21 @@ const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: Reado
 /** How many vias more all such nets may have together for each connection that they made room for. */
 const MORE_VIAS = 2;
 
+/** The ways of a step that have fewer vias than their currents ask for. */
+const weakOn = ({ routed }: WholeStep) => routed.filter(({ wanted, drop }) => wanted !== undefined && !drop);
+
 /** Whether a further try, for which some nets made room, is worth it. */
 function isBetter(
   start: BoardFile,
   { nets }: RouteStepSpec,
-  { failed }: WholeStep,
+  before: WholeStep,
   { result, moved, gone }: Try,
   { steps }: LayoutRecord,
   { geometry }: CopperSettings,
 ): boolean {
-  const gained = failed.length - result.failed.length;
+  const { failed } = before;
+  const isWhole = failed.length + result.failed.length === 0;
+  const gained = isWhole ? weakOn(before).length - weakOn(result).length : failed.length - result.failed.length;
   const openIn = (all: typeof failed, net: string) => all.filter((each) => each.net === net).length;
   if (result.isGivenUp || gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net)))
     return false;
