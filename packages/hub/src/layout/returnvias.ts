@@ -42,7 +42,9 @@ export function returnVias(
     (net) => isGround(net) || rowOf(net)?.current || CARRYING.includes(kindOf(net) ?? "signal"),
   );
   const loops = (isCarrying ? hotFeet(board, kindOf) : []).map((foot) => {
-    return { ...foot, amps: Math.max(...foot.from.map((net) => rowOf(net)?.current ?? 0)) };
+    const most = (nets: readonly string[]) => Math.max(0, ...nets.map((net) => rowOf(net)?.current ?? 0));
+    // All goes through the coil. Its supply may feed much else.
+    return { ...foot, amps: most(foot.from.filter((net) => kindOf(net) === "switching")) || most(foot.from) };
   });
   const loads = isCarrying ? loadFeet(board, rowOf) : [];
   const feet = [...loads, ...clampFeet(board, rowOf), ...loops].filter(({ pad, from }) =>

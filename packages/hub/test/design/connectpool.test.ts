@@ -960,7 +960,13 @@ it("stands vias at a converter's ground, its nearest capacitor's and its diode's
     ["VIN", "power"],
   ]);
   const own = settings();
-  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  // The supply feeds others, too: the converter's own current is that of its coil.
+  const rows = new Map(
+    [...kinds].map(([net, kind]) => [net, row(net!, kind, [net!], { current: net === "SW" ? 0.5 : 5 })]),
+  );
+  const geometry = (net: string | null) => {
+    return { ...own.geometry(net), kind: kinds.get(net) ?? null, row: rows.get(net) ?? null };
+  };
   const parts = [
     part("U1", "10 5", ["SW", "0 2"], ["VIN", "0 -2"], ["GND", "0 0"]),
     part("C1", "13 3", ["VIN", "0 0"], ["GND", "0 2"]),
