@@ -61,13 +61,32 @@ const AMOUNT_HITS = 100;
 const PAUSE_MS = 350;
 const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map(), all: false };
 
+interface Choice {
+  /** What is searched for; null for the part's value. */
+  search: string | null;
+  pick: SwapPick | null;
+}
+const NO_CHOICE: Choice = { search: null, pick: null };
+
 export function ReplacePartDialog(props: ReplacePartDialogProps) {
-  const { projectId, info, onCancel } = props;
-  const [text, setText] = useKept(`replace ${info.ref} search`, info.value);
-  const [pick, setPick] = useKept<SwapPick | null>(`replace ${info.ref} pick`, null);
+  const { projectId, info } = props;
+  const [{ search, pick }, setChoice] = useKept(`replace ${info.ref} choice`, NO_CHOICE);
+  const text = search ?? info.value;
+  const setPick = (pick: SwapPick | null) => setChoice((now) => ({ ...now, pick }));
+  // It ends with what was made of it: once that is undone, nobody means the same part again.
+  const onDone = (replaced: Replaced) => {
+    setChoice(NO_CHOICE);
+    props.onDone(replaced);
+  };
+  const giveUp = () => {
+    setChoice(NO_CHOICE);
+    props.onCancel();
+  };
   const isAmount = isAmountFor(info.ref, text);
   const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, isAmount ? AMOUNT_HITS : HITS);
-  if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
+  if (pick) {
+    return <Review {...props} pick={pick} onDone={onDone} onGiveUp={giveUp} onBack={() => setPick(null)} />;
+  }
 
   // The search begins with the part's value. A resistor's is in the names of digital
   // transistors, an IC's is its own: "4017".
@@ -82,10 +101,16 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
     </div>
   );
   return (
-    <section className="group replace" aria-label={`Replace ${info.ref}`} onKeyDown={editorKeys(null, onCancel)}>
+    <section className="group replace" aria-label={`Replace ${info.ref}`} onKeyDown={editorKeys(null, props.onCancel)}>
       <h3>Replace {info.ref}</h3>
       <ChatsAtWork projectId={projectId} />
-      <SearchField label="Search" autoFocus value={text} busy={busy} onChange={setText} />
+      <SearchField
+        label="Search"
+        autoFocus
+        value={text}
+        busy={busy}
+        onChange={(search) => setChoice({ search, pick })}
+      />
       <ErrorNotice error={error} />
       <HitList title="Same symbol">
         {info.libId === null ? [] : [row("own", ownPick(info, info.libId, text), "Another value or part number")]}
@@ -104,7 +129,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
       </HitList>
       {answer && text !== info.value && used.length + symbols.length === 0 && <p className="faint">None</p>}
       <div className="wrap">
-        <button type="button" className="button ghost sm" onClick={() => onCancel()}>
+        <button type="button" className="button ghost sm" onClick={giveUp}>
           Cancel
         </button>
       </div>
@@ -112,8 +137,8 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   );
 }
 
-function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void }) {
-  const { projectId, info, alike, pick, onDone, onCancel, onBack } = props;
+function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): void; onBack(): void }) {
+  const { projectId, info, alike, pick, onDone, onCancel, onGiveUp, onBack } = props;
   const client = useClient();
   // Several parts may share a label.
   const subject = `replace ${info.ref} by ${pick.symbol} ${pick.label}`;
@@ -288,7 +313,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         <button type="button" className="button sm" onClick={() => leave(onBack)}>
           Back
         </button>
-        <button type="button" className="button ghost sm" onClick={() => leave(onCancel)}>
+        <button type="button" className="button ghost sm" onClick={() => leave(onGiveUp)}>
           Cancel
         </button>
       </div>

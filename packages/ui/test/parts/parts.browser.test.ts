@@ -122,6 +122,10 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await page.getByLabel("Project", { exact: true }).selectOption(projectId);
   await undo.click();
   await expect.poll(design).toEqual(before.design);
+  // Nobody who gives the old part a number gets the one that was undone.
+  await button(page, "Replace…").click();
+  await expect.poll(() => field(page, "Search").inputValue()).toBe("100K");
+  await page.keyboard.press("Escape");
 
   // What was changed since can't be undone alone, but the version before it can be had.
   await button(page.locator(".toast"), "Redo").click();
@@ -172,6 +176,7 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   await page.getByText("Nothing changed · R2").waitFor();
   expect(await button(page.locator(".toast"), "Undo").count()).toBe(0);
   await button(page, "Replace…").click();
+  await page.getByRole("button", { name: /Another value or part number/ }).click();
   await field(page, "LCSC").fill("C22775");
   await page.getByLabel("All 2 alike").check();
   await look(page, "parts-replace-alike");
