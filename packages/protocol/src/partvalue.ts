@@ -174,11 +174,26 @@ export interface Packed {
   fields: PartFields;
 }
 
-/** The numbers by which a part would still be bought in its old package, which doesn't fit its new footprint. */
+/**
+ * The numbers by which a part would still be bought in its old package, which doesn't fit its new footprint. One that
+ * begins as the new footprint's name says vouches for all: then the footprint was corrected.
+ */
 export function otherPackage(was: Packed, now: Packed): { from: string; numbers: [name: string, number: string][] } {
   const [from, to] = [was, now].map(({ footprint }) => packageOf(footprint)) as [string, string];
-  return { from, numbers: from && to && from !== to ? keptNumbers(was.fields, now.fields) : [] };
+  const numbers = from && to && from !== to ? keptNumbers(was.fields, now.fields) : [];
+  const isNamed = numbers.some(([, number]) => {
+    const [old, own] = [from, to].map((name) => seriesIn(name, number).length) as [number, number];
+    return own > 0 && own >= old;
+  });
+  return { from, numbers: isNamed ? [] : numbers };
 }
+
+/** The longest word of a footprint's name with which a part's number begins, as in "L_Bourns_SRN6045TA". */
+const seriesIn = (footprint: string, number: string): string =>
+  footprint
+    .split(/[-_ ]/)
+    .filter((word) => word.length >= 5 && /\d/.test(word) && normMpn(number).startsWith(word.toUpperCase()))
+    .sort((a, b) => b.length - a.length)[0] ?? "";
 
 /** A footprint's name without how its pads are made. */
 const packageOf = (footprint: string): string =>

@@ -68,6 +68,17 @@ it("tells also the number of a further part that was bought in the old one's pla
 });
 
 it.each([
+  ["L_Bourns-SRN6045TA", "L_Bourns_SRN6045TA", []],
+  ["L_Bourns_SRN6045TA", "L_Bourns_SRN6045", ["MPN", "LCSC"]],
+  ["L_0805_2012Metric", "L_Bourns_SRN6045TA", []],
+])("takes a kept number from %s to %s for right where the new name begins it", (was, now, told) => {
+  const fields = { MPN: "SRN6045TA-4R7M", LCSC: "C2041784" };
+  expect(otherPackage({ footprint: was, fields }, { footprint: now, fields }).numbers.map(([name]) => name)).toEqual(
+    told,
+  );
+});
+
+it.each([
   ["C1", "CC0402KRX7R6BB104", "10uF", true],
   ["C1", "GRM21BZ71A226ME15L", "100n", true],
   ["R1", "RC0402FR-075K1L", "10k", true],
