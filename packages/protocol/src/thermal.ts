@@ -2,7 +2,7 @@
 
 import { greatest } from "./lists.js";
 import { round1 } from "./rounding.js";
-import { firstFew, joined } from "./text.js";
+import { allOf, bracketed, firstFew, joined } from "./text.js";
 import type { ThermalResult } from "./wire/thermal.js";
 
 /** With one decimal. Halves go up: `toFixed` alone makes the 45.65 of a result "45.6". */
@@ -48,11 +48,13 @@ export const junctionText = (part: Heated): string =>
 export const isTjTooLow = ({ tj, mean }: { tj: number | null; mean: number }): boolean => tj !== null && tj < mean;
 
 /** Tells the parts whose exposed pads meet their pour by thermal spokes; null where there are none. */
-export function spokesText(parts: readonly { ref: string; onSpokes?: boolean }[]): string | null {
-  const refs = parts.flatMap(({ ref, onSpokes }) => (onSpokes ? ref : []));
+export function spokesText(parts: readonly { ref: string; onSpokes?: true | readonly string[] }[]): string | null {
+  const refs = parts.flatMap(({ ref, onSpokes }) =>
+    onSpokes ? ref + bracketed(onSpokes !== true && allOf(onSpokes)) : [],
+  );
   if (refs.length === 0) return null;
   const pads = `the exposed ${refs.length === 1 ? "pad" : "pads"} of ${firstFew(refs, 8, ", ")}`;
-  return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone that connects its pads solidly.`;
+  return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone on the same layer that connects its pads solidly.`;
 }
 
 /** Tells the parts whose heat no board will have; null where there are none. */

@@ -55,7 +55,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
           from: power.parts[i]!.from,
           layer: layers[part.layer]!.name,
           at: [round(part.at[0], 3), round(part.at[1], 3)],
-          ...(part.onSpokes && { onSpokes: true }),
+          ...(part.onSpokes.length > 0 && { onSpokes: part.onSpokes }),
           ...(part.isUnfitted && { isUnfitted: true }),
         }),
       )

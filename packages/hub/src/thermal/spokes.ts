@@ -6,35 +6,39 @@ import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cs
 import { boxOfShape, segmentShape } from "@gavrovesk/kicad/route";
 import { someEdge } from "@gavrovesk/kicad/spatial";
 import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
+import { unique } from "@gavrovesk/protocol/lists";
 
 /** How KiCad writes a pad's or footprint's own joint to zones; the zone decides where there is none. */
 const THERMAL = "1";
 const INHERITED = "-1";
 
-/** Whether this is so of the exposed pad, which is the footprint's largest of this number: a lead may share it. */
-export function isOnSpokes(board: BoardFile, footprint: FootprintInfo, number: string): boolean {
+/**
+ * The layers on which this is so of the exposed pad, which is the footprint's largest of this number: a lead may share
+ * it. One with thermal vias has a pad on the other side of the board, too.
+ */
+export function spokedLayers(board: BoardFile, footprint: FootprintInfo, number: string): string[] {
   const node = glance(footprint.node);
   const lists = childrenOf(node, "pad");
   const areas = footprint.pads.map((pad) =>
     pad.number === number && pad.type === "smd" ? pad.size[0] * pad.size[1] : 0,
   );
   const largest = Math.max(...areas);
-  return footprint.pads.some((pad, i) => {
+  const layers = footprint.pads.flatMap((pad, i) => {
     // It may be drawn in pieces.
-    if (areas[i]! === 0 || areas[i]! < largest / 2 || !pad.net) return false;
+    if (areas[i]! === 0 || areas[i]! < largest / 2 || !pad.net) return [];
     const own = [lists[i]!, node].map((list) => firstOf(list, "zone_connect") ?? INHERITED);
     const joint = own.find((each) => each !== INHERITED);
     const shape = padShape(footprint, lists[i]!);
     const box = boxOfShape(shape);
+    const pours = poursOf(board, pad.net).filter((pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL));
     // A spoke runs on into its pad, while a solid fill covers that.
-    const isReached = ({ fills }: Pour) =>
-      expandLayers(pad.layers).some((layer) =>
+    return expandLayers(pad.layers).filter((layer) =>
+      pours.some(({ fills }) =>
         fills.get(layer)?.some((polygon) => someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0)),
-      );
-    return poursOf(board, pad.net).some(
-      (pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL) && isReached(pour),
+      ),
     );
   });
+  return unique(layers);
 }
 
 const hasSpokes = ({ node }: Pour): boolean => atomsOf(child(glance(node), "connect_pads")).length === 0;

@@ -11,7 +11,7 @@ import { solveThermal, type ThermalSolve } from "@gavrovesk/thermal/solve";
 import { handOver } from "../threads/crossing.js";
 import { type HeatedPart, type ModelOptions, padsByNumber, partBox, thermalInput } from "./model.js";
 import { sensorHeat } from "./sensors.js";
-import { isOnSpokes } from "./spokes.js";
+import { spokedLayers } from "./spokes.js";
 import type { ThermalStack } from "./stack.js";
 import { takenHash } from "./taken.js";
 
@@ -36,8 +36,8 @@ export interface PartHeat {
   /** The board 1 mm outside it. */
   edge: number;
   tj: number | null;
-  /** Whether thermal spokes join its exposed pad to a pour. */
-  onSpokes: boolean;
+  /** The layers on which thermal spokes join its exposed pad to a pour. */
+  onSpokes: string[];
   isUnfitted: boolean;
 }
 
@@ -94,7 +94,7 @@ export function solveBoard(
       max,
       edge,
       tj: thetaJB === undefined ? null : edge + watts * thetaJB,
-      onSpokes: exposed !== null && isOnSpokes(board, footprint, exposed.number),
+      onSpokes: exposed ? spokedLayers(board, footprint, exposed.number) : [],
       isUnfitted: fabAttributes(footprint).dnp,
     };
   });

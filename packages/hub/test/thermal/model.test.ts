@@ -1,6 +1,6 @@
 import { thermalInput } from "@gavrovesk/hub/thermal/model";
 import { StoppedError, solveInWorker } from "@gavrovesk/hub/thermal/run";
-import { isOnSpokes } from "@gavrovesk/hub/thermal/spokes";
+import { spokedLayers } from "@gavrovesk/hub/thermal/spokes";
 import { thermalStack } from "@gavrovesk/hub/thermal/stack";
 import { takenHash } from "@gavrovesk/hub/thermal/taken";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
@@ -180,11 +180,11 @@ describe("a solve in its thread", () => {
 
 it("looks at the exposed pad for spokes, not at a lead of the same number", () => {
   const onGround = '(layers "F.Cu") (net 1 "GND")';
-  const isTold = (x: number) => {
+  const toldOn = (x: number) => {
     const spoke = `(filled_polygon (layer "F.Cu") (pts (xy ${x} 0) (xy ${x + 0.2} 0) (xy ${x + 0.2} 10) (xy ${x} 10)))`;
     const zone = `(zone (net 1) (net_name "GND") (layer "F.Cu") (connect_pads (clearance 0.2)) ${spoke})`;
     const board = boardOf('(net 1 "GND")', u1(pad("5", -10, 1, onGround), pad("5", 5, 9, onGround)), zone);
-    return isOnSpokes(board, board.footprint("U1")!, "5");
+    return spokedLayers(board, board.footprint("U1")!, "5");
   };
-  expect([5, 20].map(isTold)).toEqual([false, true]);
+  expect([5, 20].map(toldOn)).toEqual([[], ["F.Cu"]]);
 });

@@ -7,7 +7,7 @@ import { rampAt } from "@gavrovesk/hub/heatmap";
 import { describeThermal } from "@gavrovesk/hub/mcp/thermal-tools/describe";
 import type { ThermalCase, ThermalServiceHost } from "@gavrovesk/hub/thermal/host";
 import { ThermalService } from "@gavrovesk/hub/thermal/service";
-import { isOnSpokes } from "@gavrovesk/hub/thermal/spokes";
+import { spokedLayers } from "@gavrovesk/hub/thermal/spokes";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -86,8 +86,10 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   const between = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean, max: 99 })) };
   expect(describeThermal(between, "Busy", false)).toMatch(/\| > 99\.0 °C \|/);
   expect(describeThermal(still, "Busy", false)).not.toContain("spokes");
-  const spoked = { ...still, parts: still.parts.map((part) => ({ ...part, onSpokes: true })) };
-  expect(describeThermal(spoked, "Busy", false)).toContain("Thermal spokes join the exposed pad of U1 to the pour");
+  const spoked = { ...still, parts: still.parts.map((part) => ({ ...part, onSpokes: ["B.Cu"] })) };
+  expect(describeThermal(spoked, "Busy", false)).toContain(
+    "Thermal spokes join the exposed pad of U1 (B.Cu) to the pour",
+  );
   expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
   // KiCad 10 saves the same items in another order, and a part's value is no copper.
   const track = textOf(board.text, childrenOf(board.root, "segment")[0]!);
@@ -135,13 +137,13 @@ it("tells that a heated part is not fitted, and that the board is another once i
 it("tells the exposed pads that KiCad has joined to their pour by spokes", () => {
   const file = join(DEMOS, "tiny_tapeout/tinytapeout-demo.kicad_pcb");
   const text = readFileSync(file, "utf8");
-  const isTold = (text: string) => {
+  const toldOn = (text: string) => {
     const board = new BoardFile(file, text);
-    return isOnSpokes(board, board.footprint("U6")!, "57");
+    return spokedLayers(board, board.footprint("U6")!, "57");
   };
   const solidPads = text.replace(/(?=\(net \d+ "GND"\)\s+\(pinfunction)/g, "(zone_connect 2) ");
   const solidZones = text.replace(/\(connect_pads(?=\s+\(clearance)/g, "(connect_pads yes");
-  expect([text, solidPads, solidZones].map(isTold)).toEqual([true, false, false]);
+  expect([text, solidPads, solidZones].map(toldOn)).toEqual([["F.Cu"], [], []]);
 });
 
 it("does not call a part cool that lies outside the outline", async () => {

@@ -59,8 +59,8 @@ export interface ThermalPart {
   layer: string;
   /** Where it is hottest. */
   at: Point;
-  /** Thermal spokes join its exposed pad to a pour. */
-  onSpokes?: boolean;
+  /** The layers on which thermal spokes join its exposed pad to a pour. Older results only say that they do. */
+  onSpokes?: true | string[];
   /** The board is made without it. */
   isUnfitted?: boolean;
 }
