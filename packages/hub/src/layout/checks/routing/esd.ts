@@ -1,11 +1,14 @@
 // Whether an interface's line runs through the pad of its ESD part or only branches off to it, and whether it changes
 // layer before that part (LW-610).
 
-import { expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
+import { type BoardFile, expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { isSupply } from "../../acrossparts.js";
 import { guardedLine, nearestTo } from "../../guarded.js";
 import { isTestPoint, toldOf } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
@@ -18,7 +21,7 @@ import { endKey, type Routed, type Seg } from "./nets.js";
 /** In mm. */
 const TOUCH = 1e-4;
 
-export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
+export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   const aside: { name: string; at: Point; text: string; off: number }[] = [];
   const before: { name: string; at: Point; text: string }[] = [];
   const empty: { name: string; at: Point; text: string }[] = [];
@@ -34,11 +37,11 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
       const text = `${name}: no ESD part is fitted behind ${entry.part.reference} (not populated: ${refs.join(", ")})`;
       empty.push({ name, at: guards[0]!.at, text });
     }
-    const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
+    const ends = endsOf(board, name, others);
     const ways = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
-        const way = wayPast(segs, pads, esd, ends.length > 0 ? ends : others, connector);
+        const way = wayPast(segs, pads, esd, ends, connector);
         return way ? { ...way, esd } : [];
       });
       const [from, guard] = [connector.part.reference, near[0]!.part.reference];
@@ -73,6 +76,18 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
 }
 
+/**
+ * What a surge must not reach before the ESD part: the line's chips, or where it has none, the parts by which it leads on
+ * to them. Pull-ups, terminators and test points come to no harm.
+ */
+function endsOf(board: BoardFile, name: string, others: readonly BoardPad[]): readonly BoardPad[] {
+  const leadsTo = (net: string | undefined) => !!net && net !== name && !isGround(net) && !isSupply(board, net);
+  const behind = others.filter(({ part }) => !isTestPoint(toldOf(part)));
+  const chips = behind.filter(({ part }) => isIc(part.reference));
+  const onwards = behind.filter(({ part }) => part.pads.some(({ net }) => leadsTo(net)));
+  return [chips, onwards, behind].find((pads) => pads.length > 0) ?? others;
+}
+
 function withMore([first, ...others]: readonly { name: string; text: string }[]): string {
   const names = others.map(({ name }) => name);
   return `${first!.text}${names.length > 0 ? `, and ${names.length} more (${firstFew(names, 6, ", ")})` : ""}`;
@@ -88,8 +103,8 @@ interface Node {
 }
 
 /**
- * How long the branch to the ESD pad is, off the way between the connector and the nearest end, how far the pad is from
- * the connector (`met`), and where the way to it changes layer.
+ * How long the branch to the ESD pad is, off the way between the connector and the end that it guards least, how far the
+ * pad is from the connector (`met`), and where the way to it changes layer.
  */
 function wayPast(
   segs: readonly Seg[],
@@ -111,16 +126,19 @@ function wayPast(
   const goals = ends.flatMap((pad) => nodesIn(pad).map((node) => ({ node, to: pad.part.reference })));
 
   const fromEntry = shortestWays(entry);
-  const reached = goals.filter(({ node }) => fromEntry.has(node));
-  const goal = greatest(reached, ({ node }) => -fromEntry.get(node)!.length);
-  if (!goal) return null;
   const fromEsd = shortestWays(guarded);
-  let length = Number.POSITIVE_INFINITY;
-  for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
-    length = Math.min(length, fromEsd.get(node)?.length ?? length);
-  if (!Number.isFinite(length)) return null;
+  const branches = [...groupBy(goals, ({ to }) => to).values()].flatMap((own) => {
+    const reached = own.filter(({ node }) => fromEntry.has(node));
+    const goal = greatest(reached, ({ node }) => -fromEntry.get(node)!.length);
+    let length = Number.POSITIVE_INFINITY;
+    for (let node: Node | undefined = goal?.node; node; node = fromEntry.get(node)!.from)
+      length = Math.min(length, fromEsd.get(node)?.length ?? length);
+    return goal && Number.isFinite(length) ? { length, to: goal.to } : [];
+  });
+  const worst = greatest(branches, ({ length }) => length);
+  if (!worst) return null;
   const met = Math.min(...guarded.map((node) => fromEntry.get(node)?.length ?? Number.POSITIVE_INFINITY));
-  return { length, to: goal.to, met, changes: layerChanges(fromEntry, connector, guarded, esd) };
+  return { ...worst, met, changes: layerChanges(fromEntry, connector, guarded, esd) };
 }
 
 /** Where the nearest way from one pad to the nodes of another changes layer, at the pads too. */
