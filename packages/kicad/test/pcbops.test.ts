@@ -231,6 +231,16 @@ describe("what cannot be done safely is refused", () => {
   test.each(cases)("%j", (op, message) => {
     expect(() => run(board(...items), op)).toThrow(message);
   });
+  test("zones, rule areas and track ends that somebody has locked", () => {
+    const held = [zone("pour", "z1", "(locked yes)"), zone("K", "k1", `(locked yes) ${KEEPOUT}`)];
+    const track = segment("20 0", "21 0", "t1").replace("(segment", "(segment (locked yes)");
+    const refused = (op: BoardItemOp) => () => run(board(...held, track), op);
+    const unlock = "is locked. The person unlocks it in KiCad.";
+    expect(refused({ op: "zone_delete", zone: "pour" })).toThrow(`Zone pour ${unlock}`);
+    expect(refused({ op: "zone_edit", zone: "GND@F.Cu", set: { priority: 2 } })).toThrow(`Zone pour ${unlock}`);
+    expect(refused({ op: "rule_area_delete", area: "K" })).toThrow(`Rule area K ${unlock}`);
+    expect(refused({ op: "extend", net: "GND", end: [21, 0], by: 1 })).toThrow(`The track of GND at 21, 0 ${unlock}`);
+  });
   test("two footprints of one reference", () => {
     const refused = () => run(board(FOOTPRINT, twin), { op: "flip", ref: "R1" });
     expect(refused).toThrow("R1 is on amp.kicad_pcb 2 times; give each footprint its own reference first.");

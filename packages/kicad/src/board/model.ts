@@ -215,10 +215,10 @@ export function footprintInfo(own: CstList, nets: NetTable, layer: (name: string
   };
 }
 
-/** Up to KiCad 7, "locked" stood among a footprint's items as a bare word. */
-export const isLocked = (footprint: CstList): boolean =>
-  firstOf(footprint, "locked") === "yes" ||
-  footprint.items.some((item) => item.kind === "atom" && !item.quoted && item.value === "locked");
+/** Whether somebody has locked an item. Up to KiCad 7, "locked" stood among a footprint's items as a bare word. */
+export const isLocked = (item: CstList): boolean =>
+  firstOf(item, "locked") === "yes" ||
+  item.items.some((own) => own.kind === "atom" && !own.quoted && own.value === "locked");
 
 function padInfo(
   pad: CstList,

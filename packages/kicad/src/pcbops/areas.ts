@@ -16,7 +16,7 @@ import { boxOf, courtyards, type Forbidden, polygonArea } from "../geometry.js";
 import { kicadOf } from "../versions.js";
 import { circlePoints, HOLE_KEEPOUT, keepoutLayers, ruleAreaForm } from "./forms.js";
 import { footprintKey, zoneKey } from "./order.js";
-import { add, boardNow, commit, footprintOf, type Run, takeOff } from "./run.js";
+import { add, boardNow, commit, footprintOf, type Run, refuseLocked, takeOff } from "./run.js";
 import type { KeepoutOp, MountingHoleOp, RuleAreaDeleteOp, RuleAreaOp } from "./types.js";
 
 function addArea(
@@ -215,11 +215,13 @@ export function deleteRuleArea(run: Run, { area }: RuleAreaDeleteOp): void {
       `${alike.length} rule areas are named ${area} on ${board.file}; name the one to delete by its uuid. They are ${alike.join("; ")}.`,
     );
   }
+  const name = firstOf(found, "name") || firstOf(found, "uuid");
+  refuseLocked(found, `Rule area ${name}`);
   const edit = new TextEdit(board.text);
   takeOff(edit, board, [found]);
   commit(run, edit);
   run.copper = true;
-  run.summary.push(`rule area ${firstOf(found, "name") || firstOf(found, "uuid")} deleted`);
+  run.summary.push(`rule area ${name} deleted`);
 }
 
 export function mountingHole(run: Run, op: MountingHoleOp): void {

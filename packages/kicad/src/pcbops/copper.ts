@@ -16,7 +16,7 @@ import { copperItems, itemId, openEnds } from "../route/copper.js";
 import { type ZoneInfo, zoneOf, zones } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
 import { netCodes, trackKey, zoneKey } from "./order.js";
-import { add, boardNow, commit, type Run, takeOff } from "./run.js";
+import { add, boardNow, commit, type Run, refuseLocked, takeOff } from "./run.js";
 import type { ExtendOp, RemoveOp, SegmentOp, TrackOp, ViaOp, ZoneDeleteOp, ZoneEditOp, ZoneOp } from "./types.js";
 
 const lengthForm = (name: string, mm: number): KicadExpr => L(name, kw(mmText(toIU(mm))));
@@ -53,6 +53,7 @@ export function editZone(run: Run, { zone: id, set = {}, cut }: ZoneEditOp): voi
   const board = boardNow(run);
   const node = zoneNode(board, id);
   const name = firstOf(node, "name") ?? id;
+  refuseLocked(node, `Zone ${name}`);
   const edit = new TextEdit(board.text);
   const said = changeSettings(edit, node, name, set);
   if (cut) {
@@ -184,11 +185,13 @@ function padConnections(old: CstList | undefined, clearance?: number, connect?: 
 export function deleteZone(run: Run, { zone: id }: ZoneDeleteOp): void {
   const board = boardNow(run);
   const node = zoneNode(board, id);
+  const name = firstOf(node, "name") ?? id;
+  refuseLocked(node, `Zone ${name}`);
   const edit = new TextEdit(board.text);
   takeOff(edit, board, [node]);
   commit(run, edit);
   run.copper = true;
-  run.summary.push(`zone ${firstOf(node, "name") ?? id} deleted`);
+  run.summary.push(`zone ${name} deleted`);
 }
 
 const readZone = (board: BoardFile, node: CstList): ZoneInfo =>
@@ -260,6 +263,7 @@ function moveEnds(run: Run, segment: CstList, ends: { start?: Readonly<Point>; e
 
 export function extend(run: Run, op: ExtendOp): void {
   const { node, atStart, to, length } = extendEnd(boardNow(run), op);
+  refuseLocked(node, `The track of ${op.net} at ${op.end[0]}, ${op.end[1]}`);
   moveEnds(run, node, atStart ? { start: to } : { end: to });
   const [x, y, long] = [...to, length].map((mm) => mmText(toIU(mm)));
   run.summary.push(

@@ -19,7 +19,7 @@ import { followOutline, leftInside } from "./copper.js";
 import { EDGE, fitOutline, looseEnds, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
-import { add, boardNow, commit, footprintOf, putBack, type Run, takeOff } from "./run.js";
+import { add, boardNow, commit, footprintOf, putBack, type Run, refuseLocked, takeOff } from "./run.js";
 import type { FlipOp, LockOp, MoveFootprintOp, OutlineOp, PlaceFootprintOp, RotateOp } from "./types.js";
 
 export function move(run: Run, { ref, by }: MoveFootprintOp): void {
@@ -122,7 +122,7 @@ function settle(run: Run, footprint: FootprintInfo, form: KicadExpr, side = foot
 /** The footprint of that reference, which must not be locked. */
 function movable(board: BoardFile, ref: string): FootprintInfo {
   const footprint = footprintOf(board, ref);
-  if (footprint.locked) throw new EditError(`${ref} is locked. The person unlocks it in KiCad.`);
+  refuseLocked(footprint.node, ref);
   return footprint;
 }
 

@@ -1,6 +1,6 @@
 // A board that several operations change one after the other. New items are gathered and written together, so that a
 // thousand added tracks read the board once; ask `boardNow` for a board that has them.
-import { BoardFile, type FootprintInfo } from "../board.js";
+import { BoardFile, type FootprintInfo, isLocked } from "../board.js";
 import { atomsOf, type CstList, child, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
@@ -60,6 +60,11 @@ export function boardNow(draft: Draft): BoardFile {
     for (const written of waiting) written();
   }
   return draft.board;
+}
+
+/** What somebody has locked, in the text, is changed in KiCad alone. */
+export function refuseLocked(item: CstList, name: string): void {
+  if (isLocked(glance(item))) throw new EditError(`${name} is locked. The person unlocks it in KiCad.`);
 }
 
 /** Takes over an edit of the draft's board. */

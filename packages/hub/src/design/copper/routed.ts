@@ -2,8 +2,8 @@
 // board says so, but each item keeps its uuid: the router's are made from the very copper that they name.
 
 import { createHash } from "node:crypto";
-import { toIU } from "@gavrovesk/kicad/board";
-import { firstOf, glance } from "@gavrovesk/kicad/cst";
+import { isLocked as isLockedItem, toIU } from "@gavrovesk/kicad/board";
+import { glance } from "@gavrovesk/kicad/cst";
 import type { CopperItem } from "@gavrovesk/kicad/route";
 
 type Copper = Pick<CopperItem, "kind" | "points" | "width" | "drill"> & { layer: string };
@@ -26,7 +26,7 @@ function uuidOf({ kind, layer, points, width, drill }: Copper, nth: number): str
 }
 
 /** Whether somebody has locked it in KiCad. */
-export const isLocked = ({ node }: Pick<CopperItem, "node">): boolean => firstOf(glance(node), "locked") === "yes";
+export const isLocked = ({ node }: Pick<CopperItem, "node">): boolean => isLockedItem(glance(node));
 
 /** Whether the router drew it, and nobody has changed or locked it since. */
 export const isRouted = (item: CopperItem): boolean =>
