@@ -4,7 +4,7 @@
 import { itemName } from "./kicad/libid.js";
 import { unescapeNet } from "./kicad/nets.js";
 import type { Point } from "./point.js";
-import { firstFew } from "./text.js";
+import { allOf, firstFew } from "./text.js";
 
 /** The parts that one replacement changed: "R1, R2, R3, R4 +3". */
 export const replacedRefs = ({ ref, refs = [ref] }: { ref: string; refs?: readonly string[] }): string =>
@@ -33,8 +33,19 @@ export const footprintsDiffer = (ref: string, onBoard: string, inSchematic: stri
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 
-export const standsAside = (ref: string, by: number, [x, y]: Readonly<Point>, locked: boolean): string =>
-  `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}, to (${x}, ${y}).`;
+/** `inTheWay` is what lies at its old place by now. */
+export function standsAside(
+  ref: string,
+  by: number,
+  [x, y]: Readonly<Point>,
+  locked: boolean,
+  inTheWay: readonly string[] = [],
+): string {
+  const aside = `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere`;
+  if (inTheWay.length > 0)
+    return `${aside}. That, (${x}, ${y}), is no longer free: ${allOf(inTheWay.slice(0, 4))} would lie under it. Clear that first, or leave it where it is.`;
+  return `${aside}: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}, to (${x}, ${y}).`;
+}
 
 export const standsTurned = (ref: string, angle: number, locked: boolean): string =>
   `${ref}'s pads lie where the old ones of their nets did only at ${angle}°. ${locked ? "It is locked, so the person unlocks it in KiCad first. Then turn" : "Turn"} it there and leave its tracks: they fit again.`;

@@ -1,7 +1,7 @@
 import { boardView } from "@gavrovesk/hub/design/swap";
 import { boardChange } from "@gavrovesk/hub/design/swap/boardchange";
 import { expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, track } from "../../../kicad/test/copper.js";
 
 it("names a place to route to once, however many tracks ended there", () => {
   const board = boardOf();
@@ -24,6 +24,24 @@ it("tells at which angle an exchanged part's pads lie on the tracks of the old o
   ]);
   expect(notes(["A", "-1.2 -1"], ["B", "-1.2 1"], ["C", "1.2 1"]), "as it stands").toEqual([]);
   expect(notes(["A", "-1 1"], ["B", "-1 -1"], ["C", "1 1"]), "at none").toEqual([]);
+});
+
+it("sends a part back to its old place only where that is free", () => {
+  const old = part("U1", "5 5", ["A", "-1 0"], ["B", "1 0"]);
+  // Its pads are larger, and 2 mm beside its origin.
+  const now = part("U1", "5 5", ["A", "1 0", 1.5], ["B", "3 0", 1.5]).replace("L:P", "L:Other");
+  const notes = (...others: string[]) => {
+    const { text } = boardOf(now, ...others);
+    const edit = { text, summary: [], expect: [], addedNets: [], unconnected: [], warnings: [] };
+    return boardView({ edit, refill: true, board: boardOf(old, ...others), notes: [], renames: new Map() }, ["U1"])
+      .notes;
+  };
+  expect(notes()).toEqual([expect.stringContaining("elsewhere: move it back, to (3, 5).")]);
+  expect(notes(part("C2", "6.9 5", ["C", "0 0", 0.5]), track("D", "0 4.4", "9 4.4"))).toEqual([
+    expect.stringContaining(
+      "That, (3, 5), is no longer free: C2 and a track or via of D would lie under it. Clear that first, or leave it",
+    ),
+  ]);
 });
 
 it("tells of another part's reference that has to make room for an exchanged part", () => {

@@ -3,11 +3,12 @@
 
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, courtyards } from "@gavrovesk/kicad/geometry";
+import { editItems } from "@gavrovesk/kicad/pcbops";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { settleReferences } from "@gavrovesk/kicad/silkscreen";
 import type { FieldChange } from "@gavrovesk/kicad/swap";
-import { centreOf } from "@gavrovesk/protocol/box";
+import { boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -26,6 +27,7 @@ import {
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { hiddenNotes, movedNotes } from "../pcbedit/references.js";
+import { padsOnPads, shortsAt } from "../pcbops/items.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -203,7 +205,8 @@ export function boardView(
     const [from, to] = [middle(now), middle(old)];
     const by = round1(distance(from, to));
     const back: Point = [round3(x + to[0] - from[0]), round3(y + to[1] - from[1])];
-    if (by >= ASIDE && !sharesPad(old, now)) aside.push(standsAside(ref, by, back, now.locked));
+    if (by >= ASIDE && !sharesPad(old, now))
+      aside.push(standsAside(ref, by, back, now.locked, inTheWay(board, edited, now, back)));
     const angle = old.libId === now.libId ? null : angleOnto(old, now);
     if (angle !== null) aside.push(standsTurned(ref, angle, now.locked));
     const was = new Map(old.pads.map(({ number, net }) => [number, net || "—"]));
@@ -230,6 +233,29 @@ export function boardView(
     notes: [...notes, ...aside, ...edit.warnings],
   };
 }
+
+/** The parts and nets for which an exchanged part has no room at a place. KiCad alone moves a locked one. */
+function inTheWay(before: BoardFile, board: BoardFile, { reference: ref, locked }: FootprintInfo, at: Point): string[] {
+  if (locked) return [];
+  const moved = editItems(board, [{ op: "place", ref, at }]).board;
+  const tracks = shortsAt(moved, ref).flatMap(({ net }) => (net ? `a track or via of ${net}` : []));
+  const pads = padsOnPads(moved, ref).map(({ other }) => other);
+  const had = yardsMet(before, ref);
+  return unique([...pads, ...yardsMet(moved, ref).filter((other) => !had.includes(other)), ...tracks]);
+}
+
+/** The parts whose courtyards lie in that of a part. */
+function yardsMet(board: BoardFile, ref: string): string[] {
+  const yards = courtyards(board);
+  const own = yards.filter((yard) => yard.ref === ref);
+  return yards.flatMap((yard) =>
+    yard.ref !== ref && own.some(({ side, box }) => side === yard.side && boxesMeet(grow(box, -TOUCHING), yard.box))
+      ? yard.ref
+      : [],
+  );
+}
+/** Courtyards may share so much, in mm. */
+const TOUCHING = 0.01;
 
 const middle = ({ pads, at }: FootprintInfo): Point =>
   pads.length > 0 ? centreOf(boxOf(pads.map((pad) => pad.at))) : at;
