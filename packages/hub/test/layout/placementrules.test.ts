@@ -78,6 +78,9 @@ describe("Anchors", () => {
       [],
       "FEED: 10.0 mm pad to pad, controlled (50 Ω)",
     ]);
+    const brief = { requirements: [{ text: "A clock of 16 MHz, BLE at 2.4 GHz" }], functions: [] } as unknown as Brief;
+    const told = check("anchors", { ...facts, brief }, { classes: [row("rf", "rf", ["FEED"], ohms(50))] });
+    expect(told.fact("RF feed")).toContain("λG/16 4.3 mm at 2.4 GHz");
   });
 
   it("tell of a radio that stands aside of its antenna with others between, and what makes room before that", () => {
@@ -265,6 +268,20 @@ describe("Anchors", () => {
     );
     expect(said(406)).toEqual(["warning J1 left: J1 is 5.0 mm from the left edge; the Brief (R-1) places it there."]);
     expect(fact("Brief: U1")).toBe("at the center (1.0 mm)");
+  });
+
+  it.each([
+    ["J1 at the left, J2 on the right edge", ["J1 left", "J2 right"]],
+    ["Left edge: J1; on the right edge: J2", ["J1 left", "J2 right"]],
+    ["J1 and J2 on the left edge", ["J1 left", "J2 left"]],
+    ["J1 sits in the middle of the left edge", ["J1 left"]],
+    ["J1 is a right-angle header on the left edge", ["J1 left"]],
+    ["J1 takes a plug of 2.1 mm, center-positive, and sits on the top side, left of J2", []],
+  ])("reads where “%s” puts them", (text, places) => {
+    const requirements = [{ id: "R-1", text, category: "mechanical", status: "agreed" }];
+    const brief = { requirements, functions: [] } as unknown as Brief;
+    const { hits } = check("anchors", { ...gadget({ J1: "30 20", J2: "30 30" }), brief }, { classes });
+    expect(hits.flatMap(({ rule, target }) => (rule === "LW-406" ? target : []))).toEqual(places);
   });
 
   it("stand at an edge with their body, not with the free space round their antenna", () => {

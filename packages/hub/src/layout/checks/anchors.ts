@@ -28,7 +28,15 @@ import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { radiosAside } from "./feeds.js";
 import { placedAnew } from "./floor.js";
-import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
+import {
+  feedbackNets,
+  netsOfKind,
+  type PlacementFacts,
+  placementFacts,
+  type Row,
+  relationWeights,
+  stands,
+} from "./placed.js";
 import { FEED_PERMITTIVITY, frequenciesIn, hertzText, wavelength } from "./radio.js";
 import { copperByNet, outlineOf, padsByNet, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -36,7 +44,18 @@ import { figure, lacking, some, tenths } from "./words.js";
 
 /** At so many steps a link of the power chain is tried against the regions. */
 const LINK_STEPS = 20;
-const WHERE = /\b(?:centre|center|middle|left|right|top|bottom)\b/i;
+/**
+ * Words for a place on the board. They are none in "right-angle", "center-positive", "on the top side", which is a layer,
+ * "left of U2" and "in the middle of the left edge".
+ */
+const WHERE = new RegExp(
+  [
+    String.raw`\b(?:centre|center|middle)\b(?![- ](?:positive|negative|pin|tap|to)\b| (?:of|on|at) the (?:left|right|top|bottom)\b)`,
+    String.raw`\b(?:left|right)\b(?![- ]angled?\b| of [a-z]+\d)`,
+    String.raw`\b(?:top|bottom)\b(?![- ](?:side|layer|face|copper|entry|mount)| of [a-z]+\d)`,
+  ].join("|"),
+  "gi",
+);
 
 interface Scene extends PlacementFacts {
   board: BoardFile;
@@ -95,7 +114,9 @@ function rfFeed(out: Verdicts, scene: Scene, { rate, target }: Row, net: string)
   if (!Number.isFinite(length)) return out.skip("LW-401", `${net}: its parts are not on the board yet.`);
 
   let feed = `${net}: ${tenths(length)} ${routed > 0 ? "routed" : "pad to pad"}`;
-  const [hertz] = frequenciesIn(`${rate ?? ""} ${brief ? JSON.stringify(brief.requirements) : ""}`);
+  // The Brief may speak of clocks, too.
+  const [told] = frequenciesIn(brief ? JSON.stringify(brief.requirements) : "").sort((a, b) => b - a);
+  const [hertz = told] = frequenciesIn(rate ?? "");
   if (hertz !== undefined) {
     const limit = wavelength(hertz, FEED_PERMITTIVITY) * rule("LW-401").params.fraction;
     feed += `; λG/16 ${tenths(limit)} at ${hertzText(hertz)}`;
@@ -213,11 +234,11 @@ function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutR
   if (chain.length < 2)
     return out.skip("LW-404", "No power chain (an entry connector and a regulator) in the netlist.");
   out.fact("Power chain", chain.join(" → "));
-  const absent = chain.filter((ref) => !partsOf(board).has(ref));
+  const absent = chain.filter((ref) => !stands(board, ref));
   if (absent.length > 0) out.skip("LW-404", `Not on the board yet: ${absent.join(", ")}.`);
   for (const [i, to] of chain.slice(1).entries()) {
     const from = chain[i]!;
-    const [a, b] = [from, to].map((ref) => partsOf(board).get(ref)?.at);
+    const [a, b] = [from, to].map((ref) => (absent.includes(ref) ? undefined : partsOf(board).get(ref)!.at));
     const crossed = a && b && regions.find(({ box }) => passesThrough(a, b, fromBox(box)));
     if (crossed)
       out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${regionName(crossed)} region.`, {
@@ -304,7 +325,10 @@ function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {
   if (!outline) return out.skip("LW-406", "No outline yet.");
   const positions = brief ? briefPositions(brief, board) : [];
   if (positions.length === 0) out.skip("LW-406", "The Brief places no part.");
+  const waiting = positions.flatMap(({ ref }) => (stands(board, ref) ? [] : ref));
+  if (waiting.length > 0) out.skip("LW-406", `Not on the board yet: ${sortedNames(waiting).join(", ")}.`);
   for (const { ref, where, from } of positions) {
+    if (waiting.includes(ref)) continue;
     const part = partsOf(board).get(ref)!;
     const { at } = part;
     const yard = courtyardOf(board, part) ?? fromBox([...at, ...at]);
@@ -326,12 +350,33 @@ function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {
 /** The parts on the board that mechanical requirements put somewhere, by their references or their functions' names. */
 function briefPositions({ requirements, functions }: Brief, board: BoardFile) {
   return requirements.flatMap(({ id, text, category, status }) => {
-    const word = WHERE.exec(text)?.[0].toLowerCase();
-    if (category !== "mechanical" || status === "dropped" || !word || !/\b(?:at|on|in)\b/i.test(text)) return [];
-    const where = /^(?:cent|middle)/.test(word) ? ("centre" as const) : (word as EdgeSide);
-    const named = functions.filter(({ name }) => new RegExp(`(?<!\\w)${escapeRegExp(name)}(?!\\w)`, "i").test(text));
-    return sortedNames([...(text.match(/\w+/g) ?? []), ...named.flatMap(({ refs }) => refs)])
-      .filter((ref) => partsOf(board).has(ref))
-      .map((ref) => ({ ref, where, from: id }));
+    if (category !== "mechanical" || status === "dropped" || !/\b(?:at|on|in)\b/i.test(text)) return [];
+    const places = [...text.matchAll(WHERE)].map(({ 0: word, index }) => ({
+      index,
+      where: /^[cm]/i.test(word) ? ("centre" as const) : (word.toLowerCase() as EdgeSide),
+    }));
+    const called = functions.flatMap(({ name, refs }) => {
+      const index = new RegExp(`(?<!\\w)${escapeRegExp(name)}(?!\\w)`, "i").exec(text)?.index;
+      return index === undefined ? [] : refs.map((ref) => ({ ref, index }));
+    });
+    const named = [...[...text.matchAll(/\w+/g)].map(({ 0: ref, index }) => ({ ref, index })), ...called];
+    const first = new Map(named.toReversed().map(({ ref, index }) => [ref, index]));
+    const refs = sortedNames(first.keys()).filter((ref) => partsOf(board).has(ref));
+    const start = Math.min(...refs.map((ref) => first.get(ref)!));
+    return refs.flatMap((ref) => {
+      const own = placeFor(first.get(ref)!, start, places);
+      return own ? { ref, where: own, from: id } : [];
+    });
   });
+}
+
+/**
+ * Of several places in a text that of the part named at `index`: the next one, or the one before where the text begins
+ * with a place, as "Left edge: J1; right edge: J2" does.
+ */
+function placeFor<Where>(index: number, start: number, places: readonly { index: number; where: Where }[]) {
+  const all = unique(places.map(({ where }) => where));
+  if (all.length < 2) return all[0];
+  const isAfter = start < places[0]!.index;
+  return (isAfter ? places.find((each) => each.index > index) : places.findLast((each) => each.index < index))?.where;
 }
