@@ -40,10 +40,11 @@ const parts = (inGap: string) =>
 
 test("an agent is told how far a part has to give way, once the router has found ways with it there", async () => {
   const { signal } = new AbortController();
-  const given = async (ref: string, anchors: LayoutRecord["anchors"] = [], until = Number.POSITIVE_INFINITY) => {
+  const plan = { anchors: [], edges: [] };
+  const given = async (ref: string, more: Partial<LayoutRecord> = {}, until = Number.POSITIVE_INFINITY) => {
     const result = drawn(parts(ref), ["A"]);
     expect(result.failed).toMatchObject([{ net: "A", without: [ref] }]);
-    return givingFor({ result }, settings, { anchors }, tools, signal, { until });
+    return givingFor({ result }, settings, { ...plan, ...more }, tools, signal, { until });
   };
   const { giving } = await given("C1");
   expect(giving).toMatchObject({ nets: ["A", "B"], left: [], open: 0, moves: [{ ref: "C1" }] });
@@ -54,14 +55,7 @@ test("an agent is told how far a part has to give way, once the router has found
   );
   const result = drawn(parts("C1"), ["A"]);
   const failed = result.failed.map((each) => ({ ...each, without: ["C1", "R9"] }));
-  const { giving: one } = await givingFor(
-    { result: { ...result, failed } },
-    settings,
-    { anchors: [] },
-    tools,
-    signal,
-    {},
-  );
+  const { giving: one } = await givingFor({ result: { ...result, failed } }, settings, plan, tools, signal, {});
   expect(
     one!.moves.map(({ ref }) => ref),
     "without what may stay where it stands",
@@ -75,11 +69,10 @@ test("an agent is told how far a part has to give way, once the router has found
     ),
     ["A"],
   );
-  const { giving: through } = await givingFor({ result: joining }, settings, { anchors: [] }, tools, signal, {});
+  const { giving: through } = await givingFor({ result: joining }, settings, plan, tools, signal, {});
   expect(through).toMatchObject({ nets: ["A", "B"], open: 0 });
   const anchored = [{ ref: "C1", position: { at: [5, 0] } }] as unknown as LayoutRecord["anchors"];
-  expect([await given("C1", anchored), await given("C1", [], Date.now() - 1)]).toEqual([
-    { inVain: [] },
-    { inVain: [] },
-  ]);
+  const fixed = [{ id: "C1", edge: null, fixed: { at: [5, 0] } }] as unknown as LayoutRecord["edges"];
+  for (const more of [{ anchors: anchored }, { edges: fixed }]) expect(await given("C1", more)).toEqual({ inVain: [] });
+  expect(await given("C1", {}, Date.now() - 1)).toEqual({ inVain: [] });
 });

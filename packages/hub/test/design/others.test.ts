@@ -554,11 +554,11 @@ test("an agent is told to move or change only the end that is shut in, and by wh
   const others = [4, 6, 8].map((y): [string, string] => ["GND", `0 ${y}`]);
   const chip = part("U1", "0 0", ["B", "0 0", 1, gpio], ["B", "0 2"], ...others);
   const board = boardOf(chip, part("R1", "9 0", ["B", "0 0"]));
-  const told = (from: string, shut?: string, room?: Parameters<typeof closedNote>[4]) => {
+  const told = (from: string, shut?: string, room?: Parameters<typeof closedNote>[4], pinned = new Set<string>()) => {
     const link = { ...failed[0]!, from, to: "R1.1", ...(shut && { shut: [{ pin: shut, by: ["A", "C"] }] }) };
     const result = { failed: [link], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [], board };
     const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
-    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2), room);
+    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2), room, { pinned });
   };
   const no = "Other tracks leave B no way:";
   expect(["U1.1", "U1.2", "R1.1"].map((pin) => told(pin === "U1.2" ? pin : "U1.1", pin))).toEqual([
@@ -567,6 +567,7 @@ test("an agent is told to move or change only the end that is shut in, and by wh
     `R1.1 is shut in by tracks of A, C. ${no} move R1.`,
   ]);
   expect(told("U1.2")).toBe(`${no} move R1.`);
+  expect(told("U1.2", undefined, undefined, new Set(["R1"]))).toBe(`${no} move what is in their way.`);
   const room = { freed: [{ by: "A", nets: ["B"] }], left: [] };
   expect(told("U1.1", "U1.1", room), "which the call opens").toMatch(/^A’s tracks take the room of B\. The router has/);
 });

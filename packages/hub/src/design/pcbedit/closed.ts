@@ -190,6 +190,8 @@ interface Tried {
   anew?: Anew | undefined;
   /** The parts that were tried elsewhere, and still left no way. */
   inVain?: readonly string[] | undefined;
+  /** The parts that the plan keeps where they are. */
+  pinned?: ReadonlySet<string>;
 }
 
 /** How an agent gets those connections drawn that others' tracks close off; null where none are. */
@@ -199,12 +201,15 @@ export function closedNote(
   { result, moved, tried, cuts, parted = [], isCutShort }: Omit<Best, "fault" | "gone" | "inVain">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
-  { swap, anew, inVain = [] }: Tried = {},
+  { swap, anew, inVain = [], pinned }: Tried = {},
 ): string | null {
   const { board } = result;
   const closed = closedIn(result);
   if (closed.length === 0) return null;
-  const barring = unique(closed.flatMap(({ without = [] }) => without)).filter((ref) => !inVain.includes(ref));
+  const mayMove = (ref: string) => !pinned?.has(ref) && !board.footprint(ref)?.locked;
+  const barring = unique(closed.flatMap(({ without = [] }) => without)).filter(
+    (ref) => !inVain.includes(ref) && mayMove(ref),
+  );
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   const bound = closed.filter((link) => !hasChoice(board, link, settings));
@@ -218,7 +223,7 @@ export function closedNote(
   const atEnds = bound.flatMap(
     (link) =>
       partsOf(link)
-        .filter((ref) => isSmall(ref) && isFreed(link)(ref))
+        .filter((ref) => isSmall(ref) && mayMove(ref) && isFreed(link)(ref))
         .sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
   );
   const toMove = unique([...barring, ...atEnds]);

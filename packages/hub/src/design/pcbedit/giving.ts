@@ -8,6 +8,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { allOf } from "@gavrovesk/protocol/text";
+import { plannedPins } from "../../layout/checks/floor.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { type Spot, withPart } from "../../layout/place/trial.js";
 import { FEW_PADS, placesNear } from "../../layout/place/walled.js";
@@ -53,7 +54,7 @@ const MOST_PARTS = 3;
 export async function givingFor(
   { result }: Pick<Best, "result">,
   settings: CopperSettings,
-  layout: Pick<LayoutRecord, "anchors">,
+  layout: Pick<LayoutRecord, "anchors" | "edges">,
   tools: GivingTools,
   signal: AbortSignal,
   limit: Pick<RouteStepSpec, "until">,
@@ -71,11 +72,11 @@ export async function givingFor(
 async function elsewhere(
   { board, failed }: WholeStep,
   settings: CopperSettings,
-  { anchors }: Pick<LayoutRecord, "anchors">,
+  { anchors, edges }: Pick<LayoutRecord, "anchors" | "edges">,
   tools: GivingTools,
   { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Found> {
-  const planned = anchors.flatMap(({ ref, position }) => (position ? ref : []));
+  const planned = [...anchors.flatMap(({ ref, position }) => (position ? ref : [])), ...plannedPins({ edges })];
   const mayMove = (ref: string) => {
     const part = board.footprint(ref);
     return part !== undefined && !part.locked && part.pads.length <= FEW_PADS && !planned.includes(ref);

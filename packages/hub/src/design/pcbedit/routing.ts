@@ -26,6 +26,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { bypassNote, bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
+import { plannedPins } from "../../layout/checks/floor.js";
 import { farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
@@ -314,8 +315,12 @@ async function draw(
     coarse ??
       (aside?.giving
         ? givingNote(aside.giving, spec)
-        : (closedNote(board, spec, best, settings, room, { swap, anew, inVain: aside?.inVain }) ??
-          (best.isCutShort ? cutShort(step, result) : null))),
+        : (closedNote(board, spec, best, settings, room, {
+            swap,
+            anew,
+            inVain: aside?.inVain,
+            pinned: plannedPins(layout),
+          }) ?? (best.isCutShort ? cutShort(step, result) : null))),
     best.fault,
     ...singly,
     untried,

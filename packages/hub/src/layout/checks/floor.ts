@@ -176,7 +176,7 @@ export function regionAreas(board: BoardFile, model: BoardModel, layout: LayoutR
 }
 
 /** The parts that the plan fixes for fit, or gives a side of the board. */
-export const plannedPins = ({ edges }: LayoutRecord): Set<string> =>
+export const plannedPins = ({ edges }: Pick<LayoutRecord, "edges">): Set<string> =>
   new Set(edges.flatMap(({ id, fixed, edge }) => (fixed || edge ? id : [])));
 
 /** The parts that stay where they are: those, the locked ones, and the ones that somebody has put at an edge. */
