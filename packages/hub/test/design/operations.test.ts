@@ -297,6 +297,7 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
     '{id: "C1", edge: null, reason}',
     '{id: "C1", reason}',
   ]);
+  expect(await toRecord(again, [{ id: "C1", edge: null, reason: "Beside the lid" }])).toBe("C1 stands there already");
   // Of a block, only the tracks of what moves go.
   const block = (...ops: PcbOp[]) => ops.map((op) => ({ ...op, tracks: "remove", arranged: true }) as PcbOp);
   expect(await tracksAfter(...block(...ops))).toEqual([["A", "B"], []]);

@@ -494,9 +494,10 @@ const leadingTo = (board: BoardFile, refs: readonly string[]): ReadonlySet<strin
  */
 const standing = ([ref]: readonly string[], op: PcbOp, { edges }: EditJob["layout"]): string => {
   const there = `${ref} stands there already`;
-  if (!("reason" in op) || !op.reason) return there;
+  const recorded = edges.find(({ id }) => id === ref);
+  if (!("reason" in op) || !op.reason || recorded?.reason === op.reason) return there;
   const place = op.op === "edge" ? `kind, edge: "${op.edge}", ` : "edge: null, ";
-  const item = `{id: "${ref}", ${edges.some(({ id }) => id === ref) ? "" : place}reason}`;
+  const item = `{id: "${ref}", ${recorded ? "" : place}reason}`;
   return `${there}; to have it stay there for your reason, record that: layout_edit edge ${item}`;
 };
 
