@@ -123,7 +123,15 @@ export async function restore(
       if (!result.ok) return result;
       await compareRestored(hub, projectId, result);
       const errors = await errorsAgain(hub, projectId, result);
-      return { ...result, ...(errors.length > 0 && { errors }), ...(kicad !== null && { kicad, reload }) };
+      const isAsIn = async (version: string) =>
+        (await history.treeOf(version)) === (await history.treeOf(result.after ?? null));
+      const hadErrors = errors.length > 0 && ((await isAsIn(to)) || (await isAsIn(change.to)));
+      return {
+        ...result,
+        ...(errors.length > 0 && { errors }),
+        ...(hadErrors && { hadErrors }),
+        ...(kicad !== null && { kicad, reload }),
+      };
     },
     request.undo ? "an Undo" : request.after === undefined ? "a restore" : "a Redo",
   );

@@ -25,6 +25,7 @@ it("tells the errors of ERC and DRC that come back with a change", async () => {
       expect.stringMatching(/^Pin not connected · .*R9/),
       expect.stringMatching(/^Courtyards overlap · .*P4/),
     ]),
+    hadErrors: true,
   });
 });
 
@@ -88,7 +89,7 @@ it("tells an error of the person's own that comes back with the Undo of a reply 
   expect(undone).toMatchObject(overlaps);
   if (!undone.ok) throw new Error("Not undone.");
   expect(await hub.restore(projectId, to)).not.toHaveProperty("errors");
-  expect(await hub.restore(projectId, undone.after!)).toMatchObject(overlaps);
+  expect(await hub.restore(projectId, undone.after!)).toMatchObject({ ...overlaps, hadErrors: true });
 });
 
 it("says which parts stay on the board as the schematic has them, where the rest of a sync is undone", async () => {

@@ -89,7 +89,9 @@ it("tells of a label that an Undo would leave connected to nothing, before it is
     /^Not undone. The schematic would have 1 ERC error: Label .*'GND' at 25.4, 17.78$/,
   );
   await expect(undo()).rejects.toMatchObject({ code: "faults", message });
-  expect(await undo(true)).toMatchObject({ errors: [expect.stringMatching(/^Label .*'GND'$/)] });
+  const left = await undo(true);
+  expect(left).toMatchObject({ errors: [expect.stringMatching(/^Label .*'GND'$/)] });
+  expect(left).not.toHaveProperty("hadErrors");
 });
 
 /** The person has the amplifier's sheet stand in the design a third time, its parts numbered from 401. */

@@ -124,6 +124,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       stranded = [],
       fullLists = [],
       errors = [],
+      hadErrors,
       opened = [],
       isPart,
     } = answer;
@@ -143,8 +144,9 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),
       opened.length > 0 && openedText(opened),
-      // Neither "back", as one may come up that no version had, nor "more": others may have gone.
-      errors.length > 0 && plural(errors.length, "new KiCad error"),
+      // Where others have gone on, one may come up that no version had. Never "more": others may have gone.
+      errors.length > 0 &&
+        (hadErrors ? `${plural(errors.length, "KiCad error")} back` : plural(errors.length, "new KiCad error")),
       listed("DRC list full: ", fullLists),
       isPart && "DRC looked only around it",
     ];
