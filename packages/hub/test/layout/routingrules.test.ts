@@ -660,7 +660,8 @@ describe("The rules on routed copper", () => {
     [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
     [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5, 0."],
     [613, "the same under a controlled pair, as LW-602 tells", [USB], [OUTLINE, STACKUP, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0"), track("DN", "5 0.42", "30 0.42")]],
-    [613, "across the slit between two planes", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.2, 80), filled("+5V", "In1.Cu", "", 5.3, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.5, 9."],
+    [613, "across the slit between two planes", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.2, 80), filled("+5V", "In1.Cu", "", 5.3, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.23, 9."],
+    [613, "across the slit that another track leaves in the plane", [pair], [OUTLINE, filled("GND", "In1.Cu", "", -10, -10, 5.05, 80), filled("GND", "In1.Cu", "", 5.45, -10, 60, 80), track("DP", "0 9", "10 9")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5.07, 9."],
     [613, "no plane next to it", [pair], [OUTLINE, track("DP", "0 0", "8 0")], "skipped: No plane next to F.Cu."],
     [613, "no classes", [], FEED, "skipped: No class table yet, and most rules on tracks and vias wait for one: an agent can adopt Vesk’s proposal."],
   ])("LW-%i: %s", (number, _, classes, items, ...expected) => {

@@ -28,6 +28,7 @@ import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
+  along,
   BARE,
   copperOf,
   isFast,
@@ -45,6 +46,9 @@ import { isPlane, type Plane, referenceLayers, referencesOf } from "./planes.js"
 
 // In mm.
 const STEP = 0.5;
+/** In a gap of a plane, which has at most so many of them besides. */
+const GAP_STEP = 0.05;
+const MOST_IN_GAP = 20;
 /** A shorter piece is a jog, not a line. */
 const SHORTEST = 0.3;
 const PAD_MARGIN = 0.2;
@@ -450,13 +454,13 @@ interface Beside {
 }
 
 /** The first place along some tracks that is close to an edge, else the first beside one. */
-function firstAt<Over extends { seg: Seg }>(
+function firstAt<Over extends { seg: Seg; plane: Plane }>(
   all: readonly Over[],
   judge: (over: Over, point: Point, before: Point | undefined) => Beside | null,
 ): Beside | undefined {
   let first: Beside | undefined;
   for (const over of all) {
-    const points = samples(over.seg, STEP);
+    const points = pointsOver(over);
     for (const [i, point] of points.entries()) {
       const place = judge(over, point, points[i - 1]);
       if (place?.isClose) return place;
@@ -464,6 +468,22 @@ function firstAt<Over extends { seg: Seg }>(
     }
   }
   return first;
+}
+
+/** Points along a track, closer together where its plane has a gap: the slit that another track leaves there is narrow. */
+function pointsOver({ seg, plane }: { seg: Seg; plane: Plane }): Point[] {
+  const { a, b, length } = seg;
+  const edges = plane.edgesUnder(a, [(b[0] - a[0]) / length, (b[1] - a[1]) / length], length);
+  const inGaps = [...edges, length].flatMap((to, i) => {
+    const from = edges[i - 1] ?? 0;
+    const at = (share: number) => along(seg, (from + share * (to - from)) / length);
+    // A plane's outline leads into its holes and back on one line.
+    if (to - from < GAP_STEP || plane.holds(at(0.5))) return [];
+    const n = Math.min(MOST_IN_GAP, Math.ceil((to - from) / GAP_STEP));
+    return Array.from({ length: n }, (_, k) => at((k + 0.5) / n));
+  });
+  const points = samples(seg, STEP);
+  return inGaps.length > 0 ? [...points, ...inGaps].sort((p, q) => distance(a, p) - distance(a, q)) : points;
 }
 
 /** How far two neighbouring copper layers are apart, in mm; infinite on a board without a stackup. */

@@ -61,6 +61,8 @@ export interface Plane {
   edgeFrom(point: Point, reach: number): number;
   /** The same along a unit direction only. */
   edgeAlong(point: Point, direction: Point, reach: number): number;
+  /** How far all edges of the copper are that a straight track of some length crosses, the nearest first. */
+  edgesUnder(point: Point, direction: Point, length: number): number[];
 }
 
 /** Looks up each layer's plane of the nets that count; null where they fill nothing. */
@@ -113,6 +115,16 @@ function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]):
     edgeAlong(point, [ux, uy], reach) {
       const way = boxOf([point, [point[0] + ux * reach, point[1] + uy * reach]]);
       return nearest(way, reach, (a, b) => rayToEdge(point, [ux, uy], reach, a, b));
+    },
+    edgesUnder(point, [ux, uy], length) {
+      const way = boxOf([point, [point[0] + ux * length, point[1] + uy * length]]);
+      const met = new Set<number>();
+      const meet = (a: Point, b: Point) => {
+        met.add(rayToEdge(point, [ux, uy], length, a, b));
+        return false;
+      };
+      for (const { polygon, box } of fills) if (boxesMeet(box, way)) someEdge(polygon, way, meet);
+      return [...met].filter(Number.isFinite).sort((a, b) => a - b);
     },
   };
 }
