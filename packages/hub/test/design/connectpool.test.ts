@@ -200,6 +200,14 @@ describe("The routing plan", () => {
     ]);
   });
 
+  it("draws a converter's switch node before the wide tracks that would wall it in", () => {
+    const pads = ["SW", "OUT", "IN"].map((net, i): [string, string] => [net, `${i} 0`]);
+    const file = boardOf(edge, part("U1", "0 0", ...pads), part("L1", "9 0", ...pads));
+    const rows = [row("load", "high-current", ["OUT"]), row("node", "switching", ["SW"])];
+    const steps = proposePlan(planned([...rows, row("mains", "high-voltage", ["IN"])]), file);
+    expect(steps.map(({ title }) => title)).toEqual(["High voltage IN", "Switching U1", "High current OUT"]);
+  });
+
   it("joins a chip's pins to their own capacitors before the rails' vias wall them in", () => {
     const pads: [string, string][] = ["DEC", "VCC", "S1"].map((net, i) => [net, `${i} 0`]);
     const caps = ["DEC", "VCC"].map((net, i) => part(`C${i}`, `${i} 3`, [net, "0 0"]));

@@ -191,14 +191,17 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     reason: "Fast clocks: short, ground on both sides.",
   });
 
-  for (const row of rowsOf("high-current", "high-voltage")) {
-    const what = row.kind === "high-voltage" ? "High voltage" : "High current";
-    const amps = row.current ? `: ${row.current} A` : "";
-    const reason = `${row.id}${amps}; width from current, pours or wide tracks, via arrays sized by current.`;
-    for (const net of routable(row.nets))
-      add({ kind: "high-current", title: `${what} ${net}`, nets: [net], row, reason });
-  }
+  const wide = (kind: ClassKind, what: string) => {
+    for (const row of rowsOf(kind)) {
+      const amps = row.current ? `: ${row.current} A` : "";
+      const reason = `${row.id}${amps}; width from current, pours or wide tracks, via arrays sized by current.`;
+      for (const net of routable(row.nets))
+        add({ kind: "high-current", title: `${what} ${net}`, nets: [net], row, reason });
+    }
+  };
+  wide("high-voltage", "High voltage");
 
+  // Before other wide tracks, which would wall it in: round those it would lead through the ground below its hot loop.
   const switching = sortedNames(routable(netsOf("switching")));
   for (const [ref, nets] of grouped(switching, (net) => partsOn(net).find(isIc) ?? partsOn(net)[0])) {
     const feedback = netsOf("analog").filter(
@@ -212,6 +215,8 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
       reason: `${ref}'s switch node and hot loop as short wide copper; its feedback routed away from the switch node.`,
     });
   }
+
+  wide("high-current", "High current");
 
   const power = new Set(netsOf("power"));
   const grounds = new Set(netsOf("ground"));
