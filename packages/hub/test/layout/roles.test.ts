@@ -606,6 +606,20 @@ describe("what parts are for", () => {
     expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 U3", "C4 U3", "C5 U4", "C6 U5"]);
   });
 
+  it("tells beside which chip a capacitor is drawn that another gets, as it has none", () => {
+    const nets = { "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in C1.1 C2.1", GND: "C1.2 C2.2" };
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } }));
+    const drawn = Object.entries({ U1: 0, C1: 8, C2: 16, U2: 40 }).map(([ref, x]): [string, SchematicPlace[]] => [
+      ref,
+      [{ sheet: "a#", at: [x, 0], pins: new Map() }],
+    ]);
+    const told = passiveRoles(t, undefined, new Map(drawn)).map(({ beside, lender }) => [beside, lender]);
+    expect(told).toEqual([
+      ["U1", undefined],
+      ["U2", "U1"],
+    ]);
+  });
+
   it("leaves a converter the capacitors of its row, and gives none away for a part that ends another row", () => {
     const nets = {
       "+3V0": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VDD:power_in R1.1 C1.1 C2.1 C3.1 C4.1",

@@ -18,7 +18,16 @@ import type { Isolation } from "./barrier.js";
 import type { Expanded } from "./expansion.js";
 import { guardOps } from "./guards.js";
 import { hotLoopOf } from "./hotloop.js";
-import { alongNotes, calledNotes, homelessNotes, refsOf, routedNotes, stay, stayingNotes } from "./notes.js";
+import {
+  alongNotes,
+  calledNotes,
+  givenNotes,
+  homelessNotes,
+  refsOf,
+  routedNotes,
+  stay,
+  stayingNotes,
+} from "./notes.js";
 import { placeAll } from "./order.js";
 import { bestPlan } from "./plans.js";
 import { type LaidCores, type Placed, Progress, type Site } from "./progress.js";
@@ -78,6 +87,7 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
     ops: [...recorded, ...turns, ...flips, ...guards, ...ops],
     notes: [
       ...notes,
+      ...givenNotes(known.roles, [...waiting]),
       ...alongNotes(along),
       ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)),
       ...routedNotes(routed),

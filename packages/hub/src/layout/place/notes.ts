@@ -1,6 +1,7 @@
 // What the answer to placing a block says of the parts that stay where they are, or that have no room.
 
 import { firstFew } from "@gavrovesk/protocol/text";
+import type { PassiveRole } from "../roles.js";
 
 export const lentNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
@@ -8,6 +9,14 @@ export const lentNotes = (refs: readonly string[]): string[] =>
         `${refs.join(", ")} ${stay(refs)}, beside another block's part that needs ${refs.length > 1 ? "them" : "it"}; also: [refs] has them placed here.`,
       ]
     : [];
+
+/** Of capacitors that are placed at another chip than the one that they are drawn beside. */
+export const givenNotes = (roles: readonly PassiveRole[], refs: readonly string[]): string[] =>
+  roles.flatMap(({ ref, net, beside, lender }) =>
+    refs.includes(ref) && beside && lender
+      ? `${ref} is drawn beside ${lender}, but goes to ${beside}, which has no capacitor of its own on ${net}: draw one beside it.`
+      : [],
+  );
 
 export const refsOf = (ops: readonly { ref: string }[]) => ops.map(({ ref }) => ref);
 

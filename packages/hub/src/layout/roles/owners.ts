@@ -25,6 +25,8 @@ export interface Owner {
   isSource: boolean;
   /** Itself, or the chip that switches the coil. */
   chip: string;
+  /** The one that a capacitor is drawn beside which this one gets, as it has none of its own. */
+  lender?: string;
 }
 
 /** The converters' switch pins by their nets, and what leads on from there. */
@@ -272,15 +274,20 @@ function dealtOut(
     const hasEqual = [...dealt].some(([other, each]) => each === from && areEqual(t, other, cap));
     return isBulk(t, cap) && (isConverter(from) ? hasEqual : !hasEqual && away(to, cap).seeming >= FAR);
   };
+  const lenders = new Map<string, string>();
   for (const owner of owners.filter((each) => !has(each))) {
     const farther = (cap: string) => away(owner, cap).seeming - away(dealt.get(cap)!, cap).seeming;
     const spare = [...dealt].flatMap(([cap, from]) =>
       suits(owner, cap) && farther(cap) <= GIVEN && has(from, cap) && !isKept(cap, from, owner) ? cap : [],
     );
     const cap = greatest(spare, (each) => -farther(each));
-    if (cap !== undefined) dealt.set(cap, owner);
+    if (cap === undefined) continue;
+    const from = dealt.get(cap)!;
+    if (away(from, cap).seeming < Math.min(FAR, away(owner, cap).seeming)) lenders.set(cap, from.ref);
+    dealt.set(cap, owner);
   }
   followBanks(t, dealt, away, places);
+  for (const [cap, lender] of lenders) dealt.set(cap, { ...dealt.get(cap)!, lender });
   return dealt;
 }
 

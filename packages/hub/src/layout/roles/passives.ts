@@ -56,6 +56,8 @@ export interface PassiveRole {
   planned?: boolean;
   /** The part that it is drawn beside, where that has several pins to serve. */
   beside?: string;
+  /** The part that it is drawn beside where another one, which has none of its own, gets it. */
+  lender?: string;
   net: string | null;
   why: string;
 }
@@ -255,8 +257,12 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
       const output = steadied(circuit, part, other);
       if (output) return serving("decoupling", output, `keeps ${output.ref} stable`);
-      const beside = circuit.ownersOn(other).get(part.ref)?.ref;
-      return { ...onNet("decoupling", other, `between ${other} and ground`), ...(beside && { beside }) };
+      const { ref: beside, lender } = circuit.ownersOn(other).get(part.ref) ?? {};
+      return {
+        ...onNet("decoupling", other, `between ${other} and ground`),
+        ...(beside && { beside }),
+        ...(lender && { lender }),
+      };
     }
     const served = bulkPin(circuit, part, other);
     return served
