@@ -579,6 +579,25 @@ describe("Placement", () => {
     expect(said(512)).toEqual([expect.stringMatching(/^info R1: R1 \(series\) is 34\.\d mm from U2 [AB]\.$/)]);
   });
 
+  it("tells of a filter in a radio's line that stands back to front, past the parts between, until it is drawn", () => {
+    const netlist = netlistOf(
+      { RFO: "U1.1:RFO U2.1", TX: "U2.2 C1.1", SW: "C1.2 U3.1:RF1", ANT: "U3.2:RFC AE1.1" },
+      { U2: { lib: "RF_Filter:F" }, C1: { value: "47p" }, AE1: { footprint: "RF_Antenna:A" } },
+    );
+    const told = (way: 1 | -1, ...more: string[]) => {
+      const parts = [part("U1", "5 20", ["RFO", "0 0"]), part("C1", "17 25", ["TX", "0 0"], ["SW", "1 0"])];
+      const filter = part("U2", "15 20", ["RFO", `${-2 * way} 0`], ["TX", `${2 * way} 0`]);
+      const board = boardOf(OUTLINE, ...parts, filter, part("U3", "30 20", ["SW", "0 0"], ["ANT", "2 0"]), ...more);
+      return check("placement", { netlist, board }).said(512);
+    };
+    expect(told(1)).toEqual([]);
+    expect(told(-1)).toEqual([
+      'warning U2 side: U2 turns its back on U1 and U3: RFO, TX would have to go round it. Turn it by 180°. Call pcb_edit with place {ref: "U2", at: [15, 20], rotation: 180, reason}.',
+    ]);
+    const drawn = [track("RFO", "17 20", "5 20"), track("TX", "13 20", "17 25"), track("SW", "18 25", "30 20")];
+    expect(told(-1, ...drawn)).toEqual([]);
+  });
+
   it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {
     const netlist = netlistOf({
       SDA: "U1.1:P1:bidirectional U2.1:SDA:bidirectional R1.1",

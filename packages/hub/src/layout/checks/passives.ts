@@ -461,6 +461,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
       const across = fartherPin(scene, ref, pins);
       if (across && across.d > max)
         out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(scene, across.pin)}.`, {
+          severity: "info",
           at: across.at,
           off: across.d,
         });
@@ -471,12 +472,13 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     if (d <= max) continue;
     if (end)
       out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
+        severity: "info",
         at,
         off: d,
       });
     else {
       const text = `${ref} (${role}) is ${tenths(d)} from ${pinText(scene, anchor)}.`;
-      out.hit("LW-512", ref, text, { at: near.at, off: d });
+      out.hit("LW-512", ref, text, { severity: "info", at: near.at, off: d });
     }
   }
 }

@@ -18,6 +18,7 @@ import { insetsOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
+import { facingAway } from "./facing.js";
 import { edgePartsOf } from "./floor.js";
 import { groundVias, hotLoopReturns } from "./grounds.js";
 import { checkPassives, pinsWithCapacitor } from "./passives.js";
@@ -76,6 +77,7 @@ function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, propos
     allOnBoard(out, board, placed);
   }
   checkPassives(out, board, placed, layout);
+  facingAway(out, board, placed);
   groundVias(out, board, placed);
   hotLoopReturns(out, board, placed);
   oneSide(out, board, placed, layout);

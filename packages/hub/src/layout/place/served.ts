@@ -3,6 +3,7 @@
 
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { facingAway } from "../checks/facing.js";
 import { radiosAside } from "../checks/feeds.js";
 import { placedAnew } from "../checks/floor.js";
 import { checkPassives } from "../checks/passives.js";
@@ -53,7 +54,10 @@ export function farFromPins(
     RULES.has(rule) && severity !== "info" && (rule !== "LW-506" || isOne(target));
   const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
   const across = hits.filter((hit) => hit.rule === "LW-508" && isOne(hit.target) && !waiverOf(hit));
-  const aside = judged((out) => radiosAside(out, board, known, placedAnew(facts, layout, proposal))).hits;
+  const aside = judged((out) => {
+    radiosAside(out, board, known, placedAnew(facts, layout, proposal));
+    facingAway(out, board, known);
+  }).hits;
   return [
     ...aside.flatMap((hit) => (isOne(hit.on ?? "") && !waiverOf(hit) ? toAgent(hit) : [])),
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
