@@ -177,6 +177,19 @@ describe("a floorplan", () => {
     expect(lacksFor(fromBox(regions.find(({ id }) => id === "radio")!.box), feed)).toEqual([]);
   });
 
+  it("makes room for an antenna switch in front of its antenna, though its few parts need less", () => {
+    const small = { at: [0, 99] as [number, number], box: box(0, 99, 4, 4), onBoard: false };
+    const parts = new Map<string, typeof small | ReturnType<typeof standing>>([
+      ["jack1", standing(59, 20)],
+      ...["switch1", "switch2", "switch3"].map((ref) => [ref, small] as const),
+    ]);
+    const feed = { to: "jack1", at: [59, 20] as [number, number], length: 12, reach: [5, 5] as const };
+    const blocks = [block("switch", 3, { kind: "rf" }), block("jack", 1)];
+    const more = { parts, feeds: new Map([["switch1", feed]]), edgeParts: new Set(["jack1"]) };
+    const { regions } = plan(60, 40, { blocks, links: [link("switch", "jack", 8)] }, more);
+    expect(lacksFor(fromBox(regions[0]!.box), feed)).toEqual([]);
+  });
+
   it("gives a region more of an empty stretch beside it, but leaves the others their channel", () => {
     const outline = box(0, 0, 60, 30);
     const floor = { usable: outline, chords: edgesOf(outline), edge: 1, gap: 2 };

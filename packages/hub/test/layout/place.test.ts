@@ -1356,44 +1356,68 @@ it("turns a radio's chip so that its balun's lines lead to their switch, whateve
   expect(ops.find(({ ref }) => ref === "U1")).toMatchObject({ rotation: 180 });
 });
 
-it("stands a balun behind a radio's switch at its chip after the supply's capacitor, off the transmitter's pin", () => {
+it("leaves a radio's balun its place before the chip in a region that has none for other small parts", () => {
   const netlist = netlistOf(
     {
-      ANT: "AE1.1 U2.5",
-      TX: "U2.3 U1.3:RFO",
-      RX: "U2.1 T1.1",
-      "RFI+": "T1.4 U1.2:RFI_N",
-      "RFI-": "T1.3 U1.1:RFI_P",
-      BAT: "U1.4:PA1 R1.1 R2.1",
-      VBAT: "R1.2 J1.1",
-      VDD: "U1.5:VDD:power_in C1.1",
-      GND: "U1.6:GND:power_in U2.2:GND:power_in C1.2 R2.2 T1.2 J1.2",
+      ...{ RFI_P: "U1.1:RFI_P T1.1", RFI_N: "U1.2:RFI_N T1.2", RX: "T1.3 U2.3:RF1", ANT: "U2.5:RFC AE1.1" },
+      ...{ VDD: "U1.5:VDD:power_in C1.1", GND: "U1.8:GND:power_in AE1.2 C1.2" },
     },
-    {
-      AE1: { footprint: "RF_Antenna:A" },
-      C1: { value: "100n" },
-      T1: { lib: "Transformer:0868BM15C0001", footprint: "RF_Converter:Balun" },
-      U2: { lib: "RF_Switch:AS179-92LF" },
-    },
+    { C1: { value: "100n" }, AE1: { footprint: "RF_Antenna:A" }, T1: { lib: "RF_Converter:Balun" } },
   );
-  const design = factsOf({
-    netlist,
-    board: boardOf(
-      OUTLINE,
-      ...standing(
-        inARow(netlist, () => 0.8),
-        { AE1: "30 3" },
-      ),
-    ),
-  });
-  const { rows, model } = modelsOf(netlist);
-  const blocks = model.blocks.map(({ id }) => id);
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks })];
-  const { ops } = madeBy(blockOps(design, planOf({ regions }), rows, "r"));
-  const served = ops.filter(({ ref }) => ["C1", "T1", "R1"].includes(String(ref)));
-  expect(served.map(({ ref }) => ref)).toEqual(["C1", "T1", "R1"]);
-  expect(served[1]).toMatchObject({ anchor: "U1.1" });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "56 20", U2: "50 20" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [30, 13, 40, 27], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  const { board } = tryOut(design.board!, ops as unknown as SpotOp[], fromBox(regions[0]!.box), { avoid: [] });
+  const [chip, balun] = ["U1", "T1"].map((ref) => board.footprint(ref)!.pads.find(({ net }) => net === "RFI_P")!.at);
+  expect(balun![0]).toBeGreaterThan(chip![0] + 1);
 });
+
+it.each(["T1", "U3"])(
+  "stands a balun behind a radio's switch, called %s, at its chip after the supply's capacitor, off the transmitter's pin",
+  (balun) => {
+    const netlist = netlistOf(
+      {
+        ANT: "AE1.1 U2.5",
+        TX: "U2.3 U1.3:RFO",
+        RX: `U2.1 ${balun}.1`,
+        "RFI+": `${balun}.4 U1.2:RFI_N`,
+        "RFI-": `${balun}.3 U1.1:RFI_P`,
+        BAT: "U1.4:PA1 R1.1 R2.1",
+        VBAT: "R1.2 J1.1",
+        VDD: "U1.5:VDD:power_in C1.1",
+        GND: `U1.6:GND:power_in U2.2:GND:power_in C1.2 R2.2 ${balun}.2 J1.2`,
+      },
+      {
+        AE1: { footprint: "RF_Antenna:A" },
+        C1: { value: "100n" },
+        [balun]: { lib: "Transformer:0868BM15C0001", footprint: "RF_Converter:Balun" },
+        U2: { lib: "RF_Switch:AS179-92LF" },
+      },
+    );
+    const design = factsOf({
+      netlist,
+      board: boardOf(
+        OUTLINE,
+        ...standing(
+          inARow(netlist, () => 0.8),
+          { AE1: "30 3" },
+        ),
+      ),
+    });
+    const { rows, model } = modelsOf(netlist);
+    // An older plan may call U3 a block of its own.
+    const blocks = [...model.blocks.map(({ id }) => id), "u3"].slice(0, balun === "U3" ? undefined : -1);
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks })];
+    const { ops } = madeBy(blockOps(design, planOf({ regions }), rows, "r"));
+    const served = ops.filter(({ ref }) => ["C1", balun, "R1"].includes(String(ref)));
+    expect(served.map(({ ref }) => ref)).toEqual(["C1", balun, "R1"]);
+    expect(served[1]).toMatchObject({ anchor: "U1.1" });
+  },
+);
 
 it("keeps an antenna's feed short and straight, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);

@@ -1,6 +1,5 @@
 // What there is to say about each block: its kind, its anchor, its size and its nets.
 
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
@@ -38,7 +37,7 @@ const MCU_PINS = 32;
 const SMALL_MCU_PINS = 10;
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
-  const { t, roles, brief, kindOf, pinCount, isClamp, isConnector } = wiring;
+  const { t, roles, brief, kindOf, pinCount, isKeyChip, isConnector } = wiring;
   const candidates = new Set(anchorCandidates(t, roles).map(({ ref }) => ref));
   const chain = powerChain(t);
   const [entry] = chain;
@@ -55,7 +54,7 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     const loops = playing("bootstrap", "hot-loop");
     const loopNets = loops.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !t.rails.has(net));
     const quietNets = playing("feedback", "crystal-load").map(({ net }) => net);
-    const ics = refs.filter((ref) => isIc(ref) && !isClamp(ref));
+    const ics = refs.filter(isKeyChip);
     const anchor =
       greatest(ics, pinCount) ??
       refs.find((ref) => candidates.has(ref)) ??

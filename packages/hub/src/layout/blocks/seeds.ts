@@ -76,7 +76,7 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
   // What two chips share, of which one is fitted, goes to that.
   const rank = (ref: string) => (fitted.parts.has(ref) ? pinCount(ref) : 0);
-  for (const ref of [...free].filter((each) => isIc(each) && !wiring.isClamp(each)).sort((a, b) => rank(b) - rank(a)))
+  for (const ref of [...free].filter(wiring.isKeyChip).sort((a, b) => rank(b) - rank(a)))
     sowPart(ref, `${ref} and the parts that serve it`);
   // What drives a buzzer stands at it, and only one line leads there from the chip.
   for (const { refs } of hangingGroups(t)) {

@@ -7,7 +7,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { kindOn } from "../loads.js";
 import type { ClassRow } from "../model.js";
-import { CONNECTOR, isTvs } from "../roles/parts.js";
+import { CONNECTOR, isChip, isTvs } from "../roles/parts.js";
 import { partIs } from "../roles/topology.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 
@@ -31,8 +31,8 @@ export interface Wiring extends BlockInput {
   partsOn(net: string): readonly string[];
   kindOf(net: string): ClassKind;
   pinCount(ref: string): number;
-  /** What clamps a connector's line, or a supply: no chip that a block gathers round. */
-  isClamp(ref: string): boolean;
+  /** What a block gathers round: nothing that clamps a connector's line, or a supply. */
+  isKeyChip(ref: string): boolean;
   /** Unlike the test for passive roles, this takes in USB1 and does not look at the footprint. */
   isConnector(ref: string): boolean;
 }
@@ -51,7 +51,7 @@ export function wiringOf(input: BlockInput): Wiring {
     partsOn: (net) => parts.get(net) ?? [],
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
-    isClamp: (ref) => guards.has(ref) || partIs(t, ref, isTvs),
+    isKeyChip: (ref) => partIs(t, ref, (part) => isChip(part) && !isTvs(part)) && !guards.has(ref),
     isConnector: (ref) =>
       ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
   };

@@ -5,7 +5,6 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { isRfPart, isRfPin } from "../classify/names.js";
@@ -25,7 +24,8 @@ import { type LayoutRegion, regionName } from "../model.js";
 import { BEHIND, BESIDE } from "../place/laying.js";
 import { lineRow } from "../place/line.js";
 import { matchParts } from "../roles/match.js";
-import { linesOf, type NetPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
+import { isChip } from "../roles/parts.js";
+import { linesOf, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { boxTaken, padBox, sideOfPad } from "../slots.js";
 import { type PlacementFacts, stands } from "./placed.js";
@@ -61,22 +61,24 @@ export interface PlacedAnew {
 
 /** To the antennas and sockets on the board. */
 export function radioFeeds(board: BoardFile, t: NetTopology): RadioFeed[] {
-  return [...t.pinsOf.keys()].filter(isIc).flatMap((chip): RadioFeed[] => {
-    const part = partsOf(board).get(chip);
-    const own = part && boxTaken(board, part);
-    const line = own && (matchedLine(board, t, chip) ?? directLine(t, part));
-    const to = line && t.on(line.net).find(({ ref }) => ref !== chip && !line.match.has(ref));
-    const at = to && padNamed(partsOf(board).get(to.ref), to.pin)?.at;
-    if (!at) return [];
-    const { pin, net, end, boxes } = line;
-    const side = sideOfPad(part, padNamed(part, pin)!);
-    const length = sizeOf(boxOf([own, ...boxes].flatMap(boxCorners)))[OUTWARDS[side][0] === 0 ? 1 : 0];
-    const insets = insetsOf(boxOf([end]), own);
-    const [left, right] = FLANKS[side];
-    const reach = [insets[left] + BESIDE + BEHIND, insets[right] + BESIDE + BEHIND] as const;
-    const lines = linesBehind(t, part, { pin, side, end });
-    return [{ chip, pin, net, side, end, to: to.ref, at, length, reach, lines }];
-  });
+  return [...t.pinsOf.keys()]
+    .filter((ref) => partIs(t, ref, isChip))
+    .flatMap((chip): RadioFeed[] => {
+      const part = partsOf(board).get(chip);
+      const own = part && boxTaken(board, part);
+      const line = own && (matchedLine(board, t, chip) ?? directLine(t, part));
+      const to = line && t.on(line.net).find(({ ref }) => ref !== chip && !line.match.has(ref));
+      const at = to && padNamed(partsOf(board).get(to.ref), to.pin)?.at;
+      if (!at) return [];
+      const { pin, net, end, boxes } = line;
+      const side = sideOfPad(part, padNamed(part, pin)!);
+      const length = sizeOf(boxOf([own, ...boxes].flatMap(boxCorners)))[OUTWARDS[side][0] === 0 ? 1 : 0];
+      const insets = insetsOf(boxOf([end]), own);
+      const [left, right] = FLANKS[side];
+      const reach = [insets[left] + BESIDE + BEHIND, insets[right] + BESIDE + BEHIND] as const;
+      const lines = linesBehind(t, part, { pin, side, end });
+      return [{ chip, pin, net, side, end, to: to.ref, at, length, reach, lines }];
+    });
 }
 
 function linesBehind(

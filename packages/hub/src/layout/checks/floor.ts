@@ -41,15 +41,21 @@ export function modelFrom(
 }
 
 /**
- * A block takes its function's name once the Brief gives that to its chip. Regions that still
- * call it by the chip hold it.
+ * A block takes its function's name once the Brief gives that to its chip. Regions that still call it by the chip hold
+ * it. What is another block's by now, as a filter is its radio's, leaves a region that has others.
  */
 export function withBlocksNow(layout: LayoutRecord, { blocks }: BoardModel): LayoutRecord {
   const ids = new Set(blocks.map(({ id }) => id));
   if (layout.regions.every((region) => region.blocks.every((id) => ids.has(id)))) return layout;
   const byChip = new Map(blocks.flatMap(({ id, anchor }) => (anchor ? [[blockSlug(anchor), id] as const] : [])));
+  const parts = new Set(blocks.flatMap(({ refs }) => refs.map(blockSlug)));
   const now = (id: string) => (ids.has(id) ? id : (byChip.get(id) ?? id));
-  return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
+  const heldNow = (held: readonly string[]) => {
+    const all = unique(held.map(now));
+    const left = all.filter((id) => ids.has(id) || !parts.has(id));
+    return left.length > 0 ? left : all;
+  };
+  return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: heldNow(each.blocks) })) };
 }
 
 export function placedAnew(facts: LayoutFacts, recorded: LayoutRecord, proposal: readonly ProposedClass[]): PlacedAnew {

@@ -147,7 +147,16 @@ function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
       return [width > height ? [span, deep] : [deep, span]];
     }),
   );
-  return [...new Map([...sizes, ...along].map((size) => [size.join(), size])).values()];
+  // An antenna switch stands in a row with its match, which is long beside the room that its few parts need.
+  const straight = sites.flatMap(({ feeds }) =>
+    feeds.flatMap(({ length }) => {
+      const long = Math.ceil(length);
+      return sizes.map(
+        ([width, height]): Size => (width < height ? [Math.max(width, long), height] : [width, Math.max(height, long)]),
+      );
+    }),
+  );
+  return [...new Map([...sizes, ...along, ...straight].map((size) => [size.join(), size])).values()];
 }
 
 /** The boxes of a size on the grid: row by row, and then column by column when asked. */

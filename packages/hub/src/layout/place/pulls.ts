@@ -3,6 +3,7 @@
 import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
+import { isRfPort } from "../classify/names.js";
 import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
 import { isBalun } from "../roles/parts.js";
@@ -58,7 +59,7 @@ export function hasPair(progress: Progress, pulls: readonly Pull[], ref: string)
 export function linesHere(progress: Progress, ref: string): PlaceInOp["pulls"] {
   const { t } = progress.shared;
   return pinsOfPart(t, ref).flatMap(({ pin, net }) => {
-    const others = t.isGround(net) || progress.isRail(net) || t.on(net).length > WIDE ? [] : t.on(net);
+    const others = progress.isRail(net) ? [] : pinsBeyond(progress, net, ref);
     const placed = others.filter(
       (other) => other.ref !== ref && progress.toPlace.has(other.ref) && progress.canAnchor(other),
     );
@@ -66,9 +67,10 @@ export function linesHere(progress: Progress, ref: string): PlaceInOp["pulls"] {
   });
 }
 
-/** The pins that a part's line leads to, those behind waiting parts with two pads and baluns among them. */
+/** The pins that a part's line leads to, also behind waiting parts with two pads, baluns and antenna switches. */
 function pinsBeyond(progress: Progress, line: string, from: string): NetPin[] {
   const { t } = progress.shared;
+  const isPort = ({ ref, node }: NetPin) => isRfPort(node, t.parts.get(ref));
   const nets = new Set([line]);
   const met: NetPin[] = [];
   for (const net of nets) {
@@ -77,7 +79,8 @@ function pinsBeyond(progress: Progress, line: string, from: string): NetPin[] {
       if (pin.ref === from) continue;
       met.push(pin);
       const pins = progress.waits(pin.ref) ? pinsOfPart(t, pin.ref) : [];
-      if (pins.length === 2 || partIs(t, pin.ref, isBalun)) for (const other of pins) nets.add(other.net);
+      const isPassed = pins.length === 2 || partIs(t, pin.ref, isBalun);
+      for (const other of pins) if (isPassed || (isPort(pin) && isPort(other))) nets.add(other.net);
     }
   }
   return met;

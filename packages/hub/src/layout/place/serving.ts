@@ -10,7 +10,7 @@ import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
 import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { isMatching, matchParts } from "../roles/match.js";
-import { isBalun, isCap, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
+import { isBalun, isCap, isChip, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
 import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -42,7 +42,7 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
   const atIcPin = (ref: string, fits: (pin: NetPin) => boolean) => {
     const pin = pinsOfPart(t, ref)
       .flatMap(({ net }) => t.on(net))
-      .find((other) => other.ref !== ref && isIc(other.ref) && fits(other));
+      .find((other) => other.ref !== ref && partIs(t, other.ref, isChip) && fits(other));
     if (pin) placePart(progress, ref, pin);
   };
   // a diode's value, 1N5819, reads like a capacitor's
@@ -245,7 +245,7 @@ function otherHalf(progress: Progress, { ref, role, net, anchor }: PassiveRole):
 function balancedPin(progress: Progress, balun: string): NetPin | undefined {
   const { t } = progress.shared;
   const lines = pinsOfPart(t, balun).filter(({ net }) => !t.isGround(net) && !isSupply(t, net));
-  const pins = lines.flatMap(({ net }) => t.on(net).filter(({ ref }) => isIc(ref)));
+  const pins = lines.flatMap(({ net }) => t.on(net).filter(({ ref }) => partIs(t, ref, isChip)));
   return greatest(pins, (pin) => {
     const others = pinsOfPart(t, pin.ref).filter(({ net }) => progress.isFeed(net));
     const at = progress.pointOf(pin);

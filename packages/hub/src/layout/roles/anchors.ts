@@ -1,9 +1,8 @@
 // The parts that a floorplan can be built round.
 
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isCrystal, isFuse, isInductor, isRelay, isReservoir, libraryText } from "./parts.js";
+import { isChip, isCrystal, isFuse, isInductor, isRelay, isReservoir, libraryText } from "./parts.js";
 import type { PassiveRole } from "./passives.js";
 import { isSwitchPin, type NetTopology, netsOf } from "./topology.js";
 
@@ -17,7 +16,7 @@ export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]):
   const hasHotLoop = roles.some(({ role }) => role === "hot-loop");
   const isSwitched = (ref: string) => netsOf(t, ref).some((net) => t.on(net).some((pin) => isSwitchPin(t, pin)));
   const whyOf = (part: NetlistPart) => {
-    if (isIc(part.ref)) return libraryText(part).includes("Module") ? "module" : "IC";
+    if (isChip(part)) return libraryText(part).includes("Module") ? "module" : "IC";
     if (isCrystal(part)) return "crystal or oscillator";
     if (isRelay(part)) return "relay";
     if (isFuse(part)) return "fuse";

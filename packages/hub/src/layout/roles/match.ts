@@ -15,7 +15,7 @@ import {
   isRfPin,
   isRfPort,
 } from "../classify/names.js";
-import { isBalun, isCap, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
+import { isBalun, isCap, isChip, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
 import { allFitted, isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
@@ -48,7 +48,7 @@ export const isAtBalun = ({ nodes }: Pick<NetlistNet, "nodes">, parts: ReadonlyM
  */
 export function balunNets(t: NetTopology): Map<string, { balun: string; chip: string }> {
   const isLine = (net: string) => !t.isGround(net) && !isSupply(t, net) && t.on(net).length <= MOST_PINS;
-  const chipOn = (net: string) => t.on(net).find(({ ref }) => isIc(ref) && !isBalun(t.parts.get(ref)!))?.ref;
+  const chipOn = (net: string) => t.on(net).find(({ ref }) => isChip(t.parts.get(ref)!))?.ref;
   const found = new Map<string, { balun: string; chip: string }>();
   for (const [balun, part] of t.parts) {
     if (!isBalun(part)) continue;
@@ -121,7 +121,7 @@ export const matchParts = once((t: NetTopology): ReadonlyMap<string, NetPin> => 
   const anchors = new Map<string, NetPin>();
   const row = [...lines].flatMap((net) => t.on(net).find((pin) => isAtChip(t, pin)) ?? []);
   for (const { ref } of row)
-    if (!isIc(ref)) for (const [part, pin] of balancedParts(t, ref, lines)) anchors.set(part, pin);
+    if (!isChip(t.parts.get(ref)!)) for (const [part, pin] of balancedParts(t, ref, lines)) anchors.set(part, pin);
   for (const pin of row)
     for (const { ref } of t.on(pin.net)) {
       const beyond = pinsOfPart(t, ref).find(({ net }) => net !== pin.net);
@@ -171,7 +171,7 @@ export function probePin(t: NetTopology, net: string): NetPin | undefined {
 
 /** A balun, after the parts between it and its chip, each with the pin that it stands at. */
 function balancedParts(t: NetTopology, balun: string, lines: ReadonlySet<string>): [ref: string, at: NetPin][] {
-  const chipOn = (net: string) => t.on(net).find(({ ref }) => isIc(ref));
+  const chipOn = (net: string) => t.on(net).find(({ ref }) => isChip(t.parts.get(ref)!));
   const sides = pinsOfPart(t, balun).filter(({ net }) => !t.isGround(net) && !isSupply(t, net) && !lines.has(net));
   const between = sides.flatMap(({ net }) =>
     t.on(net).flatMap((pin): { at: NetPin; pin: NetPin }[] => {

@@ -81,6 +81,9 @@ const MOTION = /^[^,;.]*\b(?:accelerometer|gyroscope|magnetometer)\b/i;
 /** Also a filter in an RF line, which ends its match just so. */
 export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter):/i.test(described(part));
 
+/** Unlike a balun or a filter in an RF line, which is often called U6 as well. */
+export const isChip = (part: Told): boolean => isIc(part.ref) && !isBalun(part);
+
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 

@@ -15,6 +15,7 @@ import {
   farads,
   isCap,
   isCard,
+  isChip,
   isCoil,
   isConnector,
   isCrystal,
@@ -103,7 +104,7 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
     const byNet = groupBy(pins, ({ net }) => net);
     return (net: string) => byNet.get(net) ?? [];
   };
-  const ics = pinsWhere(({ ref }) => isIc(ref));
+  const ics = pinsWhere(isChip);
   /** The first IC pin of that function, net by net. */
   const icPin = (nets: readonly string[], name: RegExp) => nets.flatMap(ics).find(({ fn }) => name.test(fn));
   // Known beforehand: ground and the rails have thousands of pins, and each part asks for its nets.
@@ -119,7 +120,7 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
   const isOutlet = (part: NetlistPart) =>
     (isCoil(part) || prefixOf(part.ref) === "D") && netsOf(t, part.ref).some((net) => switchPins.has(net));
   const outlets = [...switchPins.keys()].flatMap(t.on).filter(({ ref }) => isOutlet(t.parts.get(ref)!));
-  const chips = [...t.pinsOf.keys()].filter(isIc);
+  const chips = [...t.pinsOf.keys()].filter((ref) => isChip(t.parts.get(ref)!));
   const converters = chips.filter((ref) => netsOf(t, ref).some((net) => switchPins.has(net)));
   const inputs = converters.flatMap((ref) => pinsOfPart(t, ref).filter((pin) => isInputPin(t, pin)));
   const inputsOn = groupBy(inputs, ({ net }) => net);
