@@ -43,7 +43,7 @@ export function standsAside(
 ): string {
   const aside = `${ref} now stands ${by} mm beside its old place, as the two footprints have their origins elsewhere`;
   if (inTheWay.length > 0)
-    return `${aside}. That, (${x}, ${y}), is no longer free: ${allOf(inTheWay.slice(0, 4))} would lie under it. Clear that first, or leave it where it is.`;
+    return `${aside}. That, (${x}, ${y}), is no longer free: ${allOf(inTheWay.slice(0, 4))} would lie under it. Clear that before it goes back there.`;
   return `${aside}: ${locked ? "it is locked, so the person unlocks it in KiCad first, and then it can be moved back" : "move it back"}, to (${x}, ${y}).`;
 }
 
