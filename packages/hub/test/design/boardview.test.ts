@@ -39,7 +39,7 @@ it("sends a part back to its old place only where that is free", () => {
   expect(notes()).toEqual([expect.stringContaining("elsewhere: move it back, to (3, 5).")]);
   expect(notes(part("C2", "6.9 5", ["C", "0 0", 0.5]), track("D", "0 4.4", "9 4.4"))).toEqual([
     expect.stringContaining(
-      "That, (3, 5), is no longer free: C2 and a track or via of D would lie under it. Clear that first, or leave it",
+      "That, (3, 5), is no longer free: C2 and a track or via of D would lie under it. Clear that before it goes back there.",
     ),
   ]);
 });
