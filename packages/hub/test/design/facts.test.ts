@@ -321,6 +321,23 @@ describe("Steps of the routing plan", () => {
     expect(judge(planes, ["GND", "A", "B"]).routing.map(({ id }) => id)).toEqual(["RS-2", "RS-1"]);
   });
 
+  it("tell what is wrong with the lines just drawn before notes on all, and none on the vias of earlier ones", () => {
+    const ends = ["A", "B"].flatMap((net, i) =>
+      [1, 2].map((n) => part(`${net}${n}`, `${n * 10} ${i * 9}`, [net, "0 0"])),
+    );
+    const vias = [12, 14, 16].map((x) => via("A", `${x} 0`));
+    const on = boardOf(
+      ...[...ends, ...vias, track("A", "10 0", "20 0")],
+      ...[track("B", "10 9", "15 9"), track("B", "15 9", "14.9 14")],
+    );
+    const signal = { id: "s", kind: "signal", nets: ["A", "B"], pairs: [], target: null } as unknown as ClassRow;
+    const layout = { ...plan(step("RS-1", ["A", "B"])), classes: [signal] };
+    const rules = (...nets: string[]) =>
+      judge(layout, nets, on).summary.flatMap((text) => (text.startsWith("Rules: ") ? text.match(/LW-\d+ \w/g)! : []));
+    expect(rules("B")).toEqual(["LW-605 B"]);
+    expect(rules("A", "B")).toEqual(["LW-605 B", "LW-604 A"]);
+  });
+
   it("are not done with a connection open whose net KiCad's report names without the board's escapes", () => {
     const layout = plan(step("RS-1", ["/VPP{slash}MCLR"]));
     const { summary } = judge(layout, ["/VPP{slash}MCLR"], board, [open("Pad 1 [/VPP/MCLR] of U1 on F.Cu")]);

@@ -15,6 +15,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
+import { RANK } from "../../layout/checks/verdicts.js";
 import { isServed } from "../../layout/handrouted.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -78,7 +79,7 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
   const verdicts = layout.steps
     .filter((step) => touched(step) > 0 && step.state !== "deferred")
     .sort((a, b) => isLast(a) - isLast(b) || touched(b) - touched(a))
-    .map((step) => stepFacts(edit, step, told));
+    .map((step) => stepFacts(edit, step, targets, told));
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
     routing: verdicts.map(({ routing }) => routing),
@@ -90,6 +91,7 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
 function stepFacts(
   { layout, mask, start, board, project, before, after, written }: EditedBoard,
   step: RoutingStep,
+  targets: ReadonlySet<string>,
   told: Set<string>,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind } = step;
@@ -99,8 +101,11 @@ function stepFacts(
   const { done, hits, measured, missing, short, unled } = judge(layout, board, step, has, mask, project);
   const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
+  // Notes on the step's earlier lines would leave a warning no room.
+  const isOwn = ({ rule, target }: RuleHit) => rule === VIA_BUDGET && [...targets].some((net) => hitOn(target, net));
   const broken = hits
-    .filter(({ rule, severity }) => severity !== "info" || rule === VIA_BUDGET)
+    .filter((hit) => hit.severity !== "info" || isOwn(hit))
+    .sort((a, b) => RANK[b.severity] - RANK[a.severity])
     .map(({ rule, text }) => `${rule} ${text}`);
 
   const lines: StepLine[] = [];
