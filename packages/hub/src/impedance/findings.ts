@@ -121,7 +121,7 @@ function bareSide(
   if (inTheWay.length > 0) {
     const [stands, it] = inTheWay.length === 1 ? ["stands", "it"] : ["stand", "them"];
     return {
-      text: `${missing} ${firstFew(inTheWay, 3, ", ")} ${stands} beside it, where no ground via finds room: move ${it} or the line.`,
+      text: `${missing} ${capitalize(firstFew(inTheWay, 3, ", "))} ${stands} beside it, where no ground via finds room: move ${it} or the line.`,
       at,
     };
   }

@@ -1,5 +1,7 @@
 // Facts and plans for the tests of the layout rules, and what the rules say of them as lines of text.
 
+import { runInNewContext } from "node:vm";
+import { parsePcbOps } from "@gavrovesk/hub/design/pcbops/parse";
 import { checkPhase } from "@gavrovesk/hub/layout/checks";
 import type { LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
@@ -54,6 +56,25 @@ export const saidBy = (id: string, { hits, skipped }: PhaseResult): string[] => 
   ...skipped.flatMap(({ rule, why }) => (rule === id ? `skipped: ${why}` : [])),
 ];
 
+/** What the agent is told to put in for itself. */
+const OWN: Record<string, unknown> = {
+  ...{
+    reason: "Nearer",
+    side: "auto",
+    points: [
+      [0, 0],
+      [9, 0],
+      [9, 9],
+    ],
+  },
+};
+
+/** The operations of an advised call: `pcb_edit zone {…}`, `pcb_edit with remove_copper {…}, place_near {…}`. */
+function advisedOps(call: string): object[] {
+  const fields = [...call.matchAll(/\b([a-z_]+) (\{(?:[^{}]|\{[^{}]*\})*\})/g)];
+  return fields.map(([, op, asked]) => ({ op, ...runInNewContext(`(${asked})`, { ...OWN }) }));
+}
+
 /** What a person reads names no tool. */
 const TOOL = /\b(?:pcb|sch|layout|em|sim|fab|board)_[a-z]+\b/;
 
@@ -61,6 +82,8 @@ export function check(phase: PhaseId, facts: Partial<LayoutFacts>, plan: Partial
   const result = checkPhase(phase, factsOf(facts), planOf(plan), []);
   for (const said of [...result.hits.map(({ text }) => text), ...result.skipped.map(({ why }) => why)])
     expect(said).not.toMatch(TOOL);
+  for (const { call } of result.hits)
+    if (call?.startsWith("pcb_edit")) expect(() => parsePcbOps(advisedOps(call)), call).not.toThrow();
   const targets = result.hits.map(({ rule, target }) => `${rule} ${target}`);
   expect(targets, "a waiver of one finding must not hold for another").toEqual([...new Set(targets)]);
   return {

@@ -613,6 +613,30 @@ describe("Placement", () => {
     expect(said).toEqual([[], ["info R1: R1 (pull) is 26.0 mm from U2 SDA."]]);
   });
 
+  it("lets a thermistor stand where it measures", () => {
+    const said = (ref: string) => {
+      const netlist = netlistOf({
+        TEMP: `U1.1:AIN:input R1.1 ${ref}.1`,
+        "+3V3": "U1.2:VDD:power_in R1.2",
+        GND: `U1.3:VSS:power_in ${ref}.2`,
+      });
+      const board = boardOf(
+        OUTLINE,
+        part("U1", "5 5", ["TEMP", "0 0"], ["+3V3", "0 2"], ["GND", "0 4"]),
+        part("R1", "7 5", ["TEMP", "0 0"], ["+3V3", "1 0"]),
+        part(ref, "40 5", ["TEMP", "0 0"], ["GND", "1 0"]),
+      );
+      const { blocks } = modelFrom(factsOf({ netlist, board }), planOf(), [])!;
+      const regions = [region("mcu", [0, 0, 15, 15], blocks.find(({ refs }) => refs.includes("U1"))!.id)];
+      return check("placement", { netlist, board }, { regions }).said(512, 516);
+    };
+    expect(said("R2")).toEqual([
+      "info R2: R2 (pull) is 34.0 mm from U1 AIN.",
+      "warning mcu: 1 part of MCU is outside its region: R2.",
+    ]);
+    expect(said("TH1")).toEqual([]);
+  });
+
   it("takes a converter's input pins for one", () => {
     const netlist = netlistOf({
       VIN: "U1.1:VIN:power_in U1.2:VIN C1.1 C2.1",
@@ -1125,7 +1149,7 @@ describe("The floorplan", () => {
   });
 
   it("wants a sheet's copies alike and in line", () => {
-    const copies = [1, 2].map((n) => ({ n, refs: ["U", "R", "C", "Q"].map((kind) => `${kind}${n}`) }));
+    const copies = [1, 2, 3].map((n) => ({ n, refs: ["U", "R", "C", "Q"].map((kind) => `${kind}${n}`) }));
     const netlist = netlistOf(
       Object.fromEntries(copies.map(({ n, refs }) => [`/ch${n}/A`, refs.map((ref) => `${ref}.1`).join(" ")])),
       Object.fromEntries(
@@ -1135,13 +1159,18 @@ describe("The floorplan", () => {
       ),
     );
     const facts = { netlist, board: boardOf(OUTLINE) };
-    const [a, b] = modelFrom(factsOf(facts), planOf(), [])!.copies[0]!.blocks;
-    const said = (box: LayoutRegion["box"]) =>
-      check("anchors", facts, { regions: [region("a", [5, 5, 15, 15], a!), region("b", box, b!)] }).said(410);
-    expect(said([20, 5.9, 30, 15.9])).toEqual([]);
-    expect(said([20, 20, 30.6, 30])).toEqual([
+    const { blocks } = modelFrom(factsOf(facts), planOf(), [])!.copies[0]!;
+    const said = (...boxes: LayoutRegion["box"][]) => {
+      const regions = boxes.map((box, k) => region("abc"[k]!, box, blocks[k]!));
+      return check("anchors", facts, { regions }).said(410);
+    };
+    expect(said([5, 5, 15, 15], [20, 5.9, 30, 15.9], [35, 5, 45, 15])).toEqual([]);
+    expect(said([5, 5, 15, 15], [20, 20, 30.6, 30], [35, 5, 45, 15])).toEqual([
       "warning ch: B is 10.6 mm × 10 mm; the other copies of ch.kicad_sch are 10 mm × 10 mm.",
-      "warning ch row: The copies of ch.kicad_sch (A, B) are in neither a row nor a column.",
+      "warning ch row: The copies of ch.kicad_sch (A, B, C) are in neither a row nor a column.",
+    ]);
+    expect(said([5, 5, 15.6, 15], [20, 5, 30, 15], [35, 5, 45, 15]), "the first is the odd one").toEqual([
+      "warning ch: A is 10.6 mm × 10 mm; the other copies of ch.kicad_sch are 10 mm × 10 mm.",
     ]);
   });
 });

@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel } from "../blocks.js";
@@ -16,7 +16,7 @@ import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { pinsGiven, placedForReason } from "../reasoned.js";
 import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
-import { isTestPoint } from "../roles/parts.js";
+import { isTestPoint, isThermometer } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
@@ -238,8 +238,10 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
     if (regions.length < blocks.length) continue;
     const boxes = regions.map(({ box }) => fromBox(box));
     const sizes = boxes.map(sizeOf);
-    const usual = sizes[0]!;
-    const odd = sizes.findIndex((own) => own.some((side, axis) => Math.abs(side - usual[axis]!) > size));
+    const isLike = (a: readonly number[], b: readonly number[]) =>
+      a.every((side, axis) => Math.abs(side - b[axis]!) <= size);
+    const usual = greatest(sizes, (own) => sizes.filter((other) => isLike(own, other)).length)!;
+    const odd = sizes.findIndex((own) => !isLike(own, usual));
     if (odd >= 0)
       out.hit(
         "LW-410",
@@ -287,8 +289,9 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     const outside = [...regionOf]
       .flatMap(([ref, own]) => (own === id ? ref : []))
       .filter((ref) => {
-        // A test point stands where a probe reaches it.
-        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !isOutside(board, ref, fromBox(box))) return false;
+        // A test point stands where a probe reaches it, a thermistor where it measures.
+        const isApart = partIs(placed.t, ref, isTestPoint) || partIs(placed.t, ref, isThermometer);
+        if (free.has(ref) || isApart || !isOutside(board, ref, fromBox(box))) return false;
         return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway) && !isAtLoad(placed, ref);
       });
     const verb = outside.length === 1 ? "is" : "are";

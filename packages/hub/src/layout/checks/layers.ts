@@ -384,7 +384,9 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.${instead}`, {
       names: ["off target"],
       ...(isFree(row) && { severity: "info" }),
-      ...(remedy && { call: `pcb_edit zone {net: "${remedy.ground}", layers: ["${layer}"], outline: "board"}` }),
+      ...(remedy && {
+        call: `pcb_edit zone {net: "${remedy.ground}", layers: ["${layer}"], outline: "board", name: "Ground ${layer}"}`,
+      }),
     });
     return false;
   }

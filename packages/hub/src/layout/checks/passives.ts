@@ -14,7 +14,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import { loadPins } from "../loads.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
-import { isCap, isCoil, isReservoir } from "../roles/parts.js";
+import { isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
 import { boostOutput, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -453,6 +453,8 @@ function esd(out: Verdicts, scene: Scene) {
 function nearTheirPins(out: Verdicts, scene: Scene) {
   const { max } = rule("LW-512").params;
   for (const { ref, role, net, anchor, planned, pin, near } of serving(scene, "pull", "series", "filter")) {
+    // A thermistor stands where it measures.
+    if (partIs(scene.t, ref, isThermometer)) continue;
     const own = pinsOfPart(scene.t, ref).find((each) => each.net === net);
     const at = own && scene.pad(ref, own.pin);
     if (!own || !pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;

@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { beyondListText, type Finding, ownErrorsText } from "@gavrovesk/protocol/kicad/reports";
-import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
@@ -58,17 +58,22 @@ function controlledLines(
     for (const { text, severity, at, call } of notes)
       out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
     const faults = found.filter(isFault);
+    const counted: { severity: string; where: string; alike: number }[] = [];
     const left = inRouting(line, faults).flatMap(({ own, told: { target } }) => {
       const { severity } = greatest(own, (fault) => RANK[fault.severity])!;
       const told = hits.find((hit) => hit.target === target && RANK[hit.severity] >= RANK[severity]);
       if (!told) return own;
       const alike = own.filter((fault) => fault.severity === severity).length;
-      const count = plural(alike, severity === "info" ? "note" : severity);
       const waiver = waiverOf(told);
       const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
-      out.skip("LW-704", `${line} has ${count}, ${where}.`, { counted: true });
+      counted.push({ severity, where, alike });
       return [];
     });
+    for (const same of groupBy(counted, ({ severity, where }) => `${severity} ${where}`).values()) {
+      const { severity, where } = same[0]!;
+      const count = plural(sum(same.map(({ alike }) => alike)), severity === "info" ? "note" : severity);
+      out.skip("LW-704", `${line} has ${count}, ${where}.`, { counted: true });
+    }
     const worst = greatest(left, (fault) => RANK[fault.severity]);
     if (!worst) continue;
     const more = left.length > 1 ? ` ${plural(left.length - 1, "more fault")} on this line.` : "";
