@@ -134,6 +134,25 @@ describe("a floorplan", () => {
     ]);
   });
 
+  it("brings a region back to what it connects to most, though that is little beside what the whole plan costs", () => {
+    const parts = new Map([
+      ["sma1", standing(97, 30)],
+      ["usb1", standing(50, 75)],
+      ["sign1", standing(6, 59)],
+    ]);
+    const blocks = [
+      ...[block("mcu", 12, { kind: "mcu" }), block("radio", 4), block("match", 4, { kind: "rf" }), block("swd", 4)],
+      ...[block("sma", 1, { kind: "rf" }), block("usb", 3), block("sign", 2)],
+    ];
+    const links = [
+      ...[link("mcu", "radio", 9), link("mcu", "usb", 8), link("mcu", "sign", 2), link("mcu", "swd", 5)],
+      ...[link("radio", "match", 13), link("match", "sma", 8)],
+    ];
+    const held = new Set(parts.keys());
+    const { regions } = plan(100, 80, { blocks, links }, { parts, pinned: held, edgeParts: held });
+    expect(regions[0]!.why).toBe("next to radio, which it connects to most");
+  });
+
   it("names what a region connects to most also where that got its place later", () => {
     const blocks = [block("radio", 4, { kind: "rf" }), block("mcu", 4), block("codec", 4)];
     const { regions } = plan(60, 40, { blocks, links: [link("radio", "mcu", 1), link("mcu", "codec", 9)] });

@@ -69,7 +69,7 @@ const STARTS = 4;
 const ANEW = 1_000_000;
 
 /** What is settled anew has to cost so much less, or the others' regions stay as they were found first. */
-const WORTH = 0.9;
+const WORTH = 0.96;
 
 /** How far a region may be from what it lies beside, in mm. */
 const NEXT_TO = 5;
