@@ -63,6 +63,18 @@ test("leaves every footprint whose reference another one keeps", async () => {
   ]);
 });
 
+test("tells a part without a footprint from one that is gone", async () => {
+  const board = [placed("R1", "1k", "a", "A"), placed("R2", "1k", "b", "B")];
+  const { ops, notes } = await plan(board, [part("R1", "1k", "a", "A")], { footprint: "" });
+  expect(ops).toEqual([]);
+  expect(notes).toEqual([
+    "R1 has no footprint in the schematic, and keeps L:R on the board; give its symbol one (part_swap, or its Footprint field in KiCad).",
+    expect.stringMatching(
+      /^R2 has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad/,
+    ),
+  ]);
+});
+
 test("calls no footprint a stranger while sheets are missing from the netlist", async () => {
   const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${placed("R3", "9k", "c", "C")})`);
   expect(await syncOps(board, { parts: [], nets: [] }, async () => null, false)).toEqual({ ops: [], notes: [] });

@@ -84,11 +84,16 @@ export async function syncOps(
       notes.push(`${ref}: ${id} is in no library Vesk can read; add it in KiCad (Update PCB from Schematic).`);
     else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
-  for (const { reference, path } of orphans)
-    if (path && isWhole)
-      notes.push(
-        `${reference} has no part in the schematic; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
-      );
+  const bare = new Set(netlist.parts.flatMap((part) => (part.footprint === "" ? pathsOf(part) : [])));
+  for (const { reference, libId, path } of orphans) {
+    if (!path || !isWhole) continue;
+    notes.push(
+      bare.has(path)
+        ? `${reference} has no footprint in the schematic, and keeps ${libId} on the board; give its symbol one (part_swap, or its Footprint field in KiCad).`
+        : // KiCad's netlist leaves such symbols out.
+          `${reference} has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
+    );
+  }
   const moved = [...matched].flatMap(([{ ref, footprint: id }, { libId }]) =>
     libId !== id && itemName(libId) === itemName(id) ? ref : [],
   );
