@@ -579,17 +579,21 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
     ...[0, 8].flatMap((x) => ["C", "A", "C"].map((net, i): [string, string] => [net, `${x} ${2 * i}`])),
   );
   const pullUp = part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]);
-  const board = boardOf(chip, pullUp, part("J1", "9 9", ["B", "0 0"]), track("A", "0 2", "8 2"));
-  const result = { failed, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
-  const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
-  const told = (left: string[] | null) => {
+  const items = [chip, pullUp, part("J1", "9 9", ["B", "0 0"]), track("A", "0 2", "8 2")];
+  const told = (left: string[] | null, ...more: string[]) => {
+    const board = boardOf(...items, ...more);
+    const result = { failed, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+    const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
     const room = { freed: [{ by: "A", nets: ["B"] }], left };
     return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, "rf"), room);
   };
   const remedies = "give U1.2 and U1.5, which A joins round U1, a resistor each, or take another pin.";
   const call = 'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}.';
   const byHand = "Some of A was drawn by hand, and would be drawn anew.";
-  expect([null, [], ["B"]].map(told)).toEqual([
+  // It joins again what the ways cut apart, and what lies on other layers stays whole.
+  const poured = ["F.Cu", "B.Cu"].map((layer) => filled(`${layer} GND`, layer, layer, -5, -5, 9, 9));
+  expect(told([], ...poured)).toContain('route_step {nets: ["B","A","F.Cu GND"], layers: ["F.Cu"]}.');
+  expect([null, [], ["B"]].map((left) => told(left))).toEqual([
     `A’s tracks take the room of B. Other tracks leave B no way: ${remedies}`,
     `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,
     `A’s tracks take the room of B. The router has found ways for all of these but B where they are drawn together, in one call: ${call} ${byHand} For the rest, ${remedies}`,

@@ -267,10 +267,14 @@ export function closedNote(
   };
   if (left) {
     const named = unique([...freed.flatMap((each) => each.nets), ...takers]);
-    // They were looked for without KiCad, which fills the planes round them.
+    // They were looked for without KiCad, which fills the planes round them: a step joins only its own nets' again.
     const others = board.netNames().filter((net) => !named.includes(net));
-    const doubt = planes(board, others).size > 0 ? " Those that would cut a plane apart stay open." : "";
-    return found(takers, named, left, doubt);
+    const cut = [...planes(board, others)].flatMap(([net, plane]) =>
+      plane.some(({ layer }) => layers.includes(layer)) ? net : [],
+    );
+    const all = [...named, ...cut];
+    if (all.length <= MOST_NAMED) return found(takers, all, left);
+    return found(takers, named, left, " Those that would cut a plane apart stay open.");
   }
   if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
   // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none
