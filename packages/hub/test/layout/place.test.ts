@@ -2168,20 +2168,28 @@ it("moves a part a little that leaves room for the track of only one of two pins
 });
 
 it("leaves the parts that have tracks where others of their block wait, unless the call says what becomes of these", () => {
-  const nets = { VDD: "U1.1:VDD:power_in C1.1 C2.1", OUT: "U1.2:OUT R1.1", GND: "U1.3:GND:power_in C1.2 C2.2 R1.2" };
+  const nets = {
+    ...{ VDD: "U1.1:VDD:power_in C1.1 C2.1", OUT: "U1.2:OUT R1.1", LX: "U1.4:IO L1.1" },
+    GND: "U1.3:GND:power_in C1.2 C2.2 R1.2",
+  };
   const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" } });
   const parts = inARow(netlist, () => 0.8);
-  const placed = { U1: "40 12", C1: "30 12", C2: "30 20" };
+  const placed = { U1: "40 12", C1: "30 12", C2: "30 20", L1: "38.3 20" };
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  const tracks = [track("VDD", "37.5 10.1", "29.2 12"), track("VDD", "29.2 12", "29.2 20")];
+  // The second one leads through C1's pad.
+  const tracks = [
+    track("VDD", "37.5 10.1", "29.2 8"),
+    track("VDD", "29.2 8", "29.2 20"),
+    track("LX", "37.5 13.9", "37.5 20"),
+  ];
   const made = (more: Parameters<typeof blockOps>[4], at: Record<string, string> = placed) => {
     const board = boardOf(OUTLINE, ...standing(parts, at), ...tracks);
     const { ops, notes } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", more));
     return { refs: sortedNames(ops.map(({ ref }) => `${ref}`)), notes };
   };
-  expect(made({})).toEqual({
+  expect(made({ reasoned: ["L1"] })).toEqual({
     refs: ["R1"],
-    notes: ['C1, C2, U1 stay where they are, with their tracks; tracks: "remove" has all placed anew.'],
+    notes: ['C1, C2, L1, U1 stay where they are, with their tracks; tracks: "remove" has all placed anew.'],
   });
   expect(made({ also: ["C2"] }).refs).toEqual(["C2", "R1"]);
   expect(made({ tracks: "remove" }).refs).toContain("C2");

@@ -16,6 +16,7 @@ import {
   nearestOn,
   needFrom,
   netText,
+  type Obstacle,
   obstacles,
   type Placed,
   padsOf,
@@ -535,6 +536,14 @@ const endsOf = once((board: BoardFile) => {
   }
   return ends;
 });
+
+/** Whether tracks lead to a part's pads, or through them to others, as a radio's line does through its match. */
+export const hasTracks = (board: BoardFile, ref: string): boolean =>
+  copperOn(board, ref) > 0 ||
+  padsWithCopper(board, ref).some(({ net, shape, box, layers }) => {
+    const isOwn = (one: Obstacle) => one.net !== null && one.net === net && shapeGap(shape, one.shape) <= 0;
+    return layers.some((layer) => tracksOf(board).near(box, layer).some(isOwn));
+  });
 
 /** How many track ends and vias touch a part's copper pads, whatever their nets. */
 export function copperOn(board: BoardFile, ref: string): number {

@@ -91,7 +91,7 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
       ...alongNotes(along),
       ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)),
       ...routedNotes(routed),
-      ...calledNotes(called),
+      ...calledNotes(called.filter((ref) => !still.includes(ref))),
     ],
     ...(hotLoops.length > 0 && { hotLoops }),
   });

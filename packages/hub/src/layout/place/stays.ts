@@ -6,7 +6,7 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
-import { copperOn } from "../../design/pcbops/items.js";
+import { hasTracks } from "../../design/pcbops/items.js";
 import { copperGoing } from "../../em/arms.js";
 import type { BoardBlock } from "../blocks.js";
 import { isServed, type PlacementFacts, partsOf, placementFacts, suppliesAt } from "../checks.js";
@@ -106,7 +106,7 @@ export function keepingTracks(
 ): string[] {
   const free = refs.filter((ref) => partsOf(board).has(ref) && !pinned.has(ref) && !also.includes(ref));
   if (tracks !== undefined || hasPlaces(board, free)) return [];
-  return free.filter((ref) => hasPlaces(board, [ref]) && copperOn(board, ref) > 0);
+  return free.filter((ref) => hasPlaces(board, [ref]) && hasTracks(board, ref));
 }
 
 /** Whether a part stands at a pin of one of these parts that it may serve. */
