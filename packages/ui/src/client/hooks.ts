@@ -20,6 +20,15 @@ export function useFileKey(projectId: string, ...paths: (string | null | undefin
   return useSnapshot((snapshot) => fileKey(snapshot, projectId, paths));
 }
 
+/** A text that changes whenever an analysis of the project begins or ends, whoever asked for it. */
+export const useRunsOf = (projectId: string | null): string =>
+  useSnapshot(({ runs }) =>
+    Object.values(runs)
+      .filter((run) => run.projectId === projectId)
+      .map(({ runId }) => runId)
+      .join(),
+  );
+
 export type Can = (method: Method) => boolean;
 
 /** Whether this page may send a method, to leave out what a paired device would be refused. */

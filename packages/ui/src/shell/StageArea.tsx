@@ -130,6 +130,8 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...inspector}
           rf={rf}
           isWaived={shell.review.isWaived}
+          layoutVersion={versions.layout}
+          simVersion={versions.sim}
           {...own}
           info={info}
           thread={views.thread}

@@ -3,7 +3,7 @@
 import { isLineWaived, type LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { useMemo, useState } from "react";
-import { useAsk, useSnapshot } from "../client.js";
+import { useAsk, useRunsOf, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
 import type { IsWaived } from "../lib/impedance/lines.js";
@@ -79,12 +79,7 @@ export function useReview(
   const simRuns = project?.sim?.runs;
   const ran = Object.values(simRuns ?? {}).map(({ at }) => at);
   // All that is told of an RF check or a thermal solve is that it runs no longer.
-  const underWay = useSnapshot(({ runs }) =>
-    Object.values(runs)
-      .filter((run) => run.projectId === projectId)
-      .map(({ runId }) => runId)
-      .join(),
-  );
+  const underWay = useRunsOf(projectId);
   const judged = useAsk("sim.judged", isAsked && params, {
     version: [versions.sim, versions.design, ran, underWay].join("|"),
     delayMs: SETTLE_MS,

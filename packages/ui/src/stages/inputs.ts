@@ -114,6 +114,9 @@ export interface DesignStageProps extends StageProps, InspectorProps {
   onFollowKicad(on: boolean): void;
   rf: RfApi;
   isWaived: IsWaived;
+  /** Of all that the layout rules and the analyses read. */
+  layoutVersion: string;
+  simVersion: string;
   // On Layout only
   stackup?(): ReactNode;
 }

@@ -73,6 +73,14 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   await button(page, "Show heat").click();
   await expect.poll(onThePart).toBe(true);
   await look(page, "layout-heat");
+  // An agent changes the case, and solves it again.
+  const outdated = page.getByRole("main").getByText("Out of date", { exact: true });
+  expect(await outdated.count()).toBe(0);
+  const power = [{ ref: "U1", watts: 0.9, thetaJB: null }];
+  await ask("sim.edit", { projectId, ops: [{ op: "set", id: "TH-1", patch: { power } }] });
+  await outdated.waitFor();
+  await ask("thermal.run", { projectId, caseId: "TH-1" });
+  await outdated.waitFor({ state: "detached" });
 
   // All is as it was left, with the inspector in front.
   await stage(page, "Simulate");
@@ -106,6 +114,15 @@ test("a routed pair is lit and framed, and the calculator finds the width for 50
   const onTheLine = () => colorAt(page, (from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
   const lit = await onTheLine();
   await look(page, "impedance-line");
+  // The plan says what its target is: an agent may set another.
+  const [p = "", n = ""] = line!.line.nets;
+  const target = { mode: "diff" as const, ohms: 85, tolerance: 0.1 };
+  const row = { id: "pair", kind: "diff" as const, kicad: "Pair", nets: [p, n], target, reason: "Why" };
+  const ops = [{ op: "class" as const, ...row, pairs: [[p, n]] as [string, string][] }];
+  expect(await ask("layout.edit", { projectId, ops })).toMatchObject({ ok: true });
+  await page.getByText("target 85 Ω").waitFor();
+  await ask("layout.edit", { projectId, ops: [{ op: "remove", id: "pair" }] });
+  await page.getByText("target 85 Ω").waitFor({ state: "detached" });
 
   await button(page, "Calculate").click();
   await page.getByText("Zodd / Zeven").waitFor();
@@ -281,4 +298,11 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await stage(page, "Layout");
   await page.getByText("Resonance", { exact: true }).waitFor();
   await look(page, "rf-tool-removed");
+
+  // What an agent begins shows here, too.
+  writeFileSync(hold, "");
+  const other = ask("em.run", { projectId, request: { net: "/RF", sweep: { start: 1e9, stop: 3e9 } } });
+  const ended = expect(other).rejects.toThrow("Stopped");
+  await button(page, "Stop").click();
+  await ended;
 });

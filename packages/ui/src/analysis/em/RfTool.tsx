@@ -43,6 +43,8 @@ export interface RfToolProps {
   picked: readonly { ref?: string }[];
   nets: readonly string[];
   boardVersion: string;
+  /** Of all that the analyses read. */
+  simVersion: string;
   /** Must keep its identity. */
   onMarks(marks: readonly Mark[]): void;
   onOpenKicad?: (() => void) | undefined;
@@ -57,11 +59,12 @@ const PANES = [
 const SECTIONS = { tune: TuneSection, match: MatchSection, keepout: KeepoutSection };
 
 export function RfTool(props: RfToolProps) {
-  const { projectId, boardVersion } = props;
+  const { projectId, boardVersion, simVersion } = props;
   const { index } = useDesign();
   const status = useEmStatus(projectId, boardVersion);
-  const read = useAsk("sim.read", { projectId }, { version: `${boardVersion} ${status.kept}` });
-  const judged = useAsk("sim.judged", { projectId }, { version: `${boardVersion} ${status.kept}` });
+  const version = `${boardVersion} ${simVersion} ${status.kept}`;
+  const read = useAsk("sim.read", { projectId }, { version });
+  const judged = useAsk("sim.judged", { projectId }, { version });
   if ([status, read, judged].some(({ answer, error }) => !answer && !error)) return <Loading />;
   const setups = read.answer?.doc.rf ?? [];
   const design = { parts: [...(index?.parts.values() ?? [])], nets: [...(index?.nets.keys() ?? [])] };

@@ -41,6 +41,8 @@ export interface ImpedanceToolProps {
   picks: number;
   pane: DesignViewState["impPane"];
   boardVersion: string;
+  /** Of all that the layout rules read: the plan says what is controlled, and to which impedance. */
+  layoutVersion: string;
   isWaived: IsWaived;
   onPane(pane: DesignViewState["impPane"]): void;
   onNet(net: string): void;
@@ -66,8 +68,8 @@ interface Calculation {
 }
 
 export function ImpedanceTool(props: ImpedanceToolProps) {
-  const { projectId, net, place, picks, pane, boardVersion: version, onPane } = props;
-  const board = useAsk("design.stackup", { projectId }, { version });
+  const { projectId, net, place, picks, pane, boardVersion, layoutVersion: version, onPane } = props;
+  const board = useAsk("design.stackup", { projectId }, { version: boardVersion });
   const all = useAsk("impedance.board", { projectId }, { version });
   const listed = lineForNet(all.answer, net);
   // A net that is in no controlled line is measured alone.
@@ -138,7 +140,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
             />
           )}
           {shown && !shown.line.pair && net !== null && (
-            <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={version} />
+            <FeedCheckBar projectId={projectId} rf={props.rf} net={net} boardVersion={boardVersion} />
           )}
           {!shown && net !== null && (all.answer || all.loading) && (
             <p className="row faint">

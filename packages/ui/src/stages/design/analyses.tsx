@@ -2,7 +2,7 @@
 
 import { useMemo, useState } from "react";
 import { RangeLegend } from "../../analysis/RangeLegend.js";
-import { useAsk } from "../../client.js";
+import { useAsk, useRunsOf } from "../../client.js";
 import { useKept, useRequest, useRequester } from "../../desk.js";
 import { lazyView, useOnChange } from "../../kit.js";
 import type { TrackPlace } from "../../lib/impedance/lines.js";
@@ -46,6 +46,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
 
   const change = (patch: Partial<DesignViewState>) => setView((view) => ({ ...view, ...patch }));
   const tool = { projectId: project.id, rf, boardVersion, onOpenKicad: onOpenInKicad && (() => onOpenInKicad(file)) };
+  const { layoutVersion, simVersion } = props;
   return {
     heat,
     legend: <RangeLegend overlay={overlay} layer={layer} stale={heat?.stale} />,
@@ -60,6 +61,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     rfTool: () => (
       <RfTool
         {...tool}
+        simVersion={simVersion}
         pane={view.rfPane}
         onPane={(rfPane) => change({ rfPane })}
         picked={picked}
@@ -70,6 +72,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     impedanceTool: () => (
       <ImpedanceTool
         {...tool}
+        layoutVersion={layoutVersion}
         isWaived={props.isWaived}
         pane={view.impPane}
         onPane={(impPane) => change({ impPane })}
@@ -85,7 +88,8 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
 }
 
 /** The latest thermal result, and its map of the first layer that is not hidden. A failure counts as no result. */
-function useHeat({ kind, project, view }: DesignStageProps, version: string, listed: boolean) {
+function useHeat({ kind, project, view, simVersion }: DesignStageProps, boardVersion: string, listed: boolean) {
+  const version = `${boardVersion} ${simVersion} ${useRunsOf(project.id)}`;
   const shown = kind === "pcb" && view.mode === "2d" && view.layers.heat;
   const latest = useAsk("thermal.latest", (shown || listed) && { projectId: project.id }, {
     version: `${version} ${listed}`,

@@ -62,7 +62,7 @@ export function SimulateStage(props: SimulateStageProps) {
   const runs = useProjectRuns(projectId, report);
   const ngspice = useAsk("sim.status", {});
   const read = useAsk("sim.read", { projectId }, { version });
-  const em = useEmStatus(projectId, pcbVersion, installing.locked || runs.some(({ kind }) => kind === "rf"));
+  const em = useEmStatus(projectId, pcbVersion, installing.locked);
   const ran = Object.values(project.sim?.runs ?? {}).map(({ at }) => at);
   const changes = [version, ran, runs.map(({ runId }) => runId), em.answer?.running?.net, em.kept, em.answer?.boardSha];
   const list = useAsk("sim.list", { projectId }, { version: changes.join("|") });
