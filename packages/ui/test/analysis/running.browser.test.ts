@@ -86,6 +86,19 @@ test("a thermal case is solved with the power that was typed last, and its failu
   await button(page, "Dismiss").click();
   await page.getByRole("alert").waitFor({ state: "detached" });
 
+  // Once somebody has solved a case, that it failed is no longer so.
+  await page.locator(".setup", { hasText: "Idle" }).click();
+  await holdBack(page, "thermal.run");
+  await button(page, "Run").click();
+  await release(page, "thermal.none");
+  await page
+    .getByRole("alert")
+    .getByText(/^TH-1: /)
+    .waitFor();
+  await ask("thermal.run", { projectId, caseId: "TH-1" });
+  await page.getByRole("alert").waitFor({ state: "detached" });
+  await page.locator(".setup", { hasText: "Lost" }).click();
+
   // What is typed keeps the page, until what it is about is removed.
   await field(page, "XX1 power").fill("x");
   expect(await mayLeave(page)).toBe(false);

@@ -172,7 +172,7 @@ export function SimulateStage(props: SimulateStageProps) {
       )}
       <StageError of={[edits, installing, ...troubles, ngspice, read, list, em]} />
       {setups.map(({ id, rev }) => (
-        <SolveFailure key={id} setupId={id} rev={rev} />
+        <SolveFailure key={id} setupId={id} rev={rev} row={list.answer?.find((row) => row.id === id)} />
       ))}
       {invalid && <Notice tone="error" text="sim.json unreadable" title={invalid.error} />}
       {!pane && !read.error && <Loading />}

@@ -7,7 +7,7 @@ import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type FormEvent, type ReactNode, useEffect, useRef, useState } from "react";
-import { FieldView, useDesk, useKept, useWork, type Work } from "../../desk.js";
+import { FieldView, useDesk, useKept, useOwned, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -148,23 +148,40 @@ export function unlessStopped(failure: unknown): void {
   if (failureCode(failure) !== "stopped") throw failure;
 }
 
+interface SolveFailureProps {
+  setupId: string;
+  rev: number;
+  /** Absent until the hub has told the setups' outcomes. */
+  row: SimSetupRow | undefined;
+}
+
 /**
- * A solve that failed is told whichever setup shows, until that setup is changed. What a field refused stands until the
- * field is corrected: the change may be of another one, saved just before.
+ * A solve that failed is told whichever setup shows, until that setup is changed or somebody has solved it. What a field
+ * refused stands until the field is corrected: the change may be of another one, saved just before.
  */
-export function SolveFailure({ setupId, rev }: { setupId: string; rev: number }) {
+export function SolveFailure({ setupId, rev, row }: SolveFailureProps) {
   const { desk } = useDesk();
   const { error, setError, queue } = useSolve(setupId);
-  const seen = useRef(rev);
-  useOnChange(rev, () => {
-    if (rev !== seen.current && !desk.stands(queue.state.error)) setError(null);
-    seen.current = rev;
+  const solvedAt = row ? lastSolved(row) : null;
+  // An agent may do either while the person looks at another stage.
+  const seen = useOwned(`${solveOf(setupId)} seen`, () => ({ rev, solvedAt }));
+  useOnChange(`${rev} ${solvedAt}`, () => {
+    const isSolved = solvedAt !== null && seen.solvedAt !== null && solvedAt > seen.solvedAt;
+    if ((rev !== seen.rev || isSolved) && !desk.stands(queue.state.error)) setError(null);
+    seen.rev = rev;
+    if (solvedAt !== null) seen.solvedAt = Math.max(solvedAt, seen.solvedAt ?? 0);
   });
   return (
     <ErrorNotice error={error && `${setupId}: ${error}`}>
       <IconButton sm c="close" label="Dismiss" onClick={() => setError(null)} />
     </ErrorNotice>
   );
+}
+
+/** While one runs, the last outcome isn't told. */
+function lastSolved({ last, tune, match }: SimSetupRow): number {
+  const outcomes = [last, tune?.last, match?.last];
+  return Math.max(0, ...outcomes.flatMap((last) => (last && last.status !== "running" ? last.at : [])));
 }
 
 interface SetupListProps extends Pick<PaneProps, "rows" | "runs" | "read"> {
