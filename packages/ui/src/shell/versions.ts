@@ -29,7 +29,8 @@ export function designVersions(files: Files, project: ProjectState | null, info:
   const fab = of(".gavrovesk/fab.json");
   return {
     sheets,
-    parts: key(sheets, libraries),
+    /** Of which parts something is bought, and by which number, the fab's profile says. */
+    parts: key(sheets, libraries, fab),
     part: key(sheets, board),
     /** All that ERC and DRC read. */
     design: key(sheets, board, settings, libraries),

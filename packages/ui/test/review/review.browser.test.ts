@@ -186,21 +186,34 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   await page.getByText("value 1.5K → 4K7").waitFor();
   await page.getByRole("row", { name: /^1 R1 4K7 / }).waitFor();
   await look(page, "review-bom");
+  // Of another chat, which began with it, it is no change.
+  await page.getByRole("button", { name: "New chat" }).click();
+  await page.getByText("value 1.5K → 4K7").waitFor({ state: "detached" });
 });
 
 test("a bill of materials is out of date for as long as the schematic is another", async () => {
-  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "review" });
+  const root = copyOf("ecc83");
+  const sheet = join(root, "ecc83-pp.kicad_sch");
+  rewrite(sheet, (text) => text.replaceAll('(property "Datasheet"', '(property "MPN" "X1" (at 0 0 0)) $&'));
+  const { page, ask, projectId } = await openWorkbench({ root, stage: "review" });
   await tab(page, "Bill of materials").click();
   await button(page, "Generate").last().click();
   await page.getByRole("row", { name: /^1 R3 100K / }).waitFor();
   const changed = page.getByText("The schematic has changed since this list was made.");
   expect(await changed.count()).toBe(0);
-  const sheet = join(root, "ecc83-pp.kicad_sch");
   const before = readFileSync(sheet, "utf8");
   writeFileSync(sheet, before.replace('"Value" "100K"', '"Value" "47K"'));
   await changed.waitFor();
   writeFileSync(sheet, before);
   await changed.waitFor({ state: "detached" });
+
+  // Which number a part needs to be bought, the fab says, and it is chosen on another stage.
+  const lacking = page.getByText(/^\d+ not sourced$/);
+  expect(await lacking.count()).toBe(0);
+  await page.getByRole("button", { name: /^Fab/ }).click();
+  await ask("fab.setProfile", { projectId, patch: { fab: "jlcpcb", assembly: { type: "standard" } } });
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await lacking.waitFor();
 });
 
 test("what KiCad found while another view asked shows by itself", async () => {

@@ -14,7 +14,7 @@ const FAB = [".gavrovesk/fab.json"];
 /** Of which files each screen shows something. */
 const SHOWN: Record<keyof ReturnType<typeof designVersions>, string[]> = {
   sheets: SHEETS,
-  parts: [...SHEETS, ...LIBRARIES],
+  parts: [...SHEETS, ...LIBRARIES, ...FAB],
   part: [...SHEETS, ...BOARD],
   design: [...SHEETS, ...BOARD, ...SETTINGS, ...LIBRARIES],
   nets: [...SHEETS, ".gavrovesk/plan.json"],

@@ -1,7 +1,7 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
 import { useMemo } from "react";
-import { useAsk, useClient } from "../../client.js";
+import { useAsk, useClient, useFileKey } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
 import { useKept, useWork } from "../../desk.js";
 import {
@@ -17,6 +17,7 @@ import {
   StageBar,
   ToolButton,
   useActions,
+  useOnChange,
 } from "../../kit.js";
 import { dateTimeText, refusalText } from "../../lib/text.js";
 import { onClock } from "../../lib/time.js";
@@ -33,19 +34,26 @@ const GENERATE_TITLE = "Generate the BOM";
 const CHECKS = ["erc", "drc"] as const;
 
 export function ReviewStage(inputs: ReviewStageProps) {
-  const { project, checks, groups, wrongNumbers, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
+  const { project, baseCommit, checks, groups, wrongNumbers, asking, historyPanel, onAsk, onOpen, designVersion } =
+    inputs;
   const [state, setState] = useKept(REVIEW, newReviewState);
-  const { section, bom, baseBom } = state;
+  const { section, bom } = state;
+  const fab = useFileKey(project.id, ".gavrovesk/fab.json", ".gavrovesk/panel.json");
   const { running, generating, waiving, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(
     inputs,
     setState,
+    fab,
   );
+  const listed = section === "bom" && bom !== null;
+  useOnChange(`${listed} ${fab}`, () => listed && fab !== state.bomFab && generateBom());
+  // As the open chat found it, which may be another one than when the list was made.
+  const base = useAsk("review.bom", listed && baseCommit !== null && { projectId: project.id, commit: baseCommit });
   // The times of the benches' runs that were of another design.
   const oldRuns = (inputs.analyses ?? []).flatMap(({ last }) =>
     last.changed && last.changed !== "bench" ? [onClock(last.at)] : [],
   );
   // A change may have been taken back, and a reconnection changes every version.
-  const schematic = useAsk("design.schematicSha", section === "bom" && bom && { projectId: project.id }, {
+  const schematic = useAsk("design.schematicSha", listed && { projectId: project.id }, {
     version: designVersion,
   });
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
@@ -63,7 +71,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
       const known = wrongNumbers === "loading" ? null : wrongNumbers;
       // What isn't sourced is counted there.
       const wrong = known?.filter(({ severity }) => severity !== "info") ?? [];
-      if (bom) return <BomView {...bom} wrong={wrong} base={baseBom} />;
+      if (bom) return <BomView {...bom} wrong={wrong} base={base.answer?.rows ?? null} />;
       const action = {
         label: "Generate",
         c: "refresh",
@@ -140,9 +148,9 @@ export function ReviewStage(inputs: ReviewStageProps) {
           ]}
         />
       </StageBar>
-      <ErrorNotice error={running.error ?? generating.error ?? waiving.error} />
+      <ErrorNotice error={running.error ?? generating.error ?? waiving.error ?? base.error} />
       {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} oldRuns={oldRuns} />}
-      {section === "bom" && bom && schematic.answer && !schematic.loading && schematic.answer !== state.bomOf && (
+      {listed && schematic.answer && !schematic.loading && schematic.answer !== state.bomOf && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
       <div className="stage-body wordy">
@@ -176,8 +184,9 @@ function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: 
 
 /** What the person can ask of the hub here. */
 function useReviewActions(
-  { project, baseCommit, designVersion }: ReviewStageProps,
+  { project, designVersion }: ReviewStageProps,
   setState: (change: (state: ReviewState) => ReviewState) => void,
+  bomFab: string,
 ) {
   const projectId = project.id;
   const client = useClient();
@@ -199,11 +208,7 @@ function useReviewActions(
     generateBom: () =>
       generating.run("Generating", async () => {
         const bomOf = await client.request("design.schematicSha", { projectId });
-        const [now, base] = await Promise.all([
-          client.request("review.bom", { projectId }),
-          baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
-        ]);
-        merge({ bom: now, bomOf, baseBom: base?.rows ?? null });
+        merge({ bom: await client.request("review.bom", { projectId }), bomOf, bomFab });
       }),
     waive: (rule: string, target: string, reason: string) =>
       waiving.save(() => client.request("layout.waive", { projectId, rule, target, reason })),

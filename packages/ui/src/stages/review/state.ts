@@ -1,6 +1,6 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
-import type { BomRow, CheckRun, CheckRuns, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckRun, CheckRuns, Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { DesignMethods, KnownRuns } from "@gavrovesk/protocol/wire/design";
 import type { CameraTarget } from "../../desk.js";
@@ -13,8 +13,8 @@ export interface ReviewState {
   bom: DesignMethods["review.bom"]["result"] | null;
   /** The hash of the schematic that it was made of. */
   bomOf: string | null;
-  /** As the open chat found it. */
-  baseBom: readonly BomRow[] | null;
+  /** The change key of the fab's choices, which say what has a source. */
+  bomFab: string;
 }
 
 export interface KnownRun extends CheckRun {
@@ -33,7 +33,7 @@ export const newReviewState = (): ReviewState => ({
   live: false,
   bom: null,
   bomOf: null,
-  baseBom: null,
+  bomFab: "",
 });
 
 /** What the hub knows, asked for a version of the design. */
