@@ -9,7 +9,7 @@ export type DragPayload =
   | { net: string }
   | { brief: { id: string; label: string } }
   | { note: string }
-  | { line: { key: string; label: string } };
+  | { line: { key: string; label: string; refs: readonly string[] } };
 
 /** `label` is what a drop outside the workbench pastes. */
 export function dragProps(payload: DragPayload, label: string) {

@@ -5,6 +5,8 @@ import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isNamed, readsAlike, varies } from "@gavrovesk/protocol/partvalue";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { libName } from "./text.js";
 
 /** What an agent is asked for parts that nobody could buy. */
 export const FIND_MPNS = { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" };
@@ -69,7 +71,12 @@ export const kindOf = ({ ref, symbol = "" }: Pick<Row, "ref" | "symbol">): strin
  */
 const isOnePart = (a: Row, b: Row) => (isNamed(a.ref) && isNamed(b.ref)) || readsAlike(a.value, b.value);
 
-export const valuesOf = (parts: readonly Row[]): string => unique(parts.map(({ value }) => value)).join(", ");
+export const valuesOf = (parts: readonly Pick<Row, "value">[]): string =>
+  unique(parts.map(({ value }) => value)).join(", ");
+
+/** How a line is called where the agent is told of it. */
+export const bomLineLabel = ({ refs, value, footprint }: Pick<BomLine, "refs" | "value" | "footprint">): string =>
+  `${firstFew(refs, 4, ", ")} (${value}, ${libName(footprint)})`;
 
 export function bomDiff(before: readonly Row[], after: readonly Row[]): BomChange[] {
   const older = new Map(before.map((row) => [row.ref, row]));

@@ -4,7 +4,8 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { useMemo } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import { type DragPayload, useActions } from "../kit.js";
-import { briefChipLabel, partLabel } from "../lib/design-index.js";
+import { bomLineLabel, valuesOf } from "../lib/bom.js";
+import { type BriefMap, briefChipLabel, type DesignIndex, partLabel } from "../lib/design-index.js";
 import type { PickedItem, SelectedLine } from "../stages/inputs.js";
 import type { ProjectDesign } from "./design.js";
 
@@ -13,16 +14,19 @@ export interface Attachment extends PickedItem {
   key: string;
   /** The key of a line of the bill of materials. */
   line?: string;
+  /** The parts of that line. */
+  refs?: readonly string[];
+  /** The id of an item of the Brief. */
+  brief?: string;
   /** By a plain click: whatever is picked or ticked next takes its place. */
   clicked?: true;
 }
 
-export function useAttachments(desk: Desk, { index }: ProjectDesign) {
+export function useAttachments(desk: Desk, { index, briefIndex }: ProjectDesign) {
   const [kept, setAll] = useKeptOn<readonly Attachment[]>(desk, "attachments", []);
-  // A part's label follows its value.
   const all = useMemo(
-    () => kept.map((item) => (item.ref ? { ...item, label: partLabel(index, item.ref) } : item)),
-    [kept, index],
+    () => kept.map((item) => ({ ...item, label: labelNow(item, index, briefIndex) })),
+    [kept, index, briefIndex],
   );
   const actions = useActions({
     /** With Shift the thing is toggled; without, it becomes the only one. */
@@ -58,11 +62,22 @@ export function useAttachments(desk: Desk, { index }: ProjectDesign) {
         const others = all.filter(({ line, clicked }) => line === undefined && !(isTick && clicked));
         return [
           ...others.filter(({ ref }) => !lines.some(({ refs }) => ref && refs.includes(ref))),
-          ...lines.map(({ key, label }) => attachmentOf({ line: { key, label } })),
+          ...lines.map(({ key, label, refs }) => attachmentOf({ line: { key, label, refs } })),
         ];
       }),
   });
   return { all, ...actions };
+}
+
+/** The agent is told it, and what it names may have changed since it was picked, such as a part's value. */
+function labelNow({ ref, refs = [], brief, label }: Attachment, index: DesignIndex | null, items: BriefMap | null) {
+  if (ref) return partLabel(index, ref);
+  const parts = refs.flatMap((one) => index?.parts.get(one) ?? []);
+  const [first] = parts;
+  if (first)
+    return bomLineLabel({ refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint: first.footprint });
+  const item = brief === undefined ? undefined : items?.get(brief);
+  return item ? briefChipLabel(item.id, item.label) : label;
 }
 
 export function attachmentOf(payload: DragPayload): Attachment {
@@ -70,6 +85,10 @@ export function attachmentOf(payload: DragPayload): Attachment {
   if ("net" in payload)
     return { key: `net:${payload.net}`, label: `net ${unescapeNet(payload.net)}`, net: payload.net };
   if ("note" in payload) return { key: `note:${payload.note}`, label: payload.note };
-  if ("line" in payload) return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
-  return { key: `brief:${payload.brief.id}`, label: briefChipLabel(payload.brief.id, payload.brief.label) };
+  if ("line" in payload) {
+    const { key, label, refs } = payload.line;
+    return { key: `line:${key}`, label, line: key, refs };
+  }
+  const { id, label } = payload.brief;
+  return { key: `brief:${id}`, label: briefChipLabel(id, label), brief: id };
 }

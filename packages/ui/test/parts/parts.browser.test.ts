@@ -256,6 +256,12 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await page.getByLabel("Select C6").check();
   await page.getByText("1 selected").waitFor();
   await button(page.getByRole("main"), "Find MPNs").waitFor();
+  // The agent is told a line as it is by now, whatever stage shows.
+  await expect.poll(context).toEqual([expect.stringMatching(/^C6 \(470nF, /)]);
+  await page.getByRole("button", { name: /^Schematic/ }).click();
+  writeFileSync(sub, readFileSync(sub, "utf8").replaceAll('"470nF"', '"330nF"'));
+  await expect.poll(context).toEqual([expect.stringMatching(/^C6 \(330nF, /)]);
+  await page.getByRole("button", { name: /^Parts/ }).click();
 
   await button(drawer(page), "GND").click();
   await page.getByRole("tab", { name: "Netlist" }).waitFor();

@@ -16,7 +16,7 @@ import {
   useEnded,
   useOnChange,
 } from "../../kit.js";
-import { FIND_MPNS, FIND_NUMBERS } from "../../lib/bom.js";
+import { bomLineLabel, FIND_MPNS, FIND_NUMBERS } from "../../lib/bom.js";
 import { linesOf } from "../../lib/text.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
@@ -24,7 +24,7 @@ import { NO_KICAD_MODELS } from "../../parts/marks.js";
 import { useStageDrawer } from "../drawer.js";
 import type { PartsStageProps } from "../inputs.js";
 import { StageError } from "../StageError.js";
-import { bomGroups, bomLineLabel, hasLibraryGap, plannedParts, worstHealth } from "./lines.js";
+import { bomGroups, hasLibraryGap, plannedParts, worstHealth } from "./lines.js";
 import { BomTable, type Line, PlannedPartsTable } from "./tables.js";
 import "./parts.css";
 
@@ -85,12 +85,17 @@ export function PartsStage(props: PartsStageProps) {
   };
   const unsourced = lines.filter(({ key, sourced, dnp }) => selected.includes(key) && sourced === false && !dnp);
   const find = unsourced.some(({ mpn }) => mpn === "") ? FIND_MPNS : FIND_NUMBERS;
-  // What is selected stays so when its line reads otherwise, and goes with its parts.
+  // What is selected stays so when its line reads otherwise or has other parts, and goes with its parts.
   const seen = useRef(lines);
   useOnChange(bom.answer, () => {
     const refs = seen.current.flatMap(({ key, refs }) => (selected.includes(key) ? refs[0]! : []));
+    const isSame = (key: string) => {
+      const [was, is] = [seen.current, lines].map((all) => all.find((line) => line.key === key)?.refs.join());
+      return is !== undefined && was === is;
+    };
+    const isAll = selected.every(isSame);
     seen.current = lines;
-    if (!bom.answer || selected.every((key) => lines.some((line) => line.key === key))) return;
+    if (!bom.answer || isAll) return;
     const kept = lines.filter((line) => selected.includes(line.key) || refs.some((ref) => line.refs.includes(ref)));
     select(kept.map(({ key }) => key));
   });

@@ -3,12 +3,10 @@
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { firstFew } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
 import { byPart, kindOf, valuesOf } from "../../lib/bom.js";
-import { libName } from "../../lib/text.js";
 import { type Mark, mark, NO_KICAD_MODELS } from "../../parts/marks.js";
 
 export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer" | "symbol"> & { key: string; refs: string[] };
@@ -25,9 +23,6 @@ export const bomGroups = (rows: readonly SourcedBomRow[]): BomGroup[] =>
     const sourced = parts.map((part) => part.sourced).reduce((of, next) => (of === false || next === null ? of : next));
     return { key, refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers, sourced };
   });
-
-export const bomLineLabel = ({ refs, value, footprint }: BomGroup): string =>
-  `${firstFew(refs, 4, ", ")} (${value}, ${libName(footprint)})`;
 
 // Each from best to worst.
 const SYMBOL = {

@@ -11,10 +11,11 @@ import {
   useGrowingList,
   useRowStop,
 } from "../../kit.js";
+import { bomLineLabel } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
 import { candidateMarks } from "../../parts/marks.js";
 import { HealthCells, HealthHeads } from "../../parts/pieces.js";
-import { type BomGroup, bomLineLabel, HEALTH_COLUMNS, type Health, healthMarks, type Planned } from "./lines.js";
+import { type BomGroup, HEALTH_COLUMNS, type Health, healthMarks, type Planned } from "./lines.js";
 
 export type Line = BomGroup & { health: Health | null };
 
@@ -110,7 +111,7 @@ function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: Bom
       {...keyActivate(onOpen)}
       tabIndex={inReach ? 0 : -1}
       onFocus={onReach}
-      {...dragProps({ line: { key, label: bomLineLabel(line) } }, refs.join(", "))}
+      {...dragProps({ line: { key, label: bomLineLabel(line), refs } }, refs.join(", "))}
     >
       <RowControls inReach={inReach}>
         <td>
