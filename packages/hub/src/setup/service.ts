@@ -105,8 +105,9 @@ export class SystemService {
   }
 
   /**
-   * Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. It
-   * looks anew once KiCad itself is another, git is there, or the RF solver was installed from elsewhere, or was not.
+   * Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end, and
+   * for what the person may change in KiCad's own settings. It looks anew once KiCad itself is another, git is there, or
+   * the RF solver was installed from elsewhere, or was not.
    */
   async status(refresh = false): Promise<SetupState> {
     // What kept it from being turned on or off may be done by now.
@@ -114,8 +115,9 @@ export class SystemService {
     if (refresh || !this.#facts || (await this.#outdated(this.#facts))) await this.#look(refresh);
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
+      const changes = await changesOf(this.#machine.probes, this.#facts.kicad);
       if (this.#facts.kicadRunning && !kicadRunning) this.#errors.delete("link");
-      this.#facts = { ...this.#facts, kicadRunning };
+      this.#facts = { ...this.#facts, kicadRunning, ...changes };
     }
     return this.state();
   }

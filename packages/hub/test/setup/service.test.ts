@@ -345,12 +345,17 @@ it("says why the live link was not turned off, though it is on, for as long as t
 
 it("notices what was installed or upgraded by hand, and tells it", async () => {
   const git = { ok: false, version: "2.47.3", path: "/bin/git" };
-  const { service, seen } = machine({ probes: { git: async () => ({ ...git }), kicadApi: async () => false } });
+  let api = false;
+  const { service, seen } = machine({ probes: { git: async () => ({ ...git }), kicadApi: async () => api } });
   const states = async () => (await service.status()).rows.slice(0, 2).map(({ state }) => state);
   expect(await states()).toEqual(["Missing", "Missing"]);
   seen.found.push(kicadAt("/kicad/9.0.7"));
   git.ok = true;
   expect(await states()).toEqual(["9.0.7", "2.47.3"]);
+  // KiCad's preferences have the live link, too.
+  api = true;
+  expect(rowIn(await service.status(), "link").state).toBe("On");
+  api = false;
 
   await service.act("link", "turn-on");
   const refusal = "/settings/9.0/kicad_common.json does not exist";
