@@ -90,6 +90,10 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
     .waitFor();
   expect(await page.getByText(/ · min 70×70$/).count()).toBe(1);
   await look(page, "fab-refused");
+  // An agent builds another panel, of which nobody has said that yet.
+  await ask("panel.set", { projectId, patch: { layout: { spacing: 3 } } });
+  await ask("panel.build", { projectId });
+  await page.getByRole("alert").waitFor({ state: "detached" });
   // Nobody has said yet that such a panel is to be ordered. Once it is saved all the same, its files are written.
   await tab(page, "Order files").click();
   await page.getByRole("tab", { name: "The board", selected: true }).waitFor();
@@ -110,7 +114,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await look(page, "fab-tried");
   await button(page, "Set back").click();
   await page.getByTitle("Saved panel up to date").waitFor();
-  expect(await field(page, "Spacing").inputValue()).toBe("2.5");
+  expect(await field(page, "Spacing").inputValue()).toBe("3");
   await tab(page, "Order files").click();
 
   drawOn(join(root, "StickHub.kicad_pcb"));

@@ -64,7 +64,11 @@ export function FabStage(props: FabStageProps) {
   });
 
   const { save: saveEdit, busy, locked, error } = work;
-  const refusal = error && readRefusal(error);
+  const newest = status?.lastBuild?.id;
+  // Errors keep a build from being saved; an agent may have built another since.
+  const [refusedBuild, setRefusedBuild] = useKept<string | undefined>("refused build", undefined);
+  const refused = error && readRefusal(error);
+  const refusal = refused && status && refused.overrule === "force" && refusedBuild !== newest ? null : refused;
   const builder = useBuilder(projectId, work);
   const build = () => {
     setTab("panel");
@@ -84,14 +88,14 @@ export function FabStage(props: FabStageProps) {
     const overwrite = overrule === "overwrite";
     const hasErrors = status?.lastBuild?.findings.some(({ severity }) => severity === "error");
     const force = overrule === "force" || (overwrite && hasErrors);
-    return saveEdit(() =>
-      client.request("panel.save", { projectId, buildId: status?.lastBuild?.id, force, overwrite }),
-    );
+    setRefusedBuild(newest);
+    return saveEdit(() => client.request("panel.save", { projectId, buildId: newest, force, overwrite }));
   };
 
   // Order files that were refused for the panel's sake are written once that is saved all the same.
   const [refusedOrder, setRefusedOrder] = useKept<OrderFilesRequest | null>("refused order", null);
   const write = async (request: OrderFilesRequest) => {
+    setRefusedBuild(newest);
     const went = await work.run(WRITING, () => client.request("fab.outputs", { projectId, request }));
     setRefusedOrder(went ? null : request);
   };
