@@ -7,7 +7,7 @@ import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner, useNow } from "../kit.js";
 import { anchorLabel } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
-import { ENDING_TAGS, goesInAlone, MODE_LABELS, openInKicad, turnEnding } from "../lib/turns.js";
+import { ENDING_TAGS, goesInAlone, MODE_LABELS, openInKicad, ownSteps, turnEnding } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];
@@ -87,9 +87,11 @@ function ChatRow({
   onPick,
   onRename,
 }: { thread: ThreadState; status: Status; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
-  const { id, title, anchor, steps, usage } = thread;
+  const { id, title, anchor, usage } = thread;
   const [renaming, setRenaming] = useState(false);
   const now = useNow(60_000);
+  // Between its turns a chat records only how it found the design.
+  const steps = Object.keys(thread.turns).flatMap((turnId) => ownSteps(thread, turnId));
   const facts = [
     MODE_LABELS[thread.mode],
     steps.length > 0 && plural(steps.length, "step"),

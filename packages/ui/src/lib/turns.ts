@@ -198,6 +198,10 @@ export type TurnEnding =
   | { kind: "completed" | "restart" | "stopped" }
   | { kind: "failed"; error: string };
 
+/** The steps of a turn in which its chat wrote something: others are what somebody else saved meanwhile. */
+export const ownSteps = (thread: ThreadState, turnId: string): Step[] =>
+  stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0);
+
 /** How a turn ended, in a word. */
 export const ENDING_TAGS: Record<TurnEnding["kind"], string> = {
   limit: "Usage limit",
@@ -316,7 +320,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     request: request?.text ?? null,
     done: having("completed"),
     open: [...having("in_progress"), ...having("pending")],
-    steps: undone ? 0 : stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0).length,
+    steps: undone ? 0 : ownSteps(thread, turnId).length,
     files: undone ? [] : filesOfTurn(thread, turnId),
     undone,
     draft: [...(thread.draft?.files.map((file) => file.path) ?? []), ...(thread.draft?.beside ?? [])],

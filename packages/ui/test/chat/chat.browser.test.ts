@@ -138,6 +138,8 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   // Where the chat covers the stage, it gives way to what a card shows, also on the stage that is open.
   await page.setViewportSize({ width: 800, height: 900 });
   await button(page, "Chats").click();
+  await page.mouse.move(0, 0);
+  await page.getByTitle("Agent · 2 steps").waitFor();
   await page.locator(".agent-pane").getByText("Change C6").first().click();
   await button(page.locator(".card", { hasText: "1 step" }), "View").click();
   await page.locator(".agent-pane").waitFor({ state: "detached" });
