@@ -74,6 +74,14 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });
 
+  it("take a connector's metal for no supply, whatever its symbol says", () => {
+    const netlist = netlistOf({ METAL: "J1.5:SHIELD:power_in C1.1", VBUS: "J1.1:VBUS:power_in C1.2" });
+    expect(rowsOf({ netlist })).toEqual([
+      expect.stringMatching(/^pwr_vbus power .* VBUS$/),
+      "signal signal Default - METAL",
+    ]);
+  });
+
   it("take a crystal's line for a clock on both sides of what is in series with it", () => {
     const netlist = netlistOf({
       XTAL_IN: "U1.1 L1.1",

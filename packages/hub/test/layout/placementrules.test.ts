@@ -730,6 +730,17 @@ describe("Placement", () => {
     expect(lost).toEqual([]);
   });
 
+  it("follows the copper on the pad's own side", () => {
+    const back = part("C1", "0 0", ["GND", "0 0"]).replaceAll("F.", "B.");
+    const board = boardOf(
+      part("U1", "0.4 0", ["GND", "0 0", 2]),
+      back,
+      track("GND", "0 0", "0 3", { layer: "B.Cu" }),
+      via("GND", "0 3"),
+    );
+    expect(shortestWay(copperWays(board, "GND"), [0, 0], 20)).toBeCloseTo(3, 0);
+  });
+
   it("measures from copper to copper, as the middles of large pads can't come near", () => {
     const netlist = netlistOf({ SW: "U1.1:SW D1.1 L1.1", "+5V": "U2.1:VDD:power_in C1.1", GND: "D1.2 C1.2" });
     const said = (diode: string, cap: string, ...tracks: string[]) => {

@@ -157,7 +157,10 @@ export function asPlaced(placed: PlacementFacts, board: BoardFile | null): Place
     anchors.set(next, each.pin);
     return { ...each, caps: [next] };
   });
-  const served = roles.map((role) => (role.anchor ? { ...role, anchor: anchors.get(role.ref) ?? role.anchor } : role));
+  const served = roles.map((role) => {
+    const anchor = role.anchor && anchors.get(role.ref);
+    return anchor ? { ...role, anchor, why: role.why.replace(`${role.anchor!.ref}'s`, `${anchor.ref}'s`) } : role;
+  });
   return { ...placed, roles: served, decoupling: dealt };
 }
 

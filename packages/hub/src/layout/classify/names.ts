@@ -42,9 +42,13 @@ export const isLeftOpen = ({ type }: PinKind): boolean => type?.endsWith("no_con
 /** A chip's supplies as their own names tell: 3V3, +5V, VDD33, AVCC, VDDIO, VIN. */
 const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
 
+/** A connector's metal, which some symbols have as a power input. */
+const METAL = /^(?:SHIELD|SHELL|SHLD)\d*$/i;
+
 /** Whether a part is supplied at a pin, its ground included. Symbols made from EasyEDA's give no pin a type. */
 export const takesSupply = (pin: PinKind): boolean =>
-  pinType(pin) === "power_in" || (pinType(pin) === "unspecified" && SUPPLY_NAME.test(pinFn(pin)));
+  (pinType(pin) === "power_in" && !METAL.test(pinFn(pin))) ||
+  (pinType(pin) === "unspecified" && SUPPLY_NAME.test(pinFn(pin)));
 
 /** The same by its name alone, whatever its type: older symbols have their VCC as an input. */
 export const isNamedSupply = (pin: PinKind): boolean => SUPPLY_NAME.test(pinFn(pin)) && !isDriven(pin);

@@ -7,8 +7,8 @@ import { Heap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { boxCorners, grow } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, coverage, gridOver } from "@gavrovesk/thermal/grid";
 import { isHole, ringsOf } from "./sheet.js";
@@ -42,7 +42,9 @@ function waysOn(board: BoardFile, net: string): CopperWays {
   const index = new SpatialIndex<NetItem>();
   for (const item of itemsByNet(board, new Set([net])).get(net) ?? []) index.add(item, item.box, item.layers);
   return function* (from, within, isEnd = isHole) {
-    const [layer] = index.query(around(from, CELL), null).find((item) => item.kind === "pad")?.layers ?? [];
+    // On the other side another pad of the net may reach over the same place.
+    const pads = index.query(around(from, CELL), null).flatMap((item) => (item.kind === "pad" ? item : []));
+    const [layer] = greatest(pads, ({ at }) => -distance(at, from))?.layers ?? [];
     if (layer === undefined) return;
     const box = around(from, within);
     const near = index.query(box, layer);
