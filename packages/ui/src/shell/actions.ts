@@ -125,7 +125,8 @@ export function useChatActions(shell: Shell, chat: string | null) {
     kicad: () => kicad.openFile(design.board),
   });
 
-  const { restoring, approving: busy } = restores;
+  const { restoring } = restores;
+  const busy = restores.approving.includes(threadId);
   const stale = design.panelStale;
   const draft = entryOf(place.state.threads, threadId)?.draft;
   /** As a text, since a list would be a new one each time. */

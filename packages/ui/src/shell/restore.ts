@@ -59,7 +59,8 @@ const verbOf = ({ undo, after }: Restore) => (undo ? "Undo" : after ? "Redo" : "
 export function useRestores({ state, projectId }: Place, views: DesignViews, toasts: Toasts) {
   const client = useClient();
   const [restoring, setRestoring] = useState<Restore | null>(null);
-  const [approvals, setApprovals] = useState(0);
+  /** The chats whose staged changes go in, or are redone. */
+  const [approving, setApproving] = useState<readonly string[]>([]);
   const underWay = useRef(false);
 
   /** @param known how many such changes the page knew before */
@@ -264,13 +265,15 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     return (state) => lostIn(state) === lost;
   }
 
+  async function settle(threadId: string, action: () => Promise<void>): Promise<void> {
+    setApproving((all) => [...all, threadId]);
+    await toasts.runToasted(action);
+    setApproving((all) => all.toSpliced(all.indexOf(threadId), 1));
+  }
+
   const actions = useActions({
     undoable,
-    async discardAndRedo(threadId: string, conflict: string): Promise<void> {
-      setApprovals((count) => count + 1);
-      await toasts.runToasted(() => redoAnew(threadId, conflict));
-      setApprovals((count) => count - 1);
-    },
+    discardAndRedo: (threadId: string, conflict: string) => settle(threadId, () => redoAnew(threadId, conflict)),
     /** One at a time: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {
       if (underWay.current) return;
@@ -280,15 +283,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       underWay.current = false;
       setRestoring(null);
     },
-    async runDraftApproval(
+    runDraftApproval: (
       threadId: string,
       force = false,
       head = entryOf(state.threads, threadId)?.draft?.head,
-    ): Promise<void> {
-      setApprovals((count) => count + 1);
-      await toasts.runToasted(() => approve(threadId, force, head));
-      setApprovals((count) => count - 1);
-    },
+    ): Promise<void> => settle(threadId, () => approve(threadId, force, head)),
   });
 
   const isLong = useSettled(restoring, LONG_MS) === restoring;
@@ -298,7 +297,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   const isHere = restoring?.projectId === projectId;
   const text = waitText ?? (restoring && isHere && isLong && `${capitalize(GERUNDS[verbOf(restoring)])}…`);
   const waiting: ToastNote | null = text ? { text, waits: true } : null;
-  return { restoring: restoring !== null, approving: approvals > 0, waiting, ...actions };
+  return { restoring: restoring !== null, approving, waiting, ...actions };
 }
 
 type Restored = Extract<RestoreResult, { ok: true }>;

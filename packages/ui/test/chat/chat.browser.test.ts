@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { openEditor, scratch } from "../../../../testing/kicad.js";
 import { installPrograms } from "../../../hub/test/agents/programs.js";
+import { holdBack, release } from "../analysis/page.js";
 
 const button = (page: Page | Locator, name: string) => page.getByRole("button", { name, exact: true });
 const composer = (page: Page) => page.getByRole("textbox", { name: "Message" });
@@ -188,6 +189,28 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await apply.click();
   await page.getByText(/^Applied: /).waitFor();
   expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
+});
+
+test("while one chat's changes go in, another's don't look as if they did", async () => {
+  const ops = [{ op: "set_fields", target: "R4", fields: { Value: "48K" } }];
+  const turns = [1, 2].map(() => [{ tool: "sch_edit", input: { ops } }]);
+  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "brief", script: { turns } });
+  await openEditor("eeschema", join(root, "ecc83-pp.kicad_sch"));
+  const apply = button(page.locator(".card", { hasText: "Staged changes" }), "Apply");
+  for (const text of ["First", "Second"]) {
+    await button(page, "New chat").click();
+    await page.getByRole("tab", { name: "Agent" }).click();
+    await say(page, text);
+    await apply.and(page.locator(":enabled")).waitFor();
+  }
+  await holdBack(page, "draft.approve");
+  await apply.click();
+  await apply.and(page.locator(":disabled")).waitFor();
+  await button(page, "Chats").click();
+  await page.locator(".agent-pane").getByText("First").first().click();
+  await apply.and(page.locator(":enabled")).waitFor();
+  await release(page);
+  await page.getByText(/^Chat “Second” · Open in KiCad/).waitFor();
 });
 
 test("the review of staged net classes has their impedance targets, which no version of the design holds", async () => {
