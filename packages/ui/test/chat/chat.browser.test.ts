@@ -146,6 +146,24 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   await page.locator(".agent-pane").waitFor({ state: "detached" });
 });
 
+test("work that a Plan chat proposes assumes nothing that has been answered since", async () => {
+  const question = { op: "question", text: "Which lamp?", for: "person" };
+  const assumptions = ["The lamp is 12 V"];
+  const turn = [
+    { tool: "brief_edit", input: { ops: [question] } },
+    { tool: "next_steps", input: { summary: "Draws the driver.", assumptions } },
+  ];
+  const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "brief", script: { turns: [turn] } });
+  await say(page, "Plan a lamp");
+  const card = page.locator(".card", { hasText: "Draws the driver." });
+  await card.getByText("The lamp is 12 V").waitFor();
+  const answer = { op: "question", id: "Q-1", status: "answered", answer: "24 V" } as const;
+  expect(await ask("brief.edit", { projectId, ops: [answer] })).toMatchObject({ ok: true });
+  await card.getByText("The lamp is 12 V").waitFor({ state: "detached" });
+  await button(card, "Start").click();
+  await page.getByTitle(/^The person pressed Start on this work\.\nDraws the driver\.\nPlanned before/).waitFor();
+});
+
 test("a change that waits for KiCad says what is in its way, and where, for as long as that is so", async () => {
   const ops = [{ op: "set_fields", target: "R4", fields: { Value: "48K" } }];
   const script = { turns: [[{ tool: "sch_edit", input: { ops } }]] };

@@ -1,10 +1,11 @@
 import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { useState } from "react";
-import { CardLine, Chevron } from "../../kit.js";
+import { CardLine, Chevron, useDesign } from "../../kit.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { MarkdownText } from "../MarkdownText.js";
 import { isUserMessage } from "../timeline/entries.js";
 import { CardButton } from "./CardButton.js";
+import { openQuestions } from "./result-rows.js";
 
 /** The work that a Plan chat proposes, and the button that starts it. */
 export function NextStepsCard({
@@ -16,15 +17,19 @@ export function NextStepsCard({
   thread: ThreadState;
   actions: ChatActions;
 }) {
-  const { id, summary, steps, assumptions, blockers, started } = item;
+  const { id, summary, steps, blockers, started } = item;
+  const { brief: index } = useDesign();
   const [open, setOpen] = useState(false);
   const later = thread.items.slice(thread.items.indexOf(item) + 1);
   const latest = !later.some(({ kind }) => kind === "next-steps");
   const passed = thread.mode !== "plan" && later.some(isUserMessage);
   const obstacle = latest ? thread.runningTurn && "Available when the chat is idle" : "A later card replaces this one";
-  const questions = blockers.flatMap((text) =>
+  const asked = blockers.flatMap((text) =>
     /^Q-\d+(?:,\s*Q-\d+)*$/.test(text.trim()) ? text.trim().split(/,\s*/) : [],
   );
+  const questions = openQuestions(asked, index);
+  // They stand in for answers, which the Brief has by then.
+  const assumptions = asked.length > 0 && questions.length === 0 ? [] : item.assumptions;
 
   const earlier = (
     <button type="button" className="fold" aria-expanded={open} onClick={() => setOpen(!open)}>

@@ -14,7 +14,14 @@ import { capitalize } from "../../lib/text.js";
 import { addedFaults, approvalUndone, changesOf, keptFaults, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
-import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
+import {
+  kindCounts,
+  layoutResultRows,
+  openQuestions,
+  type ResultRow,
+  simResultRows,
+  turnResultRows,
+} from "./result-rows.js";
 
 interface TurnProps {
   project: ProjectState;
@@ -128,7 +135,7 @@ function BriefResult({ project, thread, turnId, actions }: TurnProps) {
 
 function QuestionsResult({ turn, onView }: { turn: DocTurn | undefined; onView(ids: readonly string[]): void }) {
   const { brief } = useDesign();
-  const open = turn?.questions?.filter((id) => (brief ? brief.get(id)?.status : "open") === "open") ?? [];
+  const open = openQuestions(turn?.questions ?? [], brief);
   if (open.length === 0 || (turn?.undone && !turn.part)) return null;
   return (
     <div className="card">

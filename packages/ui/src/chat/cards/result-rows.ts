@@ -29,6 +29,10 @@ export function turnResultRows(changes: readonly TurnChange[], brief: BriefMap |
   return sortResultRows(rows, BRIEF_KIND_ORDER);
 }
 
+/** Those of some questions that nobody has answered or dropped since; all of them until the Brief is known. */
+export const openQuestions = (ids: readonly string[], brief: BriefMap | null): string[] =>
+  ids.filter((id) => !brief || brief.get(id)?.status === "open");
+
 export function layoutResultRows(changes: readonly TurnChange[]): ResultRow[] {
   const rows = changes.map(({ kind, id, op, label }) => ({
     kind,
