@@ -664,6 +664,26 @@ describe("Placement", () => {
     expect(check("placement", { netlist, board }, { passives: [planned] }).said(505)).toEqual([]);
   });
 
+  it.each([
+    ["nothing else", {}, ["warning U1 +3V3: U1's output cap is 11.0 mm from VOUT (6 mm at most)."]],
+    ["a small one", { C3: "100nF" }, ["warning U1 +3V3: U1's output cap is 11.0 mm from VOUT (6 mm at most)."]],
+    ["another large one", { C3: "2.2uF" }, []],
+  ])("wants a capacitor at a linear regulator's output, where that has %s", (_, near: Record<string, string>, said) => {
+    const values = { C2: "10uF", ...near };
+    const caps = Object.keys(values);
+    const to = (pin: number) => caps.map((ref) => `${ref}.${pin}`).join(" ");
+    const nets = { "+5V": "J1.1 U1.1:VIN:power_in", "+3V3": `U1.2:VOUT:power_out ${to(1)}`, GND: `U1.3:GND ${to(2)}` };
+    const netlist = netlistOf(nets, Object.fromEntries(caps.map((ref) => [ref, { value: values[ref as "C2"] }])));
+    const cap = (ref: string, at: string) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 2"]);
+    const board = boardOf(
+      part("U1", "20 20", ["+5V", "-2 0"], ["+3V3", "0 0"]),
+      cap("C2", "32 20"),
+      cap("C3", "23 20"),
+    );
+    const planned = item<PassiveOverride>({ ref: "C2", role: "bulk", anchor: "U1.2" });
+    expect(check("placement", { netlist, board }, { passives: [planned] }).said(505)).toEqual(said);
+  });
+
   it("holds each passive to the pin that it serves", () => {
     const converter = { U2: "10 10", C1: "15 10", C2: "10 16", D1: "10 3", L1: "21 10", R2: "3 10" };
     const mcu = {

@@ -14,6 +14,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import { loadPins } from "../loads.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
+import { isLarge } from "../roles/owners.js";
 import { isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
 import { boostOutput, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
@@ -49,6 +50,7 @@ export function checkPassives(out: Verdicts, board: BoardFile, placed: Placement
     decoupling,
     reservoirs,
     inputCaps,
+    outputCaps,
     hotLoop,
     feedback,
     feedbackFromSwitch,
@@ -366,6 +368,21 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const told = { about: net ?? undefined, at: pin, off: d };
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });
+  }
+}
+
+/** A linear regulator may oscillate without a capacitor at its output, whatever its rail has elsewhere. */
+function outputCaps(out: Verdicts, scene: Scene) {
+  const { t, gap } = scene;
+  const { warn } = rule("LW-505").params;
+  const isOutput = ({ ref, pin }: PinRef) => t.pinsOf.get(ref)?.get(pin)?.node.type === "power_out";
+  const caps = serving(scene, "bulk", "decoupling").filter(({ anchor, near }) => near && isOutput(anchor));
+  for (const [first] of groupBy(caps, ({ anchor }) => pinName(anchor)).values()) {
+    const { anchor, pin, net } = first!;
+    const large = capsOn(scene, net!).filter((cap) => isLarge(t, cap));
+    const d = Math.min(...large.map((cap) => placedApart(t, gap, anchor, cap)));
+    const text = `${anchor.ref}'s output cap is ${tenths(d, warn)} from ${anchor.fn || "VOUT"} (${warn} mm at most).`;
+    if (d > warn && Number.isFinite(d)) out.hit("LW-505", anchor.ref, text, { about: net!, at: pin, off: d });
   }
 }
 
