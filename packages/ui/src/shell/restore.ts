@@ -58,10 +58,12 @@ const verbOf = ({ undo, after }: Restore) => (undo ? "Undo" : after ? "Redo" : "
 
 export function useRestores({ state, projectId }: Place, views: DesignViews, toasts: Toasts) {
   const client = useClient();
-  const [restoring, setRestoring] = useState<Restore | null>(null);
+  /** One a project at most. */
+  const [restoring, setRestoring] = useState<readonly Restore[]>([]);
   /** The chats whose staged changes go in, or are redone. */
   const [approving, setApproving] = useState<readonly string[]>([]);
-  const underWay = useRef(false);
+  /** The projects of those. */
+  const underWay = useRef(new Set<string>());
 
   /** @param known how many such changes the page knew before */
   function ask<M extends "history.restore" | "draft.approve">(
@@ -274,14 +276,14 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   const actions = useActions({
     undoable,
     discardAndRedo: (threadId: string, conflict: string) => settle(threadId, () => redoAnew(threadId, conflict)),
-    /** One at a time: another that is asked for meanwhile does nothing. */
+    /** One at a time in a project: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {
-      if (underWay.current) return;
-      underWay.current = true;
-      setRestoring(wish);
+      if (underWay.current.has(wish.projectId)) return;
+      underWay.current.add(wish.projectId);
+      setRestoring((all) => [...all, wish]);
       await toasts.runToasted(() => restore(wish));
-      underWay.current = false;
-      setRestoring(null);
+      underWay.current.delete(wish.projectId);
+      setRestoring((all) => all.filter((each) => each !== wish));
     },
     runDraftApproval: (
       threadId: string,
@@ -290,14 +292,14 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     ): Promise<void> => settle(threadId, () => approve(threadId, force, head)),
   });
 
-  const isLong = useSettled(restoring, LONG_MS) === restoring;
+  const here = restoring.find((wish) => wish.projectId === projectId) ?? null;
+  const isLong = useSettled(here, LONG_MS) === here;
   const held = useSnapshot(({ waits }) => entryOf(waits, projectId ?? ""));
   // Another page may have asked for it, also while this one's own is what it waits for.
   const waitText = held && `${capitalize(held.job)} waits for ${held.what === held.job ? "another" : held.what}`;
-  const isHere = restoring?.projectId === projectId;
-  const text = waitText ?? (restoring && isHere && isLong && `${capitalize(GERUNDS[verbOf(restoring)])}…`);
+  const text = waitText ?? (here && isLong && `${capitalize(GERUNDS[verbOf(here)])}…`);
   const waiting: ToastNote | null = text ? { text, waits: true } : null;
-  return { restoring: restoring !== null, approving, waiting, ...actions };
+  return { restoring: here !== null, approving, waiting, ...actions };
 }
 
 type Restored = Extract<RestoreResult, { ok: true }>;

@@ -173,7 +173,8 @@ interface WayBackProps {
 const NOTHING: Beside = { documents: false, files: [] };
 
 /**
- * Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time.
+ * Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore of a
+ * project at a time.
  */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
   const { redoes, way, rest, over, outOver, apart } = wayBack(project, change, undone);
