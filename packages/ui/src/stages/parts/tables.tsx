@@ -35,6 +35,12 @@ export function BomTable({ lines, selected, inspected, onSelect, onInspect }: Bo
   const { stop, setStop } = useRowStop(rows.map(({ key }) => key));
   const attached = new Set(selected);
   const all = lines.length > 0 && lines.every(({ key }) => attached.has(key));
+  // What the filter hides stays as it is.
+  const toggleAll = () => {
+    const shown = new Set(lines.map(({ key }) => key));
+    const others = selected.filter((key) => !shown.has(key));
+    onSelect(all ? others : [...others, ...shown]);
+  };
   const toggle = (key: string) =>
     onSelect(attached.has(key) ? selected.filter((other) => other !== key) : [...selected, key]);
   return (
@@ -43,12 +49,7 @@ export function BomTable({ lines, selected, inspected, onSelect, onInspect }: Bo
         <thead>
           <tr>
             <th>
-              <input
-                type="checkbox"
-                aria-label="Select all shown"
-                checked={all}
-                onChange={() => onSelect(all ? [] : lines.map(({ key }) => key))}
-              />
+              <input type="checkbox" aria-label="Select all shown" checked={all} onChange={toggleAll} />
             </th>
             <PartHeads what="References" />
             <HealthHeads titles={HEALTH_COLUMNS} />
