@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { openEditor, scratch } from "../../../../testing/kicad.js";
 import { installPrograms } from "../../../hub/test/agents/programs.js";
+import { SENSOR } from "../../../hub/test/library/fixtures.js";
 import { holdBack, release } from "../analysis/page.js";
 
 const button = (page: Page | Locator, name: string) => page.getByRole("button", { name, exact: true });
@@ -207,6 +208,24 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await apply.click();
   await page.getByText(/^Applied: /).waitFor();
   expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
+});
+
+test("a new part's pictures that failed to come are asked for again", async () => {
+  const turn = [{ tool: "part_make", input: SENSOR }];
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "brief", script: { turns: [turn] } });
+  await page.getByRole("tab", { name: "Agent" }).click();
+  await say(page, "Make the sensor");
+  const card = page.locator(".card", { hasText: "New part" });
+  const preview = button(card, "Preview");
+  await preview.waitFor();
+  await holdBack(page, "part.preview");
+  await preview.click();
+  await release(page, "part.gone");
+  await expect.poll(() => card.locator("figure p").allTextContents()).toEqual(["No preview", "No preview"]);
+  await preview.click();
+  await preview.click();
+  await card.getByAltText(/^Symbol of /).waitFor();
+  await card.getByAltText(/^Footprint of /).waitFor();
 });
 
 test("while one chat's changes go in, another's don't look as if they did", async () => {

@@ -207,6 +207,46 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   await redo.waitFor({ state: "detached" });
 });
 
+test("all lines that a filter shows are selected, and let go, without those that it hides", async () => {
+  const { page } = await openWorkbench({ demo: "pic_programmer", stage: "parts" });
+  const all = page.getByLabel("Select all shown");
+  await row(page, "C6").getByRole("checkbox").check();
+  await page.getByRole("tab", { name: "Library gaps 1" }).click();
+  await all.check();
+  await page.getByText("2 selected").waitFor();
+  await all.uncheck();
+  await page.getByText("1 selected").waitFor();
+  await page.getByRole("tab", { name: /^All/ }).click();
+  expect(await row(page, "C6").getByRole("checkbox").isChecked()).toBe(true);
+});
+
+test("one project's change can be undone while another's still waits", async () => {
+  const { page, ask, projectId } = await openWorkbench({ root: copyOf("ecc83"), stage: "parts" });
+  const { projectId: other } = await ask("project.add", { root: copyOf("ecc83") });
+  const open = page.getByLabel("Project", { exact: true });
+  const toast = page.locator(".toast");
+  const replace = async () => {
+    await button(page, "R2").click();
+    await button(page, "Replace…").click();
+    await page.getByRole("button", { name: /Another value or part number/ }).click();
+    await field(page, "LCSC").fill("C22775");
+    await button(page, "Replace").click();
+    await page.getByText("Replaced · R2").waitFor();
+  };
+  await replace();
+  await holdBack(page, "history.restore");
+  await button(toast, "Undo").click();
+  await page.getByText("Undoing…").waitFor();
+  await open.selectOption(other);
+  await replace();
+  await button(toast, "Undo").click();
+  await button(toast, "Redo").waitFor();
+  await open.selectOption(projectId);
+  await page.getByText("Undoing…").waitFor();
+  await release(page);
+  await button(toast, "Redo").waitFor();
+});
+
 test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {
   const root = copyOf("pic_programmer");
   const sub = join(root, "pic_sockets.kicad_sch");

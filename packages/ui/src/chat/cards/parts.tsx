@@ -14,8 +14,6 @@ import { editUndone, revertedWord, routedSince, saveUndone } from "../../lib/tur
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
-const NO_PICTURES = { symbolSvg: null, footprintSvg: null };
-
 interface PartProps<Kind extends "part" | "swap"> {
   item: ThreadItemOf<Kind>;
   thread: ThreadState;
@@ -29,18 +27,25 @@ export function NewPartItem({ item, thread, project, actions }: PartProps<"part"
   const saved = item.saved && saveUndone(project, thread, item.saved) ? null : item.saved;
   const { parts } = actions.drafts;
   const [open, setOpen] = useState(false);
-  const [pictures, setPictures] = useState<ResultOf<"part.preview"> | null>(null);
+  const [answer, setAnswer] = useState<ResultOf<"part.preview"> | "failed" | null>(null);
+  const pictures = answer === "failed" ? null : answer;
   const errors = checks.filter(({ level }) => level === "error").map(({ text }) => text);
   const unchecked = checks.find(isUncheckedPart);
   const shown = checks.filter((check) => check.level !== "info" && check !== unchecked).map(({ text }) => text);
 
   const toggle = () => {
     setOpen(!open);
-    if (!pictures) parts.preview(partId).then(setPictures, () => setPictures(NO_PICTURES));
+    if (open || pictures) return;
+    setAnswer(null);
+    parts.preview(partId).then(setAnswer, () => setAnswer("failed"));
   };
   const figure = (caption: string, svg: string | null | undefined, lacking: string) => (
     <figure className={caption.toLowerCase()}>
-      {svg ? <img src={svgDataUrl(svg)} alt={`${caption} of ${name}`} /> : <p>{pictures ? lacking : <Spinner />}</p>}
+      {svg ? (
+        <img src={svgDataUrl(svg)} alt={`${caption} of ${name}`} />
+      ) : (
+        <p>{pictures ? lacking : answer ? "No preview" : <Spinner />}</p>
+      )}
       <figcaption title={linesOf(...summary.filter((line) => line.startsWith(caption)))}>{caption}</figcaption>
     </figure>
   );
