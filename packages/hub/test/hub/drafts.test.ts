@@ -656,10 +656,12 @@ it("tells which parts a board step takes in only when it is made again, and not 
   const board = (...parts: string[]) => `(kicad_pcb ${parts.join("\n")})`;
   const [r1, r2] = [part("R1", "2k", "A", "B"), part("R2", "1k", "A", "C")];
   const base = board(part("R1", "1k", "A", "B"), r2, part("R3", "1k", "C", ""));
-  const made = [part("R1", "2k", "New", "B"), part("R2", "1k", "New", "C"), part("R3", "3k", "B", "C")];
-  expect(
-    partsBeyond(base, board(r1, r2, part("R3", "1k", "C", "")), base, board(...made, part("R4", "5k", "New"))),
-  ).toEqual(["R3 (1k) pad 1 C → B, pad 2 — → C, value 1k → 3k", "R4 (5k) added"]);
+  const made = [part("R1", "2k", "New", "B"), part("R2", "7k", "New", "C"), part("R3", "3k", "B", "C")];
+  const head = board(r1, r2, part("R3", "1k", "C", ""));
+  const beyond = (isHeld: boolean) => partsBeyond(base, head, base, board(...made, part("R4", "5k", "New")), isHeld);
+  const rewired = "R3 (1k) pad 1 C → B, pad 2 — → C, value 1k → 3k";
+  expect(beyond(false)).toEqual(["R2 (1k) value 1k → 7k", rewired, "R4 (5k) added"]);
+  expect(beyond(true)).toEqual([rewired]);
 });
 
 it("tells which parts a board step puts elsewhere when it is made again", () => {

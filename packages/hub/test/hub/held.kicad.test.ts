@@ -392,3 +392,23 @@ it("tells no longer what the chat has put right in changes that wait", async () 
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect(sheet()).toBe(withValue(theirs, "R1", "1.1K"));
 });
+
+it("brings in a waiting update of the board with what the person has set on the schematic since", async () => {
+  let running = true;
+  const scene = await amplifier({ watch: false, heldPollMs: 0, kicadRunning: async () => running });
+  const { hub, projectId, root } = scene;
+  const threadId = hub.createThread(projectId);
+  const sheet = () => readFileSync(join(root, SHEET), "utf8");
+  writeFileSync(join(root, `~${SHEET}.lck`), "{}");
+  const footprint = "Resistor_SMD:R_0805_2012Metric";
+  const ops = [{ op: "place", lib: "ecc83-pp:R", at: [38.1, 152.4], value: "10M", footprint } as const];
+  expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({ ok: true });
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
+  writeFileSync(join(root, SHEET), withValue(sheet(), "R3", "1.6K"));
+  running = false;
+  observe(hub, projectId, 0);
+  await applyHeld(hub);
+  expect(scene.thread(threadId).draft).toBeNull();
+  const board = readFileSync(join(root, PCB), "utf8");
+  expect([part(board, "R3").value, part(board, "R5").value]).toEqual(["1.6K", "10M"]);
+});

@@ -431,7 +431,8 @@ async function notAsStaged(
   const versions = [base!, head, version] as const;
   const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
   const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [...versions, target]) : [];
-  const taken = board && replayed ? await takenIn(hub, projectId, board, [...versions, target]) : [];
+  const taken =
+    board && replayed ? await takenIn(hub, projectId, board, [...versions, target], held !== undefined) : [];
   // KiCad has judged what was made again.
   const byRules = replayed ? null : await faultsByRules(hub, projectId, draft, moved, [version, target]);
   const { faults = [], full = [] } = byRules ?? {};

@@ -17,18 +17,20 @@ import { inThread } from "../thread.js";
 /**
  * Lines for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not, and for
  * those that it puts elsewhere.
+ * @param isHeld whether nobody had to review the change; see `partsBeyond`
  */
 export async function takenIn(
   hub: Hub,
   projectId: string,
   pcb: string,
   versions: readonly [base: string | null, head: string, now: string, made: string],
+  isHeld: boolean,
 ): Promise<string[]> {
   const texts = await readAlike(hub, projectId, versions, pcb);
   if (!texts.every((text) => text !== null)) return [];
   const four = texts as [string, string, string, string];
   const [parts, moved] = await Promise.all([
-    inThread(import.meta.url, partsBeyond, four),
+    inThread(import.meta.url, partsBeyond, [...four, isHeld]),
     inThread(import.meta.url, partsElsewhere, four),
   ]);
   return [
@@ -59,16 +61,21 @@ export function partsElsewhere(base: string, head: string, now: string, made: st
 const placeOf = ({ at, angle, side }: Pick<FootprintInfo, "at" | "angle" | "side">): string =>
   `${at.map(round3).join(" ")}${angle === 0 ? "" : ` (${round3(angle)}°)`}${side === "back" ? " on the back" : ""}`;
 
-/** The parts that only the second of two changes is about, and what it does to them. Threads call it. */
-export function partsBeyond(base: string, head: string, now: string, made: string): string[] {
+/**
+ * The parts that only the second of two changes is about, and what it does to them. Where nobody had to review the
+ * first, an update from the schematic may bring whatever was drawn or set there since, as it does at any time: told is
+ * then only what may not suit the tracks, pads that come onto other nets, and parts that go. Threads call it.
+ */
+export function partsBeyond(base: string, head: string, now: string, made: string, isHeld: boolean): string[] {
   const known = new Set(partChanges(base, head).flatMap(refsOf));
   const beyond = partChanges(now, made).filter((change) => !refsOf(change).some((ref) => known.has(ref)));
   if (beyond.length === 0) return [];
   const pads = padChanges(now, made);
   return beyond.flatMap((change) => {
-    if (change.type !== "changed")
-      return `${(change.type === "added" ? change.after : change.before).label} ${change.type}`;
+    if (change.type === "added") return isHeld ? [] : `${change.after.label} added`;
+    if (change.type === "removed") return `${change.before.label} removed`;
     const { before, detail } = change;
+    if (isHeld && !pads.has(before.ref ?? "")) return [];
     const rest = detail.split(", ").filter((one) => one !== EDITED && !one.startsWith("pad "));
     const what = joined([...(pads.get(before.ref ?? "") ?? []), ...rest], ", ");
     return what ? `${before.label} ${what}` : [];
