@@ -65,13 +65,15 @@ test("leaves every footprint whose reference another one keeps", async () => {
 
 test("tells a part without a footprint from one that is gone", async () => {
   const board = [placed("R1", "1k", "a", "A"), placed("R2", "1k", "b", "B")];
-  const { ops, notes } = await plan(board, [part("R1", "1k", "a", "A")], { footprint: "" });
+  const parts = [part("R1", "1k", "a", "A"), part("R10", "1k", "d"), part("R9", "1k", "e")];
+  const { ops, notes } = await plan(board, parts, { footprint: "" });
   expect(ops).toEqual([]);
   expect(notes).toEqual([
     "R1 has no footprint in the schematic, and keeps L:R on the board; give its symbol one (part_swap, or its Footprint field in KiCad).",
     expect.stringMatching(
       /^R2 has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad/,
     ),
+    expect.stringMatching(/^Not brought to the board, for lack of a footprint: R9, R10\. Give the symbol one/),
   ]);
 });
 

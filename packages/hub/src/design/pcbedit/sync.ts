@@ -84,14 +84,23 @@ export async function syncOps(
       notes.push(`${ref}: ${id} is in no library Vesk can read; add it in KiCad (Update PCB from Schematic).`);
     else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
-  const bare = new Set(netlist.parts.flatMap((part) => (part.footprint === "" ? pathsOf(part) : [])));
+  const bare = netlist.parts.filter((part) => part.footprint === "");
+  const barePaths = new Set(bare.flatMap(pathsOf));
   for (const { reference, libId, path } of orphans) {
     if (!path || !isWhole) continue;
     notes.push(
-      bare.has(path)
+      barePaths.has(path)
         ? `${reference} has no footprint in the schematic, and keeps ${libId} on the board; give its symbol one (part_swap, or its Footprint field in KiCad).`
         : // KiCad's netlist leaves such symbols out.
           `${reference} has no part in the schematic, or one with “Exclude from board” ticked; remove it in KiCad (Update PCB from Schematic, with “Delete footprints with no symbols” ticked), or keep it and waive LW-003 for it.`,
+    );
+  }
+  const there = new Set(footprints.flatMap(({ reference, path }) => [reference, path]));
+  const absent = bare.filter((part) => ![part.ref, ...pathsOf(part)].some((each) => there.has(each)));
+  if (absent.length > 0) {
+    const refs = absent.map(({ ref }) => ref).sort(naturalOrder);
+    notes.push(
+      `Not brought to the board, for lack of a footprint: ${firstOf(refs, 8)}. Give the symbol one (part_swap, or its Footprint field in KiCad), or tick “Exclude from board” there.`,
     );
   }
   const moved = [...matched].flatMap(([{ ref, footprint: id }, { libId }]) =>
