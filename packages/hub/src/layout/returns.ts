@@ -49,7 +49,7 @@ const HELD = 0.5;
 const LOOK = 1;
 /** The same below a switch node, whose edges it takes up. */
 const BELOW_NODE = 50;
-/** How far past the line's ends it does so, in mm: below the pads there. */
+/** How far past a track's ends it does so, in mm: below the pads there. */
 const PAST = 1;
 /** How far a pad may stand back from its row, in mm. */
 const IN_ROW = 0.3;
@@ -111,6 +111,7 @@ interface Piece {
   a: Point;
   b: Point;
   width: number;
+  isTrack?: boolean;
 }
 
 /** The tracks of the lines that have an impedance to keep, the parts in them, and the pads that they end on. */
@@ -122,7 +123,9 @@ function controlledPieces(board: BoardFile, geometry: CopperSettings["geometry"]
     return radio.has(net) || (controlled && !(kind === "diff" && isOnlyReported([net])));
   };
   const tracks = copperItems(board).flatMap(({ kind, net, layers: [layer], points, width }) =>
-    kind !== "via" && isControlled(net) ? { nets: [net!], layer: layer!, a: points[0]!, b: points.at(-1)!, width } : [],
+    kind !== "via" && isControlled(net)
+      ? { nets: [net!], layer: layer!, a: points[0]!, b: points.at(-1)!, width, isTrack: true }
+      : [],
   );
   const drawn = new Set(tracks.flatMap(({ nets }) => nets));
   const parts = board.footprints().flatMap(({ side, pads }): Piece[] => {
@@ -155,9 +158,9 @@ export function returnPaths(
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
-  return controlledPieces(board, geometry).flatMap(({ nets: [net, ...also], layer: own, a, b, width }) => {
+  return controlledPieces(board, geometry).flatMap(({ nets: [net, ...also], layer: own, a, b, width, isTrack }) => {
     const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    const below = { polygon: strip(a, b, width / 2 + BESIDE, PAST), cost: BELOW, isClosed: true };
+    const below = { polygon: strip(a, b, width / 2 + BESIDE, isTrack ? PAST : 0), cost: BELOW, isClosed: true };
     const areas = [{ polygon: strip(a, b, margin) }, below].map((area) => ({ ...area, box: boxOf(area.polygon) }));
     return referenceLayers(layers, own).flatMap((layer) => {
       const plane = on.includes(layer) ? [a, middle, b].flatMap((at) => planeOn(layer)?.netAt(at) ?? []) : [];

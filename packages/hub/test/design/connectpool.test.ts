@@ -8,7 +8,7 @@ import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
-import { hotGrounds } from "@gavrovesk/hub/layout/returns";
+import { hotGrounds, returnPaths } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
   acrossCrystalsNote,
@@ -535,6 +535,16 @@ it.each([
   const note = belowLinesNote(routed, spec);
   if (told) expect(note).toMatch(told);
   else expect(note).toBeNull();
+});
+
+it("counts a track beside a line's pad as below neither", () => {
+  const pads = [part("U1", "5 0", ["RF", "0 0"]), track("RF", "5 0", "20 0")];
+  const board = boardOf(edge, ...pads, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net === "RF" });
+  const closed = returnPaths(board, { geometry }, ["In1.Cu"]).filter(({ isClosed }) => isClosed);
+  const through = (y: number) => lengthWithin("A", [{ layer: "In1.Cu", points: [[4, y], [6, y]] }], closed); // biome-ignore format: ends
+  expect([through(0) > 0, through(1.2)]).toEqual([true, 0]);
 });
 
 it.each([
