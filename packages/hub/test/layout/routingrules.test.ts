@@ -35,6 +35,17 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, line(width)).join()).toMatch(expected);
   });
 
+  it("is told what ground beside it makes of it, where none is poured on its layer", () => {
+    const classes = [{ ...RF, clearance: 0.15 }, row("gnd", "ground", ["GND"])];
+    const call = 'Call pcb_edit zone {net: "GND", layers: ["F.Cu"], outline: "board", name: "Ground F.Cu"}.';
+    expect(said(classes, PLANE, line(0.26))).toEqual([
+      expect.stringMatching(/target 50 Ω ±10%\. With GND poured beside it, it is 5\d\.\d Ω\. Call /),
+    ]);
+    expect(said(classes, PLANE, line(0.26)).join()).toContain(call);
+    const elsewhere = filled("GND", "F.Cu", "part", 20, -5, 30, 5);
+    expect(said(classes, PLANE, elsewhere, line(0.26)).join()).toMatch(/target 50 Ω ±10%\.$/);
+  });
+
   it("ends where the antenna that it feeds, drawn in tracks, leaves the plane", () => {
     const flat = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
     const feed = [part("L1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "14 0", { width: 0.35 })];

@@ -35,7 +35,7 @@ import { type Row, rowsOf } from "./placed.js";
 import { isPlane, mainFills, planesOf, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
-import { NO_BOARD, targetText } from "./words.js";
+import { NO_BOARD, pourCall, targetText } from "./words.js";
 
 /**
  * Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so.
@@ -374,7 +374,10 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   }
   const mayPour = !line.isMet && !isInner(layers, layer) && !isBesideGround(layers, layer);
   const beside = mayPour ? lineOf(row, true, facts, layers, stack) : null;
-  if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
+  const isPlanned =
+    isBesideGround(layers, layer) && !layers.use.some((each) => each.layer === layer && each.fills.size > 0);
+  const once = isPlanned ? " once ground is poured beside it" : "";
+  if (line.isMet) out.fact(id, `${line.text}${once}; target ${target.ohms} Ω`);
   else if (beside?.isMet && !layers.poured)
     out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
   else {
@@ -384,9 +387,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.${instead}`, {
       names: ["off target"],
       ...(isFree(row) && { severity: "info" }),
-      ...(remedy && {
-        call: `pcb_edit zone {net: "${remedy.ground}", layers: ["${layer}"], outline: "board", name: "Ground ${layer}"}`,
-      }),
+      ...(remedy && { call: pourCall(remedy.ground, layer) }),
     });
     return false;
   }

@@ -50,3 +50,7 @@ export const NO_CLASSES =
 
 /** For a rule that needs both the board and the netlist. */
 export const lacking = (board: object | null): string => (board ? "No netlist (kicad-cli)." : NO_BOARD);
+
+/** How a layer gets ground beside its lines. */
+export const pourCall = (ground: string, layer: string): string =>
+  `pcb_edit zone {net: "${ground}", layers: ["${layer}"], outline: "board", name: "Ground ${layer}"}`;

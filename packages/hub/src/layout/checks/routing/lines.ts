@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type NetRoute, routeLength } from "@gavrovesk/kicad/netpath";
+import { pours } from "@gavrovesk/kicad/zones";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -21,11 +22,12 @@ import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impeda
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
 import { isAntenna } from "../../classify/names.js";
 import { isOnlyReported } from "../../classify.js";
+import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
 import { solve } from "../../solve.js";
 import { boardStack } from "../../stack.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
-import { figure, mm, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
+import { figure, mm, pourCall, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
   along,
@@ -125,7 +127,8 @@ export function impedances(out: Verdicts, routed: Routed) {
     else if (around.layers) {
       const whole = () => verdictOf(line, cut.sections.flat().map(solver(routed, around)));
       const isJudged = line.hertz !== undefined && routes[0].path.length > 0;
-      tellImpedance(out, line, measure(routed, around, line, cut.sections), isJudged ? whole : null, most);
+      const bare = () => unpoured(routed, around, line, net.row!, cut.sections.flat());
+      tellImpedance(out, line, measure(routed, around, line, cut.sections), isJudged ? whole : null, bare, most);
     }
   }
 }
@@ -280,11 +283,33 @@ function tellCuts(
   out.hit("LW-602", line.label, text + more, { about: BY_PADS, names, severity, at, repeats: "impedance", ...most });
 }
 
+/** What ground poured beside a line would make of it, where its layer has none; null where that is not what it lacks. */
+function unpoured(
+  { board, rows, mask }: Routed,
+  around: Surroundings,
+  line: ControlledLine,
+  row: ClassRow,
+  sections: readonly SectionReport[],
+): { text: string; call: string } | null {
+  const bare = sections.filter(({ structure }) => structure.endsWith("microstrip"));
+  const section = greatest(bare, ({ length }) => length);
+  const grounds = pours(board).filter(({ net }) => rows.get(net)?.kind === "ground");
+  if (!section || row.clearance === null || !grounds[0]) return null;
+  const { layer, structure } = section;
+  if (grounds.some(({ area }) => area.has(layer))) return null;
+  const coplanar = structure === "microstrip" ? "cpwg" : "diff-cpwg";
+  const { z } = solver({ mask }, around)({ ...section, structure: coplanar, g: row.clearance });
+  if (z === null || misses(z, line)) return null;
+  const { net } = grounds[0];
+  return { text: ` With ${net} poured beside it, it is ${z.toFixed(1)} Ω.`, call: pourCall(net, layer) };
+}
+
 function tellImpedance(
   out: Verdicts,
   line: ControlledLine,
   stretches: readonly SectionReport[],
   whole: (() => Verdict | undefined) | null,
+  bare: () => { text: string; call: string } | null,
   most: { severity?: "info" },
 ) {
   const { label, target } = line;
@@ -305,8 +330,9 @@ function tellImpedance(
     const verdict = whole?.();
     if (verdict?.holds === false) {
       const at = stretches[0]?.from;
-      return out.hit("LW-602", label, `${label}: ${verdict.why}.`, {
-        ...{ names: [OFF], repeats: "impedance", severity: "warning", ...(at && { at }) },
+      const remedy = bare();
+      return out.hit("LW-602", label, `${label}: ${verdict.why}.${remedy?.text ?? ""}`, {
+        ...{ names: [OFF], repeats: "impedance", severity: "warning", ...(at && { at }), call: remedy?.call },
         ...most,
       });
     }
@@ -325,11 +351,13 @@ function tellImpedance(
   }
   const text = `${label}: ${range} measured; ${targetText(target!)}`;
   const far = isOff(2) ? farOff(whole?.()) : null;
-  out.hit("LW-602", label, text + (far?.told ?? "."), {
+  const remedy = bare();
+  out.hit("LW-602", label, text + (far?.told ?? ".") + (remedy?.text ?? ""), {
     names: far?.isFault ? FAR_OFF : [OFF],
     at: worst.from,
     repeats: "impedance",
     severity: far?.isFault ? "error" : "warning",
+    call: remedy?.call,
     ...most,
   });
 }
