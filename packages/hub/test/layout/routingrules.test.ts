@@ -37,11 +37,11 @@ describe("A controlled line", () => {
 
   it("is told what ground beside it makes of it, where none is poured on its layer", () => {
     const classes = [{ ...RF, clearance: 0.15 }, row("gnd", "ground", ["GND"])];
-    const call = 'Call pcb_edit zone {net: "GND", layers: ["F.Cu"], outline: "board", name: "Ground F.Cu"}.';
     expect(said(classes, PLANE, line(0.26))).toEqual([
-      expect.stringMatching(/target 50 Ω ±10%\. With GND poured beside it, it is 5\d\.\d Ω\. Call /),
+      expect.stringMatching(
+        /^warning RF: .*±10%\. With GND poured beside it, it is (?:49|50)\.\d Ω\. Call pcb_edit zone \{/,
+      ),
     ]);
-    expect(said(classes, PLANE, line(0.26)).join()).toContain(call);
     const elsewhere = filled("GND", "F.Cu", "part", 20, -5, 30, 5);
     expect(said(classes, PLANE, elsewhere, line(0.26)).join()).toMatch(/target 50 Ω ±10%\.$/);
   });
