@@ -32,6 +32,7 @@ import {
   ENDING_TAGS,
   limitText,
   MADE_ALREADY,
+  ownSteps,
   type ResumeState,
   redoneWords,
   redoVerb,
@@ -139,7 +140,7 @@ export function TurnEndItem({
         )}
         {over && (
           <span className="warn" title="History lists that save, whose Undo brings this back">
-            {turn!.steps.length > 1 ? "Some of it taken" : "Taken"} back by the save of{" "}
+            {ownSteps(thread, item.turnId).length > 1 ? "Some of it taken" : "Taken"} back by the save of{" "}
             {timeText(onClock(over.at), timeNow())}
           </span>
         )}
