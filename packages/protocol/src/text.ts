@@ -1,5 +1,7 @@
 // Small text functions for lines that people read. Lengths are UTF-16 code units.
 
+import { round2 } from "./rounding.js";
+
 /** Every run of white space becomes one blank; blanks at both ends go. */
 export function oneLine(text: string): string {
   return text.replace(/\s+/g, " ").trim();
@@ -92,3 +94,6 @@ export const lastPart = (path: string): string => path.slice(path.lastIndexOf("/
 
 /** A share of 1 in whole per cent: "45%". */
 export const percent = (share: number): string => `${Math.round(share * 100)}%`;
+
+/** A tolerance as a share of 1, with the decimals that it was set with: "±7.5%". */
+export const toleranceText = (share: number): string => `±${round2(share * 100)}%`;

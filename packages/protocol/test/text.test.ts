@@ -1,4 +1,4 @@
-import { timeMark, wildcards, withTimes } from "@gavrovesk/protocol/text";
+import { timeMark, toleranceText, wildcards, withTimes } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 
 it.each([
@@ -15,4 +15,8 @@ it.each([
 it("has a page write the times in a sentence of the hub's", () => {
   const sentence = `R1 by you, ${timeMark(1000)}; R2 by you, ${timeMark(2000)}`;
   expect(withTimes(sentence, (at) => `${at} ms`)).toBe("R1 by you, 1000 ms; R2 by you, 2000 ms");
+});
+
+it("writes a tolerance as it was set", () => {
+  expect([0.1, 0.075, 0.07, 0.125].map(toleranceText)).toEqual(["±10%", "±7.5%", "±7%", "±12.5%"]);
 });

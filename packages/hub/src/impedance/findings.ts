@@ -5,7 +5,7 @@ import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
-import { capitalize, firstFew, labelled } from "@gavrovesk/protocol/text";
+import { capitalize, firstFew, labelled, toleranceText } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
   ImpedanceFinding,
@@ -169,7 +169,7 @@ function sectionFinding(line: ControlledLine, section: SectionReport, whole?: Ve
   }
   if (!target || !misses(z, line)) return null;
   if (isRunning(section) && isLong(section, line)) {
-    const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%`;
+    const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ${toleranceText(target.tolerance)}`;
     const far = misses(z, line, 2) ? farOff(whole) : null;
     const fault = far?.isFault && { severity: "error" as const, fault: "far-off" as const };
     return { severity: "warning", text: text + (far?.told ?? "."), at, ...fault };

@@ -4,6 +4,7 @@
 
 import { sum } from "@gavrovesk/protocol/lists";
 import { round1 } from "@gavrovesk/protocol/rounding";
+import { toleranceText } from "@gavrovesk/protocol/text";
 import type { ControlledLine, SectionReport, Verdict } from "@gavrovesk/protocol/wire/impedance";
 import { FEED_PERMITTIVITY, hertzText, wavelength } from "../layout/checks/radio.js";
 import { misses } from "./stretches.js";
@@ -36,7 +37,7 @@ export function verdictOf(line: ControlledLine, sections: readonly SectionReport
   const sent = sentBack(pieces, target.ohms, hertz);
   const loss = `${share(sent)} of the power (${round1(-10 * Math.log10(sent))} dB return loss)`;
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
-  const allowed = `more than ${share(most)} is a fault at ±${Math.round(target.tolerance * 100)}%`;
+  const allowed = `more than ${share(most)} is a fault at ${toleranceText(target.tolerance)}`;
   return {
     // As it is told: “2%” is no more than “2%”.
     holds: percent(sent) <= percent(most),

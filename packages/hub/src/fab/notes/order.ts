@@ -5,7 +5,7 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { layerLabel, type OwnNames } from "@gavrovesk/protocol/kicad/layers";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { capitalize, joined, percent } from "@gavrovesk/protocol/text";
+import { capitalize, joined, toleranceText } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
 import { beforeEdits, UNROUTED } from "../outputs/findings.js";
@@ -228,7 +228,7 @@ function controlledLines(form: Form, { profile: { profile, board } }: NotesInput
 }
 
 const targetText = ({ mode, ohms, tolerance }: NonNullable<ControlledClass["target"]>): string =>
-  `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
+  `${ohms} Ω${mode === "diff" ? " differential" : ""} ${toleranceText(tolerance)}`;
 
 function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass, names?: OwnNames): string {
   const single = width !== null && `${width} mm wide`;

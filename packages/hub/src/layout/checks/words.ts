@@ -1,7 +1,7 @@
 // How the rules' sentences write figures and lists.
 
 import type { Point } from "@gavrovesk/protocol/point";
-import { percent } from "@gavrovesk/protocol/text";
+import { toleranceText } from "@gavrovesk/protocol/text";
 import { type Fab, GENERIC } from "../../fab/registry.js";
 import type { ClassRow } from "../model.js";
 
@@ -27,7 +27,7 @@ export const SHORT = "only short pieces by its pads";
 export const SHORT_AND_RIGHT = `${SHORT}, all within tolerance`;
 
 export const targetText = ({ ohms, tolerance }: Omit<NonNullable<ClassRow["target"]>, "mode">): string =>
-  `target ${ohms} Ω ±${percent(tolerance)}`;
+  `target ${ohms} Ω ${toleranceText(tolerance)}`;
 
 /** The first entries, and a mark when there are more. */
 export const some = (entries: readonly string[], most: number, between = ", ", more = " …"): string =>

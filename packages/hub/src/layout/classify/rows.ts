@@ -6,7 +6,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { firstFew, percent } from "@gavrovesk/protocol/text";
+import { firstFew, toleranceText } from "@gavrovesk/protocol/text";
 import { frequenciesIn, hertzText } from "../checks/radio.js";
 import type { Lines } from "../finepitch.js";
 import { widthBasis, widthForKind } from "../ipc.js";
@@ -199,7 +199,7 @@ function addTarget(row: ProposedClass, nets: readonly NetlistNet[], parts: Reado
     const tolerance = known?.tolerance ?? 0.1;
     row.target = { mode, ohms: own, tolerance };
     row.rate = known?.rate ?? null;
-    row.evidence.push(`Target: ${own} Ω ±${percent(tolerance)}, as KiCad class ${row.kicad} is called`);
+    row.evidence.push(`Target: ${own} Ω ${toleranceText(tolerance)}, as KiCad class ${row.kicad} is called`);
     return;
   }
   if (!known) {
@@ -215,5 +215,5 @@ function addTarget(row: ProposedClass, nets: readonly NetlistNet[], parts: Reado
   row.target = { mode, ohms, tolerance };
   row.rate = rate;
   const only = controlled ? "" : " (not controlled on the board; reported only)";
-  row.evidence.push(`Target: ${name} ${ohms} Ω ±${Math.round(tolerance * 100)}%${only}`);
+  row.evidence.push(`Target: ${name} ${ohms} Ω ${toleranceText(tolerance)}${only}`);
 }

@@ -12,7 +12,7 @@ import {
 } from "@gavrovesk/protocol/impedance";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round3, round4 } from "@gavrovesk/protocol/rounding";
-import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
+import { bracketed, joined, labelled, listed, plural, toleranceText } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
@@ -160,7 +160,7 @@ const lineRow = (
   waivers: readonly string[],
 ) => [
   label,
-  target ? `${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%` : "—",
+  target ? `${target.ohms} Ω ${toleranceText(target.tolerance)}` : "—",
   z ? [...new Set(z)].map((end) => ohm(end, 1)).join("–") : "—",
   coupled === null ? "—" : `${coupled} mm`,
   `${length} mm`,

@@ -6,7 +6,7 @@ import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
-import { capitalize, joined } from "@gavrovesk/protocol/text";
+import { capitalize, joined, toleranceText } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
   ImpedanceFinding,
@@ -26,7 +26,7 @@ export const lineForNet = (report: ImpedanceReport | null, net: string | null): 
 export const netShortName = (net: string): string => unescapeNet(lastSegment(net));
 
 export const targetLabel = ({ ohms, tolerance }: NonNullable<ControlledLine["target"]>): string =>
-  `${ohms} Ω ±${Math.round(tolerance * 100)}%`;
+  `${ohms} Ω ${toleranceText(tolerance)}`;
 
 export function zRangeText({ z, whole, status, gone }: Pick<LineReport, "z" | "whole" | "status" | "gone">): string {
   if (status === "unrouted") return gone ? `No net ${gone.map(netShortName).join(", ")}` : "Not routed";
