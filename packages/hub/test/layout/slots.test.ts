@@ -297,6 +297,24 @@ describe("Places for one part", () => {
     expect(near(...texts, via("SIG", pad.join(" "))).at).not.toEqual(at);
   });
 
+  it("off what its neighbour has printed beyond its courtyard, where that is hardly farther", () => {
+    const chipWith = (mark: string) =>
+      part("U1", "20 20", ["SIG", "2 0"]).replace(
+        /\)$/,
+        `(fp_rect (start -3 -3) (end 3 3) (layer "F.CrtYd")) (fp_line (start ${mark}) (stroke (width 0.12) (type solid)) (layer "F.SilkS")))`,
+      );
+    const near = (mark: string) => {
+      const board = boardOf(edge, chipWith(mark), chip("R1", "50 10", "SIG", "OUT"));
+      return placeNear(board, "R1", "U1.1", { within: { x1: 10, y1: 10, x2: 40, y2: 40 } });
+    };
+    const inside = near("2 -0.3) (end 2 0.3");
+    const beyond = near("3.4 -0.3) (end 3.4 0.3");
+    expect(beyond.at).not.toEqual(inside.at);
+    expect(beyond.distance).toBeLessThan(inside.distance + 0.5);
+    // A line all along that side leaves no room near the pin.
+    expect(near("3.9 -9) (end 3.9 9")).toEqual(inside);
+  });
+
   it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {
     const rail = [0, 1, 2, 3].map((i): [string, string] => ["VCC", `${i} 0`]);
     const pins = part("U1", "20 20", ["VCC", "-2 -2", 0.4], ["EN", "-2 0", 0.4], ["", "2 2", 0.4]);

@@ -7,10 +7,11 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { overlaps } from "../floorplan/boxes.js";
 import { rule } from "../rules.js";
-import { type Blocker, boxTaken, extents, turn } from "../slots.js";
+import { type Blocker, boxTaken, extents, marksBeyond, turn } from "../slots.js";
 import type { HotLoop, Link } from "./hotloop.js";
-import { CORE_GAP, endsOf, laidOut, type Piece, type Tie } from "./laying.js";
+import { CORE_GAP, endsOf, laidOut, type Piece, type Standing, type Tie } from "./laying.js";
 import type { Spot } from "./trial.js";
 
 export interface Core {
@@ -49,6 +50,8 @@ const AT_NODE = 1.5;
  * counts.
  */
 const BESIDE = 0.5;
+/** What it may cost that none of the parts covers what the IC has printed beyond its courtyard. */
+const FOR_MARK = 1;
 /** What one between their pads on ground counts, or to another pin than a small part's own: it turns the part. */
 const ASIDE = 0.1;
 
@@ -113,16 +116,25 @@ export function coreOf(
       ),
     ),
   ];
-  const blockers = [...extents(board, [ic]).map(({ box }) => ({ box, gap: CORE_GAP })), ...beside];
-  const site = { blockers, ...(room && { room }), ...(fits && { fits }) };
-  let laid = laidOut(pieces, ties, site);
-  if (laid && laid.tooFar > 0) {
+  const standing = [...extents(board, [ic]).map(({ box }) => ({ box, gap: CORE_GAP })), ...beside];
+  const laidOff = (marks: readonly Box[]) => {
+    const blockers = [...standing, ...marks.map((box) => ({ box, gap: 0 }))];
+    const site = { blockers, ...(room && { room }), ...(fits && { fits }) };
+    const laid = laidOut(pieces, ties, site);
+    if (!laid || laid.tooFar === 0) return laid;
     // What takes its place first stands best.
     const coil = pieces.filter(({ part }) => part.reference === loop.coil.to.ref);
     const other = laidOut(unique([...pieces.slice(0, 1), ...coil, ...pieces]), ties, site);
-    if (other && other.cost < laid.cost) laid = other;
-  }
+    return other && other.cost < laid.cost ? other : laid;
+  };
+  let laid = laidOff([]);
   if (!laid) return null;
+  const marks = marksBeyond(board, ic);
+  const isOnMark = ([ref, { box }]: [string, Standing]) => ref !== loop.ic && marks.some((mark) => overlaps(mark, box));
+  if ([...laid.parts].some(isOnMark)) {
+    const other = laidOff(marks);
+    if (other && other.cost < laid.cost + FOR_MARK) laid = other;
+  }
   const { parts, box } = laid;
   const lengthOf = (tie: Tie) => {
     const ends = endsOf(tie, parts);

@@ -4,6 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
@@ -12,7 +13,7 @@ import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { acrossFeeds, besideFeed, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { lineCosts, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
-import { offPrint } from "./print.js";
+import { marksBeyond, offPrint } from "./print.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -71,6 +72,8 @@ const FOR_PRINT = 0.5;
 const GIVES_WAY_TO_FEED = 2.5;
 /** The same for a crystal, of whose two pads either may be the one that is farther from the chip. */
 const TURNED = 2;
+/** How far beyond its courtyard a part has a mark at most, in mm. */
+const MARKED = 1;
 /** A part alone stays this near to its pin, in mm, also where its other lines then go round a feed. */
 const BESIDE = 5;
 /** How far out of a chip what need not be near its pin is drawn, in mm. */
@@ -168,7 +171,30 @@ function found(search: () => PartSpot): PartSpot | null {
   }
 }
 
+/** The nearest slot, or one hardly farther off where that lies on what a neighbour has printed beyond its courtyard. */
 function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
+  const slot = slotFor(board, ref, anchor, options);
+  const { ignore } = options;
+  const { part, box, others } = roomFor(board, ref, PLACE_ANYWAY, ignore);
+  const turned = turnedBox(box, (point) => turn(offset(part.at, point), slot.rotation - part.angle));
+  const here = movedBox(turned, slot.at);
+  const near = others.filter(
+    ({ ref, side, box }) => side === part.side && !ignore?.has(ref) && overlaps(box, here, MARKED),
+  );
+  const marks = unique(near.map(({ footprint }) => footprint)).flatMap((other) => marksBeyond(board, other));
+  if (!marks.some((mark) => overlaps(mark, here))) return slot;
+  const most = Math.min(options.most ?? Number.POSITIVE_INFINITY, slot.distance + FOR_PRINT);
+  return found(() => slotFor(board, ref, anchor, { ...options, most }, marks)) ?? slot;
+}
+
+/** `marks` are kept free, too. */
+function slotFor(
+  board: BoardFile,
+  ref: string,
+  anchor: string,
+  options: SlotOptions,
+  marks: readonly Box[] = [],
+): PartSpot {
   const gap = gapOf(options);
   const { side = "auto", within, ignore, offCopper, most = Number.POSITIVE_INFINITY } = options;
   const parts = partsOf(board);
@@ -187,7 +213,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, reach));
   const beside: Blocker[] = [
     ...near.filter((other) => other.side === part.side).map(({ box }) => ({ box, gap })),
-    ...keepouts.map((box) => ({ box, gap: 0 })),
+    ...[...keepouts, ...marks].map((box) => ({ box, gap: 0 })),
   ];
   const behind = fromOtherSide(part, near, gap);
   const inner = grow(outline, -EDGE);

@@ -4,11 +4,11 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { once } from "@gavrovesk/kicad/util";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
-import { movedBox, turn, turnedBox } from "./taken.js";
+import { extents, holds, movedBox, SLACK, turn, turnedBox } from "./taken.js";
 
 /** The texts and logos that are printed on a side of the board. */
 export const printOn = (board: BoardFile, side: BoardSide): readonly Box[] => prints(board)[side];
@@ -24,6 +24,16 @@ const prints = once((board: BoardFile): Record<BoardSide, Box[]> => {
       );
   return { front: onLayer("F.SilkS"), back: onLayer("B.SilkS") };
 });
+
+/** What a part has printed beyond its courtyard, as the mark of a first pin: others' lines may not cross that. */
+export function marksBeyond(board: BoardFile, part: FootprintInfo): Box[] {
+  const own = extents(board, [part]).filter(({ side }) => side === part.side);
+  const isWithin = (mark: Box) => own.some(({ box }) => holds(grow(box, SLACK), mark));
+  return drawingsOn(board, part, [part.side === "front" ? "F.SilkS" : "B.SilkS"]).flatMap(
+    ({ kind, shape: { parts } }) =>
+      kind === "text" ? [] : parts.map((each) => boxOfShape({ parts: [each] })).filter((mark) => !isWithin(mark)),
+  );
+}
 
 /** Tells whether a part, whose box is where it stands now, covers none of that at a place and a final angle. */
 export function offPrint(board: BoardFile, part: FootprintInfo, box: Box): (at: Point, rotation: number) => boolean {
