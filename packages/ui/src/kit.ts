@@ -44,6 +44,7 @@ export {
   useActions,
   useCopied,
   useEnded,
+  useHours,
   useKeyedState,
   useNow,
   useOnChange,

@@ -2,7 +2,7 @@
 
 import { type FormEvent, useMemo, useState } from "react";
 import { useTyped } from "../desk.js";
-import { IconButton, Notice, Segmented, Spinner, takeFocus } from "../kit.js";
+import { IconButton, Notice, Segmented, Spinner, takeFocus, useHours } from "../kit.js";
 import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { type AskedAction, projectHistoryEntries } from "./entries.js";
@@ -22,6 +22,7 @@ export type Naming = { mode: "name"; commit: string | null } | { mode: "fork"; c
 
 export function HistoryPanel(props: HistoryPanelProps) {
   const { project, threads, actions } = props;
+  useHours();
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
   const box = useTyped<(Naming & { text: string }) | null>("history name", null);
   const { value: naming, set: setNaming, done } = box;

@@ -84,6 +84,17 @@ export function useNow(everyMs: number): number {
   return now;
 }
 
+/** Draws a view anew with each hour that begins: after midnight, a time of day would pass for today's. */
+export function useHours(): void {
+  const [, setHour] = useState(hourNow);
+  useEffect(() => {
+    const timer = setInterval(() => setHour(hourNow()), 60_000);
+    return () => clearInterval(timer);
+  }, []);
+}
+
+const hourNow = () => new Date(timeNow()).setMinutes(0, 0, 0);
+
 /** The value as it was when it last rested for so long. The first one counts at once. */
 export function useSettled<Value>(value: Value, ms: number): Value {
   const [settled, setSettled] = useState(value);

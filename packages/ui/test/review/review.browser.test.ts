@@ -222,6 +222,23 @@ test("what KiCad found while another view asked shows by itself", async () => {
   await group(page, "DRC").getByRole("button").first().waitFor();
 });
 
+test("a page that stays open for days tells the day of what was done", async () => {
+  const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "review&debug" });
+  await ask("history.checkpoint", { projectId, name: "First", commit: null });
+  await page.clock.install();
+  await page.reload();
+  await button(page, "Run checks").last().click();
+  const run = group(page, "ERC").locator("header .faint");
+  await run.waitFor();
+  await button(page, "History").click();
+  const saved = page.getByRole("listitem").filter({ hasText: "First" }).locator(".time");
+  const times = async () => [await run.innerText(), await saved.innerText()];
+  const before = await times();
+  await page.clock.setSystemTime(Date.now() + 3 * 86_400_000);
+  await page.clock.runFor(61_000);
+  await expect.poll(async () => (await times()).map((time, i) => time !== before[i])).toEqual([true, true]);
+});
+
 test("comments are added on what was typed, resolved, reopened and deleted", async () => {
   const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "review" });
   await ask("comment.add", { projectId, anchor: { net: "/OLD" }, text: "Keep it short." });

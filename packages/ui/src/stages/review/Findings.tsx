@@ -16,6 +16,7 @@ import {
   Spinner,
   takeFocus,
   useGrowingList,
+  useHours,
 } from "../../kit.js";
 import { dateTimeText, linesOf } from "../../lib/text.js";
 import {
@@ -98,6 +99,7 @@ interface GroupProps extends Omit<FindingsProps, "groups" | "problems"> {
 }
 
 function Group({ group, filter, showExcluded, busy, onOpen, onWaive, onRemoveWaiver }: GroupProps) {
+  useHours();
   const [unfolded, setUnfolded] = useKept<readonly string[]>(`review unfolded ${group.id}`, []);
   const [waiving, setWaiving] = useKept<string | null>("review waiving", null);
   const lines = useMemo(() => {

@@ -17,6 +17,7 @@ import {
   StageBar,
   ToolButton,
   useActions,
+  useHours,
   useOnChange,
 } from "../../kit.js";
 import { dateTimeText, refusalText } from "../../lib/text.js";
@@ -61,6 +62,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const history = historyPanel();
   const openComments = project.comments.filter(({ resolved }) => !resolved).length;
 
+  useHours();
   const runs = CHECKS.flatMap((id) => checks[id] ?? []);
   const lastRun = runs.length > 0 && dateTimeText(Math.max(...runs.map(({ ranAt }) => ranAt)));
   const notRun = runs.length === 0 && isBlank(groups);
