@@ -97,7 +97,15 @@ export interface EventFields {
   TurnStarted: { threadId: string; turnId: string };
   /** What the turn starts from. A later one for the same turn replaces it. */
   TurnBaseRecorded: { threadId: string; turnId: string; commit: string | null; tree: string | null };
-  TurnEnded: { threadId: string; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit };
+  TurnEnded: {
+    threadId: string;
+    turnId: string;
+    status: TurnStatus;
+    error?: string;
+    limit?: UsageLimitHit;
+    /** Of a turn that a hub left running: when that last had news of it. The next hub may start much later. */
+    heardAt?: number;
+  };
 
   // What the agent does
   ToolStarted: {

@@ -169,11 +169,13 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         return { ...thread, turns: copies.with(thread.turns, turnId, turn) };
       });
     case "TurnEnded":
-      return inThread(event.threadId, (thread) => {
-        const { turnId, status, error, limit } = event;
+      // That a hub starts is no activity of the chat.
+      return updateThread(state, event.threadId, event.heardAt ?? at, (thread) => {
+        const { turnId, status, error, limit, heardAt } = event;
         const timeline = copies.timeline(thread.items);
         timeline.stopTools();
-        timeline.add({ kind: "turn-end", turnId, status, ...(error && { error }), ...(limit && { limit }), at });
+        const more = { ...(error && { error }), ...(limit && { limit }), ...(heardAt !== undefined && { heardAt }) };
+        timeline.add({ kind: "turn-end", turnId, status, ...more, at });
         const idle = thread.runningTurn === turnId && { runningTurn: null, runningSince: null };
         return { ...thread, ...idle, items: timeline.items };
       });

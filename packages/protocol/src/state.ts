@@ -492,7 +492,16 @@ export type ThreadItem =
       made?: true;
       at: number;
     }
-  | { kind: "turn-end"; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit; at: number }
+  | {
+      kind: "turn-end";
+      turnId: string;
+      status: TurnStatus;
+      error?: string;
+      limit?: UsageLimitHit;
+      /** As in the event. */
+      heardAt?: number;
+      at: number;
+    }
   | {
       kind: "notice";
       tone: NoticeTone;

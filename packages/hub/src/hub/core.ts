@@ -102,7 +102,7 @@ export function subscribe(hub: Hub, listener: HubListener): () => void {
 
 /** Ends what a stopped hub left running, holds what waited in queues, and finds folders that moved. */
 export function recover(hub: Hub): void {
-  for (const { id: threadId, runningTurn, queued } of Object.values(hub.state.threads)) {
+  for (const { id: threadId, runningTurn, queued, updatedAt: heardAt } of Object.values(hub.state.threads)) {
     if (runningTurn !== null) {
       const text = hub.opts.store.keptReply(threadId)?.trimEnd();
       // What the person saw of a reply that was cut off.
@@ -114,6 +114,7 @@ export function recover(hub: Hub): void {
         turnId: runningTurn,
         status: "interrupted",
         error: HUB_RESTARTED,
+        heardAt,
       });
       hub.cutOff.add(threadId);
     }

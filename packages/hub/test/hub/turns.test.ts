@@ -152,9 +152,10 @@ describe("a queue", () => {
     await scene.hub.send(threadId, "Two.");
     await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull());
     await eventually(() => expect(scene.heard()).toHaveLength(1));
+    const { updatedAt: heardAt } = scene.thread(threadId);
     await scene.restart();
     const { hub } = scene;
-    expect(scene.events("TurnEnded")).toMatchObject([{ status: "interrupted", error: "hub restarted" }]);
+    expect(scene.events("TurnEnded")).toMatchObject([{ status: "interrupted", error: "hub restarted", heardAt }]);
     expect(scene.thread(threadId)).toMatchObject({ runningTurn: null, queued: [{ text: "Two.", held: true }] });
     await hub.sendNow(threadId, scene.thread(threadId).queued![0]!.id);
     await scene.turns(threadId, 2);

@@ -162,6 +162,9 @@ const LOG = [
   {"type":"DesignRestored","projectId":"p-own","to":"9999999999999999999999999999999999999999","before":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","after":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb","files":[],"threadId":null,"undo":false,"undid":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","items":["R1"],"uuids":["c0ffee00-0000-4000-8000-000000000001"],"seq":166,"at":166000},
   {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"7777777777777777777777777777777777777777","open":[],"lost":["amp.kicad_pcb"],"back":["amp.kicad_pcb"],"seq":167,"at":167000},
   {"type":"DesignRestored","projectId":"p-own","to":"aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa","before":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb","after":"cccccccccccccccccccccccccccccccccccccccc","files":[],"threadId":null,"undo":true,"undid":"bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb","items":["R1"],"uuids":["c0ffee00-0000-4000-8000-000000000001"],"about":[{"version":"5555555555555555555555555555555555555555","items":["R1"]}],"seq":168,"at":168000},
+  {"type":"ThreadCreated","threadId":"t-left","projectId":"p-own","title":"Left","harness":"claude","mode":"direct","seq":169,"at":169000},
+  {"type":"TurnStarted","threadId":"t-left","turnId":"u1","seq":170,"at":170000},
+  {"type":"TurnEnded","threadId":"t-left","turnId":"u1","status":"interrupted","error":"hub restarted","heardAt":170000,"seq":171,"at":171000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -245,6 +245,7 @@ export interface ResumeState {
   /** The chat's last turn. */
   turnId: string;
   ending: TurnEnding;
+  /** When it ended; of a turn that the hub's end broke off, when it was last heard of. */
   at: number;
   /** The person's message that the work answers. */
   request: string | null;
@@ -296,7 +297,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
   const { items, todos } = thread;
   const end = thread.runningTurn ? undefined : items.findLast((item) => item.kind === "turn-end");
   if (!end) return null;
-  const { turnId, at } = end;
+  const { turnId, at, heardAt = at } = end;
 
   const requestBefore = (item: ThreadItem) =>
     items
@@ -316,7 +317,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
   return {
     turnId,
     ending: turnEnding(end),
-    at,
+    at: heardAt,
     request: request?.text ?? null,
     done: having("completed"),
     open: [...having("in_progress"), ...having("pending")],

@@ -257,14 +257,16 @@ export function ThreadSummary({
   const left = ending.kind === "completed";
   const at = onClock(left ? thread.updatedAt : state.at);
   const limited = ending.kind === "limit";
+  const cutOff = ending.kind === "restart";
+  // A bare time beside a limit would be read as the limit's end.
+  const before = limited ? "stopped " : cutOff ? "after " : "";
   const what = [
     ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90).replace(/\.$/, ""),
     limited && limitText(ending, now),
-    // A bare time beside a limit would be read as the limit's end.
-    limited ? `stopped ${timeText(at, now)}` : timeText(at, now),
+    `${before}${timeText(at, now)}`,
     ...phrases.map(([short]) => short),
   ];
-  const when = left ? `Last active ${durationText(now - at)} ago` : `Ended ${timeText(at, now)}`;
+  const when = left || cutOff ? `Last active ${durationText(now - at)} ago` : `Ended ${timeText(at, now)}`;
   const title = linesOf(
     ending.kind === "failed" ? ending.error : linesOf(limited && ending.said, when),
     state.request,
