@@ -91,7 +91,7 @@ describe("the assembly files", () => {
         part("R3", { LCSC: " ", MPN: "X3" }),
         part("R4", { attr: "dnp" }),
         part("R5", { attr: "dnp" }),
-        part("I2C1", { LCSC: "C4" }),
+        part("I2C-1", { LCSC: "C4" }),
         part("FID1", { paste: "Mask" }),
         part("TP1", { paste: "Mask", LCSC: "C5" }),
         part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
@@ -124,7 +124,7 @@ describe("the assembly files", () => {
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
       "C9: excluded from placement files",
       "FID1: no solder paste on its pads",
-      "I2C1: a reference unlike a part’s",
+      "I2C-1: a reference unlike a part’s",
       "Q7: excluded from the BOM",
       "Q8: excluded from the BOM",
       "R3: no LCSC number",
@@ -144,9 +144,16 @@ describe("the assembly files", () => {
       "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
-      expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C1\. /),
+      expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C-1\. /),
       expect.stringMatching(/^F-outputs: Not assembled, as they are excluded from the BOM, .*: Q7\. /),
     ]);
+  });
+
+  it("leave off only parts whose references fabs may misread", () => {
+    const refs = ["I2C1", "Q1A", "RS485_J2", "SW_A3", "R1-3", "R1_3"];
+    const { bom, leftOff } = files(refs.map((ref) => part(ref, { LCSC: "C1" })));
+    expect(bom.map(({ designators }) => designators)).toEqual([refs.slice(0, 4)]);
+    expect(leftOff.map(({ ref }) => ref).sort()).toEqual(refs.slice(4));
   });
 
   it("have the text that a part number's field shows, or no number", () => {

@@ -125,7 +125,7 @@ function excluded(refs: string[]): FabFinding[] {
 function passedOver(refs: string[]): FabFinding[] {
   if (refs.length === 0) return [];
   const all = refs.join(", ");
-  const form = "letters, with underscores or without, then a number, then at most one letter (R1, SW_A3, Q1A)";
+  const form = "a letter, then letters, digits or underscores up to a number, then at most one letter (R1, I2C1, Q1A)";
   const advice = "To have them mounted, rename them in the schematic and update the board from it";
   const why = "Fabs may read others wrongly, such as a hyphen as a range";
   const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;

@@ -20,8 +20,11 @@ import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
 
-/** R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
-export const isPartRef = (ref: string): boolean => /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/.test(ref);
+/**
+ * R1, I2C1, SW_A3, Q1A; not #PWR01, REF**, LOGO or TA-101, which fabs may take for a range. Nor R1_3: R1 has that name
+ * in a panel's third copy.
+ */
+export const isPartRef = (ref: string): boolean => /^[A-Za-z](?!.*\d_\d)\w*\d[A-Za-z]?$/.test(ref);
 
 const MISNAMED: LeftOffReason = "a reference unlike a part’s";
 const UNLISTED: LeftOffReason = "excluded from the BOM";
