@@ -70,6 +70,14 @@ describe("proposed classes", () => {
       ["CLK_EN", "PCIE.nCLKREQ", "PI_nLED_PWR", "PWR_BUT"],
       ["signal signal Default - CLK_EN PCIE.nCLKREQ PI_nLED_PWR PWR_BUT"],
     ],
+    [
+      ["PWRKEY", "POWER_GOOD", "VBUS_OK", "VIN_SEL", "BATT_LOW", "CAN_BUS", "PWR_IN", "24V_CTRL", "HV_BUS"],
+      [
+        ...["pwr_24v_ctrl power PWR_24V_CTRL - 24V_CTRL", "pwr_hv_bus power PWR_HV_BUS - HV_BUS"],
+        ...["pwr_pwr_in power PWR_PWR_IN - PWR_IN"],
+        "signal signal Default - BATT_LOW CAN_BUS POWER_GOOD PWRKEY VBUS_OK VIN_SEL",
+      ],
+    ],
   ])("go by names: %j", (names, rows) => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });

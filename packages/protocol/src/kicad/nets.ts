@@ -72,7 +72,15 @@ const RAIL_NAME = new RegExp(
 );
 const POWER_NAME = new RegExp(`${RAIL_NAME.source}|PWR|POWER|BATT`, "i");
 /** What measures, tells or switches a supply is named after it, and is none. */
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:PWR|POWER)_?ON$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
+const NOT_POWER_NAME = new RegExp(
+  [
+    "_(?:SENSE|FB|EN|OK|GOOD|FLT|FAULT|STAT(?:US)?|KEY|RST|RESET|SEL)$",
+    "(?:PWR|POWER|BATT?)_?(?:ON|OK|GOOD|KEY|BTN|LOW|DN|DOWN|CTRL|CTL|HOLD|MON)$",
+    "(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)",
+    "(?:I2C|SPI|CAN|LIN|UART|RS485|DATA|ADDR)_BUS$",
+  ].join("|"),
+  "i",
+);
 /** The "n" of nLED_PWR, and the bar over ~{PWR_BAD}: no supply is active low. */
 const ACTIVE_LOW = /(?:^|_)n[A-Z]|~\{/;
 
