@@ -106,7 +106,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
   const sides = overhangs(standing);
-  if (sides.length === 0) out.skip("LW-307", "No edge part’s courtyard lies over an edge.");
+  if (sides.length === 0) out.skip("LW-307", "Nothing overhangs.");
   for (const { edge, parts: over } of sides)
     out.hit(
       "LW-307",
