@@ -40,13 +40,18 @@ const done = (result: SchEditDone | Refused): SchEditDone => {
 };
 const told = (result: SchEditDone | Refused) => (result.ok ? result : result.error);
 
+const FOOTPRINT = "Resistor_SMD:R_0603_1608Metric";
+
 describe.concurrent("one edit", () => {
-  it("says of a new part whose footprint no library has that it can't come to the board", async () => {
+  it("says of a new part that has no footprint, or one in no library, that it can't come to the board", async () => {
     const { edit } = await open("pic_programmer");
     const place = (ref: string, y: number, footprint: string) =>
       ({ op: "place", lib: "Device:R", at: [25.4, y], ref, footprint }) as const;
-    const ops = [place("R98", 25.4, "Resistor_SMD:R_0603_1608Metric"), place("R99", 50.8, "Resistor_SMD:R_0000")];
-    expect(done(await edit(null, ops)).summary.filter((line) => line.includes("to the board"))).toEqual([
+    const ops = [place("R98", 25.4, FOOTPRINT), place("R99", 50.8, "Resistor_SMD:R_0000")];
+    expect(
+      done(await edit(null, [...ops, place("R97", 76.2, "")])).summary.filter((line) => line.includes("to the board")),
+    ).toEqual([
+      "R97 can’t come to the board: it has no footprint",
       "R99 can’t come to the board: its footprint Resistor_SMD:R_0000 is in no library Vesk can read",
     ]);
   });
@@ -58,7 +63,7 @@ describe.concurrent("one edit", () => {
       await edit(null, [
         { op: "set_fields", target: "R1", fields: { Value: "4k7", "Sim.Type": "x", Note: "fits" } },
         { op: "set_flags", target: "R2", dnp: true },
-        { op: "place", lib: "Device:R", at: [25.4, 25.4], value: "1k", as: "new" },
+        { op: "place", lib: "Device:R", at: [25.4, 25.4], value: "1k", as: "new", footprint: FOOTPRINT },
         { op: "connect", net: "VPP", pins: ["new.1"] },
       ]),
     );

@@ -45,7 +45,8 @@ export function boardFollows(
     gone.delete(ref);
     const old = was.get(ref);
     if (!old && !onBoard.has(ref)) {
-      if (isLacking(part))
+      if (part.footprint === "") notes.push(`${ref} can’t come to the board: it has no footprint`);
+      else if (isLacking(part))
         notes.push(`${ref} can’t come to the board: its footprint ${part.footprint} is in no library Vesk can read`);
       else added.push(ref);
     }
