@@ -164,13 +164,16 @@ test("a suggestion is the very part in the very package, or there is none", asyn
     expect([mpn, suggested && `${suggested.symbol} ${suggested.footprint}`]).toEqual([mpn, expected]);
   }
   for (const [name, footprint, text] of [
-    ["SOT-223", "SOT-223-3_TabPin2", "SOT-223 fits 3 pads"],
-    ["SOT-223", "SOT-23", "Package SOT-223, footprint has 3 pads"],
-    ["SOT-323", "SOT-23", "Package SOT-323, footprint is a SOT-23"],
-  ])
-    expect((await check("X1", { package: name, footprint: `Package_TO_SOT_SMD:${footprint}` })).packageFit.text).toBe(
-      text,
-    );
+    ["SOT-223", "Package_TO_SOT_SMD:SOT-223-3_TabPin2", "SOT-223 fits 3 pads"],
+    ["SOT-223", "Package_TO_SOT_SMD:SOT-23", "Package SOT-223, footprint has 3 pads"],
+    ["SOT-323", "Package_TO_SOT_SMD:SOT-23", "Package SOT-323, footprint is a SOT-23"],
+    // Three of a power transistor's leads are its source.
+    ["PG-TDSON-8", "Package_TO_SOT_SMD:TDSON-8-1", "PG-TDSON-8 fits 5 pads"],
+    ["PowerPAK SO-8", "Package_SO:PowerPAK_SO-8_Single", "PowerPAK SO-8 fits 5 pads"],
+    ["SON-8", "Package_SON:VSONP-8-1EP_5x6_P1.27mm", "SON-8 fits 3 pads, P1.27 mm"],
+    ["PowerPAK SO-8", "Package_TO_SOT_SMD:SOT-23", "Package PowerPAK SO-8, footprint has 3 pads"],
+  ] as const)
+    expect((await check("X1", { package: name, footprint })).packageFit.text).toBe(text);
   const first = (query: string) => index.searchFootprints(query, 1)[0]?.name;
   expect(["R 0603", "SOT 23", "TO 252 2"].map(first)).toEqual(["R_0603_1608Metric", "SOT-23", "TO-252-2"]);
 });

@@ -67,7 +67,8 @@ export function misfitsOf(name: string, { id, pads, lands, pitch }: FoundFootpri
   const size = packageSize(name);
   const [wanted, drawn] = [bodyOf(name), bodyOf(id ?? "")];
   const misfits: string[] = [];
-  if (size.pins !== null && pads !== null && !padsFit(size.pins, pads, lands))
+  const named = packageSize(itemName(id ?? "").replaceAll("_", " ")).pins;
+  if (size.pins !== null && pads !== null && !padsFit(size.pins, pads, lands, named))
     misfits.push(`Package ${name}, footprint has ${pads} pads`);
   else if (wanted && drawn && wanted !== drawn)
     misfits.push(`Package ${name}, footprint is ${/^[A8]/.test(drawn) ? "an" : "a"} ${drawn}`);
@@ -76,9 +77,14 @@ export function misfitsOf(name: string, { id, pads, lands, pitch }: FoundFootpri
   return misfits;
 }
 
-/** One pad more than pins is an exposed pad; one less is a tab with its pin's number, as in SOT-223-3_TabPin2. */
-const padsFit = (pins: number, pads: number, lands: number | null): boolean =>
-  pads === pins || pads === pins + 1 || (pads === pins - 1 && lands === pins);
+/**
+ * One pad more than pins is an exposed pad; one less is a tab with its pin's number, as in SOT-223-3_TabPin2. Several
+ * leads of a power transistor are one pin, and its footprint has fewer numbers than its name: PowerPAK_SO-8_Single.
+ */
+const padsFit = (pins: number, pads: number, lands: number | null, named: number | null): boolean =>
+  [pads, pads - 1, named].includes(pins) ||
+  (pads === pins - 1 && lands === pins) ||
+  (named === null && pads < pins && lands !== null && lands >= pins);
 
 /** To 0.005 mm, and a little for the rounding of the difference. */
 const pitchFits = (a: number, b: number): boolean => Math.abs(a - b) <= 0.005 + 1e-9;
