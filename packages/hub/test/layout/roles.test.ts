@@ -855,6 +855,21 @@ describe("blocks", () => {
     expect(blocks.find(({ id }) => id === "j1")!.refs).toEqual(["D1", "J1", "K1", "Q1", "R1", "R2"]);
   });
 
+  it("keep a relay with its contacts' terminal, not with the converter that takes the same supply", () => {
+    const nets = {
+      "+24V": "U2.1:VIN:power_in C1.1 D2.1 K1.1 U1.3:COM",
+      SW: "U2.2:SW:output L1.1 D1.1",
+      "+5V": "L1.2 C2.1",
+      COIL: "U1.1:O1:open_collector K1.2",
+      FEED: "K1.3 J1.1",
+      LOAD: "K1.4 J1.2",
+      VIN: "J2.1 D2.2",
+      GND: "U1.4:GND:power_in U2.3:GND:power_in C1.2 C2.2 D1.2 J2.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets)).model;
+    expect(blocks.find(({ refs }) => refs.includes("K1"))!.refs).toEqual(["J1", "K1"]);
+  });
+
   it("leave a lamp on a wide rail to the chip that switches it, and one that shows the rail to what makes that", () => {
     const nets = {
       VIN: "J1.1 U2.1:VIN:power_in",

@@ -12,6 +12,9 @@ import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
 
+/** What a part shares by its lines comes before all that it shares by its supply. */
+const LINES = 1000;
+
 export interface Seed {
   id: string;
   name: string;
@@ -108,18 +111,23 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     if (new Set(ends).size === 1) join(ref, seedOf.get(ends[0]!));
   }
 
-  const besides = (ref: string) =>
+  const besides = (ref: string, isOne: (net: string) => boolean = () => true) =>
     netsOf(t, ref)
-      .filter((net) => !t.isGround(net) && wiring.partsOn(net).length <= WIDE)
+      .filter((net) => !t.isGround(net) && isOne(net) && wiring.partsOn(net).length <= WIDE)
       .flatMap(wiring.partsOn)
       .filter((other) => root.has(other));
   const mostSharedWith = (ref: string) => {
     const neighbours = besides(ref).filter((other) => seedOf.has(other));
+    const onLines = besides(ref, (net) => !isSupply(t, net));
     const met = seeds.filter((seed) => neighbours.some((other) => seedOf.get(other) === seed));
     return greatest(met, (seed) => {
-      const own = neighbours.filter((other) => seedOf.get(other) === seed);
-      // A chip on the line counts for more than a resistor there that leads to another.
-      return own.length + (own.some(isIc) ? 0.5 : 0);
+      const shared = (others: readonly string[]) => {
+        const own = others.filter((other) => seedOf.get(other) === seed);
+        // A chip on the line counts for more than a resistor there that leads to another.
+        return own.length + (own.some((other) => isIc(other) || partIs(t, other, isCard)) ? 0.5 : 0);
+      };
+      // By its supply alone a relay would go to the converter that takes the same.
+      return LINES * shared(onLines) + shared(neighbours);
     });
   };
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
