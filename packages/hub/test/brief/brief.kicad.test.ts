@@ -159,6 +159,8 @@ test("a suggestion is the very part in the very package, or there is none", asyn
     ],
     ["RC0603", "0603", "Device:R", "Device:R Resistor_SMD:R_0603_1608Metric"],
     ["74HC595D", "SOIC-16", "74xx:74HC595", null],
+    // Its first three pads are the source: the symbol's gate would be one of them.
+    ["BSC014N04LS", "TDSON-8-1", "Transistor_FET:Q_NMOS_GDS", null],
   ] as const) {
     const { suggested } = await check(mpn, { package: name, symbol });
     expect([mpn, suggested && `${suggested.symbol} ${suggested.footprint}`]).toEqual([mpn, expected]);

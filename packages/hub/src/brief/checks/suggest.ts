@@ -8,7 +8,7 @@ import { escapeRegExp } from "@gavrovesk/protocol/text";
 import type { Use } from "./boards.js";
 import type { CandidateCheckEnv, CheckIndex, FootprintNamed } from "./env.js";
 import { type FoundFootprint, type FoundSymbol, footprintOf, libraryOf, symbolOf } from "./find.js";
-import { misfitsOf, packageMount } from "./packages.js";
+import { misfitsOf, packageMount, packageSize } from "./packages.js";
 
 export interface Suggestions {
   symbols: string[];
@@ -115,6 +115,7 @@ async function pickSuggested(
   own: FoundFootprint,
 ): Promise<SuggestedPair | null> {
   const mounting = packageMount(candidate.package ?? "");
+  const leads = packageSize(candidate.package ?? "").pins ?? 0;
   for (const symbol of symbols) {
     const { state: symbolState, numbers: pins } = symbol;
     if (symbolState === "made" || symbolState === "missing" || symbolState === "unset" || !pins?.length) continue;
@@ -122,6 +123,8 @@ async function pickSuggested(
       const { numbers: pads, mount } = footprint;
       if (!isPlaceable(footprint.state) || !pads || !pins.every((pin) => pads.includes(pin))) continue;
       if (misfitsOf(candidate.package ?? "", footprint).length > 0) continue;
+      // Where leads share a pin, only a symbol of the very part counts its pins so.
+      if (leads > pads.length && pads.length !== pins.length) continue;
       if (footprint !== own && mounting && mount && mount !== "mixed" && mount !== mounting) continue;
       return { symbol: symbol.id!, symbolState, pins: pins.length, footprint: footprint.id!, pads: pads.length };
     }
