@@ -824,12 +824,18 @@ const standing = (parts: readonly string[], at: Record<string, string>) =>
  * Places the blocks of some parts in a region, and answers how far a part's pad on a net then
  * is from another's, the IC's.
  */
-function placedIn(netlist: Netlist, parts: string[], box: LayoutRegion["box"], blocks = ["u1"]) {
+function placedIn(
+  netlist: Netlist,
+  parts: string[],
+  box: LayoutRegion["box"],
+  blocks = ["u1"],
+  passives: PassiveOverride[] = [],
+) {
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks })];
   const { board } = tryOut(
     design.board!,
-    (blockOps(design, planOf({ regions }), [], "r") as Expanded).ops as SpotOp[],
+    (blockOps(design, planOf({ regions, passives }), [], "r") as Expanded).ops as SpotOp[],
     fromBox(box),
     { avoid: [] },
   );
@@ -878,6 +884,13 @@ it("places a regulator at the output of the converter that feeds it", () => {
   const parts = inARow(netlist, (ref) => (ref === "L1" ? 3 : 0.8));
   const apart = placedIn(netlist, parts, [12, 8, 40, 20], ["u1", "u2"]);
   expect(apart("U2", "+5V", "L1")).toBeLessThan(5);
+  // Its own capacitors stay with it where there is little room.
+  const own = [item<PassiveOverride>({ ref: "C4", role: "bulk", anchor: "U2.1" })];
+  for (const [x, y] of [
+    [26, 22],
+    [34, 18],
+  ] as const)
+    expect(placedIn(netlist, parts, [12, 8, x, y], ["u1", "u2"], own)("C4", "+3V3", "U2")).toBeLessThan(5);
 });
 
 it("turns a transistor towards the fuse and the clamp, whatever openings for paste its drain has", () => {

@@ -42,7 +42,7 @@ export interface HotLoop {
   second?: Pick<HotLoop, "loop" | "coil">;
   /** The further capacitors at the input and at the output, the smallest first. */
   smoothing: Tied[];
-  /** The linear regulators that its output feeds. */
+  /** The linear regulators that its output feeds, each before its own capacitors. */
   fed: Tied[];
 }
 
@@ -138,9 +138,23 @@ export function hotLoopOf(
         : larger.map((ref) => tied(ref, fed(ref)))),
       ...smooths.map((ref) => tied(ref, link(source, ref, isOut))),
     ].sort((a, b) => size(a.ref) - size(b.ref)),
-    fed: placed.filter((ref) => isRegulatorOn(t, ref, out)).map((ref) => tied(ref, link(source, ref, isOut))),
+    fed: placed
+      .filter((ref) => isRegulatorOn(t, ref, out))
+      .flatMap((ref) => [tied(ref, link(source, ref, isOut)), ...capacitorsAt({ t, roles }, ref, placed)]),
   };
 }
+
+/** Those of a regulator, without which it is not stable, with their links to it. */
+const capacitorsAt = (
+  { t, roles }: Pick<PlacementFacts, "t" | "roles">,
+  regulator: string,
+  placed: readonly string[],
+): Tied[] =>
+  roles.flatMap(({ ref, net, anchor, beside }) => {
+    if ((anchor?.ref ?? beside) !== regulator || !placed.includes(ref) || !partIs(t, ref, isCap)) return [];
+    const rail = linkOf(t, regulator, ref, (each) => each === net);
+    return { ref, rail: [rail], ground: linkOf(t, regulator, ref, t.isGround) };
+  });
 
 const sizeOf = (t: NetTopology, ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
 
