@@ -205,7 +205,7 @@ describe("What an agent reads of its edit", () => {
         description: "Clearance violation (netclass 'Default' clearance 0.2000 mm; actual 0.1500 mm)",
       });
     expect(read({ fresh: [pads("U5"), pads("U4"), pads("U4", "R1"), pads("U4")] }).slice(1, -2)).toEqual([
-      "+clearance ×3 between the own pads of U4, U5 (netclass 'Default' clearance 0.2000 mm): set clearance 0.15 in that class's row (layout_edit class), then write it (pcb_edit netclasses)",
+      "+clearance ×3 between the own pads of U4, U5 (netclass 'Default' clearance 0.2000 mm): set clearance 0.15 in that class's row (layout_edit class), then write it (pcb_edit netclasses); where its voltage needs more, take a footprint with its pads farther apart (part_swap)",
       "+clearance Pad 1 [A] of U4 on F.Cu, Pad 2 [GND] of R1 on F.Cu @0,2 (netclass 'Default' clearance 0.2000 mm; actual 0.1500 mm)",
     ]);
   });

@@ -101,7 +101,7 @@ function finePadsLine(findings: readonly Finding[]): string {
   const pads = findings.map((finding) => finePads(finding)!);
   const refs = firstFew(sortedNames(pads.map(({ ref }) => ref)), SHOWN, ", ");
   const gap = Math.min(...pads.map((pair) => pair.gap));
-  return `+clearance ×${pads.length} between the own pads of ${refs} (${pads[0]!.wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses)`;
+  return `+clearance ×${pads.length} between the own pads of ${refs} (${pads[0]!.wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses); where its voltage needs more, take a footprint with its pads farther apart (part_swap)`;
 }
 
 function kindLines(fresh: readonly Finding[], board: BoardFile): string[] {
