@@ -538,6 +538,11 @@ describe("Edges", () => {
     expect(on(OUTLINE, jack("J1", 30, 80)).said(302)).toEqual([
       "warning edges: J1 (connector) is not on the board yet (limit 1 mm).",
     ]);
+    // Made for a cable inside the case, and planned at the edge all the same.
+    const socket = { board: boardOf(OUTLINE, jack("J1", 4.5, 25, "U.FL_Hirose")) };
+    expect(check("edges", socket, { edges: [item<EdgeItem>({ id: "J1", edge: "left" })] }).said(302)).toEqual([
+      "warning edges: J1 is 4 mm from the left edge (limit 1 mm).",
+    ]);
     // One is slightly beyond its own limit, the other far.
     const two = [jack("J9", 6.1, 15, "TerminalBlock_Horizontal"), jack("J1", 4.5, 25)];
     expect(on(OUTLINE, ...two).said(302)).toEqual([

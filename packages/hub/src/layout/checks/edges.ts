@@ -199,8 +199,10 @@ interface Misplaced extends Instance {
 function atItsEdge(board: BoardFile, part: EdgeCandidate, isStanding: boolean): Misplaced[] {
   const { ref, kind, libId, edge, inset, box, extent, padsInside, faces } = part;
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
+  // The plan may put one at the edge that looks like none for it.
+  const name = kind === "excluded" ? ref : `${ref} (${kind})`;
   const told = (text: string, by: number) => [
-    { name: ref, at: centreOf(box), inset: by, off: by, limit, text: `${ref} (${kind}) ${text}` },
+    { name: ref, at: centreOf(box), inset: by, off: by, limit, text: `${name} ${text}` },
   ];
   if (!isStanding) return told("is not on the board yet", Number.POSITIVE_INFINITY);
   if (inset < 0 && !padsInside)
