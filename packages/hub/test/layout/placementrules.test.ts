@@ -592,7 +592,7 @@ describe("Placement", () => {
     };
     expect(told(1)).toEqual([]);
     expect(told(-1)).toEqual([
-      'warning U2 side: U2 turns its back on U1 and U3: RFO, TX would have to go round it. Turn it by 180°. Call pcb_edit with place {ref: "U2", at: [15, 20], rotation: 180, reason}.',
+      'warning U2 side: U2 turns its back on U1 and U3: RFO, TX would have to go round it. Turn it by 180°. Call pcb_edit with place {ref: "U2", at: [15, 20], rotation: 180, tracks: "remove", reason}.',
     ]);
     const drawn = [track("RFO", "17 20", "5 20"), track("TX", "13 20", "17 25"), track("SW", "18 25", "30 20")];
     expect(told(-1, ...drawn)).toEqual([]);

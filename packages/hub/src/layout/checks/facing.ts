@@ -122,6 +122,6 @@ function adviceFor(part: FootprintInfo, lines: readonly Led[]): Advice {
     return { text: `Stand it between ${allOf(unique(lines.map(({ to }) => to.ref)))}, each side towards its own.` };
   return {
     text: `Turn it by ${by}°.`,
-    call: `pcb_edit with place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${(angle + by) % 360}, reason}`,
+    call: `pcb_edit with place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${(angle + by) % 360}, tracks: "remove", reason}`,
   };
 }
