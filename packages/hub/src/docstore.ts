@@ -479,12 +479,14 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     } else if (head !== null) {
       const bytes = await this.chain.bytesAt(projectId, head);
       if (bytes && this.spec.parse(bytes.toString("utf8")).ok) memory.lastWritten = sha256(bytes);
-      const { own, outside } = await this.chain.sinceOwn(projectId, head);
+      const { own, commit, outside } = await this.chain.sinceOwn(projectId, head);
       for (const { rev, at, doc, before } of outside)
         for (const id of this.#changedIds(before, doc))
           if (!memory.bumped.has(id))
             memory.bumped.set(id, { rev, at, own: (own && this.spec.find(own, id)?.item) ?? null });
-      if (own) memory.lastMd = sha256(this.spec.render(own));
+      // Another version of Vesk may have written it, with other words.
+      const md = commit && (await this.chain.bytesAt(projectId, commit, this.chain.mdName));
+      if (own) memory.lastMd = sha256(md ?? this.spec.render(own));
     }
     return memory;
   }
@@ -609,7 +611,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const parent = migrated ?? head;
     const commit = await chain.commit(
       projectId,
-      [{ name: chain.jsonName, data: json }, ...extra],
+      [{ name: chain.jsonName, data: json }, { name: chain.mdName, data: md }, ...extra],
       parent,
       next.rev,
       source,

@@ -82,7 +82,10 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
    * after it, newest first. Versions that only keep an edited Markdown twin are no revisions of their own,
    * whoever made the one before them.
    */
-  async sinceOwn(projectId: string, head: string): Promise<{ own: D | null; outside: OutsideRevision<D>[] }> {
+  async sinceOwn(
+    projectId: string,
+    head: string,
+  ): Promise<{ own: D | null; commit: string | null; outside: OutsideRevision<D>[] }> {
     const outside: OutsideRevision<D>[] = [];
     let commit: string | null = head;
     for (let step = 0; commit !== null && step < OWN_WALK; step++) {
@@ -90,14 +93,14 @@ export class DocumentChain<D extends Doc, I extends DocItem> {
       const doc = await this.docAt(projectId, commit);
       const made = info && this.#readMessage(info.message);
       if (!info || !doc || !made || info.parent === null || (made.source !== "outside" && made.source !== "markdown"))
-        return { own: doc, outside };
+        return { own: doc, commit, outside };
       if (made.source === "outside") {
         const before = await this.docAt(projectId, info.parent);
         outside.push({ rev: made.rev, at: info.at, doc, before: before ?? this.#spec.empty() });
       }
       commit = info.parent;
     }
-    return { own: null, outside };
+    return { own: null, commit: null, outside };
   }
 
   /** The versions after `from` up to and with `to`, newest first; null when the walk does not arrive. */

@@ -13,7 +13,8 @@ export function layoutMarkdown(layout: LayoutRecord): string {
   const { rev, board, settings } = layout;
   const paragraphs = [
     `# Layout, rev ${rev}`,
-    board && `Board: ${board}. ΔT for widths: ${settings.deltaT} °C. Rules checked ${settings.rules}.`,
+    board &&
+      `Board: ${board}. ΔT for widths: ${settings.deltaT} °C. Rules checked ${settings.rules}. That is the date of Vesk’s rules, not of a check of this board.`,
     ...section("Net classes", classesTable(layout), ended(listed("Pairs: ", pairsOf(layout), "; "))),
     ...section("Groups", groupsTable(layout)),
     ...section("Layers", ...layersParagraphs(layout)),

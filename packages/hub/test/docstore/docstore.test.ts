@@ -114,6 +114,8 @@ test("an edited Markdown twin is kept once, and hides no edit of the file behind
   await write(restart(), null, "", "a", "mine");
   edit((doc) => (doc.notes[0]!.text = "theirs"));
   await restart().sync("p");
+  await restart(undefined, { ...NOTES, render: () => "in a later version's words" }).sync("p");
+  expect(last().type, "written by an earlier version of Vesk").not.toBe("BriefMarkdownEdited");
   writeFileSync(md, "my own words");
   const store = restart();
   await store.sync("p");

@@ -90,8 +90,8 @@ export function notesIn(root: string, chats = ["chat", "other"]) {
   for (const threadId of chats)
     commit({ type: "ThreadCreated", threadId, projectId: "p", title: threadId, harness: "h", mode: "direct" });
   const history = new DesignHistory(root);
-  const restart = (found = () => history) =>
-    new DocumentStore({ state: () => state, root: () => root, history: found, commit }, NOTES);
+  const restart = (found = () => history, spec = NOTES) =>
+    new DocumentStore({ state: () => state, root: () => root, history: found, commit }, spec);
   const last = () => events.at(-1) as HubEvent & Record<string, unknown>;
   return { commit, events, last, history, restart, state: () => state };
 }
