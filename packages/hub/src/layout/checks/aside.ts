@@ -101,7 +101,10 @@ export function acrossNodes(out: Verdicts, scene: Scene) {
       "LW-508",
       ref,
       `${ref} is across ${what} from ${padName(from)}: its track has to cross that, or go round the converter. Move ${ref} to that pin’s side.`,
-      { at: to.at, call: `pcb_edit with place_near {ref: "${ref}", anchor: "${padName(from)}", side}` },
+      {
+        at: to.at,
+        call: `pcb_edit with place_near {ref: "${ref}", anchor: "${padName(from)}", side, tracks: "remove"}`,
+      },
     );
 }
 
