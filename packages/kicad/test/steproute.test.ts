@@ -7,7 +7,6 @@ import {
   copperItems,
   Obstacles,
   obstacles,
-  segmentsOf,
 } from "@gavrovesk/kicad/route";
 import {
   connections,
@@ -222,16 +221,21 @@ test("a track that comes too near to a neighbour in the middle of its pad ends b
   expect(segments).toMatchObject([{ from: [0.05, 0], to: [10, 0] }]);
 });
 
-test.each([
+test.each<[string, number, boolean, string[]?]>([
   ["beside what its part draws onto the pad, as a printed antenna's line", 0.2, true],
+  ["there also where it runs on past a pad of its match", 0.2, true, ["C1.1"]],
   ["on the pad where that covers it all, as the part is drawn", -0.2, false],
-])("a track ends %s", (_, edge, isClear) => {
+])("a track ends %s", (_, edge, isClear, beside) => {
   const drawing = `(fp_line (start ${edge + 0.5} 0) (end 5 0) (stroke (width 1)) (layer "F.Cu"))`;
   const antenna = part("AE1", 0, 0, ["A", 0, 0, "1", 0.4, 0.8]).replace(/\)$/, `${drawing})`);
-  const file = board(EDGE, antenna, part("U1", -5, 3, ["A", 0, 0]));
-  const geometry = new Map([["A", { width: 0.9, via: { size: 0.6, drill: 0.3 } }]]);
-  const { routed } = routeStep(file, step(["A"], { geometry, neck: 0.2 }), rules);
-  const copper = routed.flatMap(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, 0.9))));
+  const match = beside ? [part("C1", -3, 1, ["A", 0, 0])] : [];
+  const file = board(EDGE, antenna, ...match, part("U1", -6, 0, ["A", 0, 0]));
+  const size = { width: 0.9, via: { size: 0.6, drill: 0.3 } };
+  const hanging = beside && { hanging: new Map([["A", beside]]) };
+  const spec = step(["A"], { geometry: new Map([["A", size]]), neck: 0.2, ...hanging });
+  const { routed } = routeStep(file, spec, rules);
+  // As it is built: an end may be drawn to the middle of its pad.
+  const copper = routed.flatMap((way) => buildTrack(file, { ...way, ...way.onto, ...size }).segments);
   expect(copper.some(({ from, to, width }) => segmentDistance([0, 0], from, to) < 0.2 + width / 2)).toBe(true);
   const gaps = copper.map(({ from, to, width }) => segmentDistance([edge + 0.5, 0], from, to) - width / 2 - 0.5);
   expect(Math.min(...gaps) > 0.15 - 1e-6).toBe(isClear);

@@ -10,7 +10,7 @@ import { padByName } from "../route/pads.js";
 import { roundPoint } from "../route/points.js";
 import { fillHolds } from "../spatial.js";
 import { once } from "../util.js";
-import type { ConnectionEnd, Plane } from "./types.js";
+import type { ConnectionEnd, Plane, RoutedConnection, StepConnection } from "./types.js";
 
 /** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
 export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd {
@@ -19,6 +19,12 @@ export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd
   } catch {
     return { name, at, layers: copperLayers(board.layers.copper) };
   }
+}
+
+/** What a way's ends are called, and what they lie on where that is no pad's middle. */
+export function leadsBetween({ a, b }: StepConnection): Pick<RoutedConnection, "from" | "to" | "onto"> {
+  const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
+  return { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
 }
 
 /** How much nearer than the pads other copper has to be, in mm. */

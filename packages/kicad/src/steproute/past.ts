@@ -8,7 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { disc } from "../route/distance.js";
 import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { roundPoint } from "../route/points.js";
-import { nearestOn } from "./ends.js";
+import { leadsBetween, nearestOn } from "./ends.js";
 import { add } from "./routes.js";
 import { CORRIDORS, route, sizeOf } from "./search.js";
 import type { ConnectionEnd, RoutedConnection, RouteStepSpec, StepConnection } from "./types.js";
@@ -42,12 +42,11 @@ export function drawPast(
     const own = new Obstacles(all);
     const drawn: RoutedConnection[] = [];
     const draw = (link: StepConnection, longest = Number.POSITIVE_INFINITY): boolean => {
-      const { a, b, width } = link;
+      const { width } = link;
       const found = route(own, link, { ...spec, viaBudget: 0 }, rules, outline, undefined, CORRIDORS.slice(0, -1));
       if (!found.ok || found.length > longest) return false;
-      const ends = { from: a.name, to: b!.name, ...(b!.onto && { onto: { to: b!.onto } }) };
       const { path, length } = found;
-      drawn.push({ net, ...ends, path, length, vias: 0, ...(width !== undefined && { width }) });
+      drawn.push({ net, ...leadsBetween(link), path, length, vias: 0, ...(width !== undefined && { width }) });
       add(own, drawn.at(-1)!, spec);
       return true;
     };

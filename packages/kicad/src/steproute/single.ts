@@ -31,7 +31,7 @@ import type { RouteLeg } from "../route/tracks.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { acrossOn } from "./drops.js";
-import { padEnd } from "./ends.js";
+import { leadsBetween, padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
@@ -456,11 +456,10 @@ function viasWith(
 /** Draws a connection as it was found, with the further vias that its current asks for. */
 export function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
   const { spec, routes } = work;
-  const { net, a, b, width, vias: wanted = 1 } = connection;
-  const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
-  const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
+  const { net, width, vias: wanted = 1 } = connection;
   const done: RoutedConnection = {
-    ...{ net, ...ends, path, length, vias, ...(drop && { drop }), ...(width !== undefined && { width }) },
+    ...{ net, ...leadsBetween(connection), path, length, vias, ...(drop && { drop }) },
+    ...(width !== undefined && { width }),
     connection: work.connections[i]!,
   };
   const further = viasWith(work, connection, path);
