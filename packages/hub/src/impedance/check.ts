@@ -56,10 +56,11 @@ export async function impedanceCheck(
     ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
   ];
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
+  const write = `pcb_edit stackup {count: ${copper}}`;
   const guess = layers && guessIn(traced.stackup, layers);
   if (guess && traced.lines.some(({ report }) => report.line.target)) {
     const text = `No line can pass on this stackup: ${guess.why}. Give the board that of its fab${guess.or}.`;
-    findings.push({ severity: "warning", line: "board", text, at: null, call: "pcb_edit stackup" });
+    findings.push({ severity: "warning", line: "board", text, at: null, call: write });
   }
   const lines: LineReport[] = [];
   const unsolved: ImpedanceFinding[] = [];
@@ -76,7 +77,12 @@ export async function impedanceCheck(
     lineDone();
   }
   // All that could not be solved says the same. A board without such lines needs none.
-  if (!layers) findings.unshift(unsolved.some(({ severity }) => severity === "error") ? NO_STACKUP : NONE_NEEDED);
+  if (!layers)
+    findings.unshift(
+      unsolved.some(({ severity }) => severity === "error")
+        ? { ...NONE_NEEDED, severity: "error", fault: "unsolved", call: write }
+        : NONE_NEEDED,
+    );
 
   const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";
   const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
@@ -98,8 +104,6 @@ const NONE_NEEDED: ImpedanceFinding = {
   text: "The board has no stackup: sections are found, nothing is solved.",
   at: null,
 };
-
-const NO_STACKUP: ImpedanceFinding = { ...NONE_NEEDED, severity: "error", fault: "unsolved", call: "pcb_edit stackup" };
 
 async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineReport> {
   if (report.status === "unrouted") return report;

@@ -62,8 +62,8 @@ type Register<Schema> = (
 
 /** What an agent does about a failure, by its code. */
 const CALLS: Partial<Record<FailureCode, string>> = {
-  "no-stackup": "pcb_edit stackup",
-  unrouted: "pcb_edit route_step",
+  "no-stackup": "pcb_edit stackup {count}",
+  unrouted: "pcb_edit route_step {nets}",
 };
 
 /** The server itself, but for its `registerTool`. */
