@@ -132,7 +132,18 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   return failed(measured.value === -Infinity ? "no signal" : "no finite value", measured.unit);
 }
 
-export function check(asked: BenchCheck, results: readonly MeasureResult[]): CheckResult {
+/** What a highest value says nothing of, the lowest does, and the other way round. */
+const OPPOSITE: Partial<Record<MeasureFn, MeasureFn>> = { max: "min", min: "max" };
+
+/** What a measured current or charge comes to the other way, by its sign. 0 for everything else. */
+export function otherWay(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): number {
+  if (trace.unit !== "A") return 0;
+  const { value, unit } = measureValue({ ...asked, fn: OPPOSITE[asked.fn] ?? asked.fn }, trace, analysis);
+  return value !== null && (unit === "A" || unit === "C") ? value : 0;
+}
+
+/** `back` is what `otherWay` finds of the check's measure. */
+export function check(asked: BenchCheck, results: readonly MeasureResult[], back = 0): CheckResult {
   const { id, measure, requirement } = asked;
   const judged = (pass: boolean | null, text: string) => ({
     id,
@@ -160,7 +171,12 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   const [low, high] = [min, max].map(
     (limit) => limit !== undefined && shown(limit, unit, () => String(limit), isNear ? EXACT : undefined),
   );
-  return judged(pass, `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`);
+  const whole = `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`;
+  // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most".
+  const [limit, reverse] = low ? [-min!, back] : [max!, -back];
+  if (!pass || (low && high) || limit <= 0 || reverse <= limit * (1 + ROUNDING)) return judged(pass, whole);
+  const flow = `${formatSi(reverse, unit)} flows the other way, which has no limit (${low ? "max" : "min"})`;
+  return judged(null, `${whole}, not judged: ${flow}`);
 }
 
 export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): string {

@@ -1,6 +1,6 @@
 // Measures and checks, on traces whose answers are known.
 
-import { check, measure } from "@gavrovesk/hub/sim/measures";
+import { check, measure, otherWay } from "@gavrovesk/hub/sim/measures";
 import type { SimTrace } from "@gavrovesk/hub/sim/traces";
 import type { BenchMeasure } from "@gavrovesk/protocol/sim/document";
 import { measuredText } from "@gavrovesk/protocol/sim/outcome";
@@ -246,4 +246,42 @@ it.each<readonly [object, boolean | null, string]>([
   [{ measure: "other" }, null, "no measure other"],
 ])("checks %j", (limits, pass, text) => {
   expect(check({ id: "c", measure: "m", ...limits }, [measured({ fn: "max" }, STEP)])).toMatchObject({ pass, text });
+});
+
+// A current's sign is the order of its part's pins: −30 mA is no pass for "at most 8 mA".
+it.each<readonly [BenchMeasure["fn"], number[], object, boolean | null, string]>([
+  [
+    "final",
+    [0, -0.03],
+    { max: "8m" },
+    null,
+    "-30 mA (≤ 8 mA), not judged: 30 mA flows the other way, which has no limit (min)",
+  ],
+  [
+    "max",
+    [0, -0.03],
+    { max: "8m" },
+    null,
+    "0 A (≤ 8 mA), not judged: 30 mA flows the other way, which has no limit (min)",
+  ],
+  [
+    "min",
+    [0, 0.03],
+    { min: "-8m" },
+    null,
+    "0 A (≥ -8 mA), not judged: 30 mA flows the other way, which has no limit (max)",
+  ],
+  ["final", [0, -0.03], { min: "-8m", max: "8m" }, false, "-30 mA (-8 mA to 8 mA)"],
+  ["max", [-0.008, 0.006], { max: "8m" }, true, "6 mA (≤ 8 mA)"],
+  ["final", [0, -0.03], { max: "0" }, true, "-30 mA (≤ 0 A)"],
+  ["final", [0, 0.03], { min: "8m" }, true, "30 mA (≥ 8 mA)"],
+  ["pp", [0, -0.006], { max: "8m" }, true, "6 mA (≤ 8 mA)"],
+])("checks the %s of a current of %j with %j", (fn, amps, limits, pass, text) => {
+  const trace = { ...STEP, x: Float64Array.of(0, 1), y: Float64Array.from(amps), unit: "A" };
+  const asked = { id: "m", of: "I(R4)", fn };
+  const results = [measure(asked, trace, "tran")];
+  expect(check({ id: "c", measure: "m", ...limits }, results, otherWay(asked, trace, "tran"))).toMatchObject({
+    pass,
+    text,
+  });
 });

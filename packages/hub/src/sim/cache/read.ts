@@ -7,7 +7,7 @@ import type { Bench } from "@gavrovesk/protocol/sim/document";
 import type { Judged, MeasureResult, RunVectors } from "@gavrovesk/protocol/wire/sim";
 import { probeKey, readProbe } from "../bench/probes.js";
 import { readDoubles } from "../doubles.js";
-import { check, measure } from "../measures.js";
+import { check, measure, otherWay } from "../measures.js";
 import { countWhile } from "../traces.js";
 import { type RunIndex, type RunSeries, VECTORS_FILE } from "./keep.js";
 
@@ -71,6 +71,7 @@ export async function measureRun(
 ): Promise<Pick<Judged, "measures" | "checks">> {
   const probes = bench.measures.map(({ of }) => of);
   const samples = probes.length > 0 ? await samplesOf(run, probes) : null;
+  const back = new Map<string, number>();
   const measures = bench.measures.map((asked): MeasureResult => {
     const { id, of, fn } = asked;
     const { x, series } = samples!;
@@ -82,9 +83,10 @@ export async function measureRun(
     const error = kept ? `nothing in this bench drives ${of}` : why;
     if (!kept || kept.undriven) return { id, of, fn, value: null, unit: "", text: error, error };
     const trace = { x: x.values, y: kept.values, im: kept.imag, unit: kept.unit, xUnit: x.unit };
+    if (bench.checks.some((one) => one.measure === id)) back.set(id, otherWay(asked, trace, bench.analysis.kind));
     return measure(asked, trace, bench.analysis.kind);
   });
-  return { measures, checks: bench.checks.map((asked) => check(asked, measures)) };
+  return { measures, checks: bench.checks.map((asked) => check(asked, measures, back.get(asked.measure))) };
 }
 
 /** At most `limit` values of each probe: the lowest and the highest of each stretch of x, so no peak is lost. */
