@@ -1830,6 +1830,19 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
   expect(down).toMatchObject({ from: "U1.1", vias: 1, path: [{ points: expect.arrayContaining([down!.drop]) }] });
 });
 
+test("a line that turns back at its ESD part runs beside its own track, not on it", () => {
+  const parts = [part("J1", 0, 0, ["A", 0, 0]), part("D1", 10, 0, ["A", 0, 0]), part("U1", 0, 5, ["A", 0, 0])];
+  const above = '(segment (start 1 1) (end 30 1) (width 0.2) (layer "F.Cu") (net "W"))';
+  const guarded = { entries: ["J1"], guards: ["D1"] };
+  const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true, guarded }]]);
+  const { routed } = routeStep(board(EDGE, ...parts, above), step(["A"], { geometry, layers: ["F.Cu"] }), rules);
+  const [there, back] = routed.map(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : leg.points)));
+  const lies = (line: Point[], [x, y]: Point) =>
+    line.slice(1).some((to, i) => segmentDistance([x, y], line[i]!, to) < 0.2);
+  const shared = Array.from({ length: 90 }, (_, i): Point => [i / 10 + 0.5, 0]).filter((at) => lies(back!, at));
+  expect([there!.length, shared.length * 0.1 < 1]).toEqual([2, true]);
+});
+
 test("what a way has joined as it passed gets no second track", () => {
   const ends: Point[] = [
     [0, 0],

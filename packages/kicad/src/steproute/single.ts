@@ -293,9 +293,33 @@ export function search(
 ): SearchResult {
   const { spec, rules, outline, planes } = work;
   const plane = connection.plane ?? planes.get(connection.net);
-  const found = route(around, connection, { ...spec, ...more }, rules, outline, plane, corridors);
+  const line = sizeOf(spec, connection.net).padsOnly ? besideOwn(work, connection) : connection;
+  const found = route(around, line, { ...spec, ...more }, rules, outline, plane, corridors);
   work.states += found.states;
   return found;
+}
+
+/** How much longer a way counts along its own net's tracks, and how far from its ends it may run there, in mm. */
+const ALONG = 2;
+const FROM_PAD = 0.5;
+
+/**
+ * Keeps a way off the tracks of its own net, which would become one with it: a line that runs back from its ESD part as
+ * it came leaves that on a branch.
+ */
+function besideOwn({ board, spec, routes }: Work, connection: StepConnection): StepConnection {
+  const { net, a, b, crossing = [] } = connection;
+  const taken = new Set(spec.earlier?.copper);
+  const standing = copperItems(board).flatMap(({ kind, uuid, layers, points, width, ...item }): NewCopper[] =>
+    item.net === net && kind !== "via" && !taken.has(uuid)
+      ? [{ kind: "segment", net, layer: layers[0]!, from: points[0]!, to: points.at(-1)!, width }]
+      : [],
+  );
+  const drawn = routes.inOrder().flatMap(([, way]) => (way.net === net ? newCopper(way, way, spec) : []));
+  const isOff = (piece: NewCopper) =>
+    piece.kind === "segment" && [a, b].every((end) => !end || distance(piece.from, end.at) > FROM_PAD);
+  const copper = [...standing, ...drawn].flatMap(inPieces).filter(isOff).flatMap(placed);
+  return copper.length > 0 ? { ...connection, crossing: [...crossing, { copper, price: ALONG }] } : connection;
 }
 
 export function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
