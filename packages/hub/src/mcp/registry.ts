@@ -63,7 +63,7 @@ type Register<Schema> = (
 /** What an agent does about a failure, by its code. */
 const CALLS: Partial<Record<FailureCode, string>> = {
   "no-stackup": "pcb_edit stackup {count}",
-  unrouted: "pcb_edit route_step {nets}",
+  unrouted: "pcb_edit route_step",
 };
 
 /** The server itself, but for its `registerTool`. */
