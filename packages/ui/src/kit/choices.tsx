@@ -1,6 +1,6 @@
 // Controls that choose one of several values.
 
-import { Fragment, type KeyboardEvent, type ReactNode } from "react";
+import { Fragment, type KeyboardEvent, type ReactNode, type Ref } from "react";
 import { classes } from "./classes.js";
 
 export interface SelectOption<Value extends string = string> {
@@ -19,12 +19,14 @@ export interface SelectProps<Value extends string> {
   /** Without a box, and as wide as the chosen option: for toolbars. */
   quiet?: boolean;
   disabled?: boolean;
+  ref?: Ref<HTMLSelectElement> | undefined;
 }
 
 export function Select<Value extends string>(props: SelectProps<Value>) {
-  const { value, options, onChange, label, title = label, quiet, disabled } = props;
+  const { value, options, onChange, label, title = label, quiet, disabled, ref } = props;
   return (
     <select
+      ref={ref}
       className={classes("select", quiet && "quiet")}
       aria-label={label}
       title={title}

@@ -172,7 +172,8 @@ test("the person writes a Brief from nothing", async () => {
   await page.keyboard.press("Escape");
   await button(page, "Add requirement").click();
   await page.keyboard.type("Runs from USB");
-  await button(page, "More fields").click();
+  await button(page, "More fields").press("Enter");
+  await page.locator("select[aria-label=Category]:focus").waitFor();
   await page.getByLabel("Priority").selectOption("Must");
   for (const name of [/^Enclosure/, /^Brief/]) await page.getByRole("button", { name }).click();
   expect(await page.getByLabel("Priority").inputValue()).toBe("must");

@@ -156,8 +156,10 @@ function RequirementEditor({ req, onDone }: RequirementEditorProps) {
       <BriefField label="Requirement" wide focus {...field("text")} />
       {more && (
         <>
+          {/* The button that had the focus has gone. */}
           <ChoiceField
             label="Category"
+            focus
             {...field("category")}
             of={REQUIREMENT_CATEGORIES}
             word={(key) => CATEGORY_LABELS[key]}

@@ -201,13 +201,21 @@ interface ChoiceFieldProps<Value extends string> extends Bound<Value> {
   label: string;
   of: readonly NoInfer<Value>[];
   word?(value: NoInfer<Value>): string;
+  focus?: boolean;
 }
 
-export function ChoiceField<Value extends string>({ label, of, word = String, ...bound }: ChoiceFieldProps<Value>) {
+export function ChoiceField<Value extends string>(props: ChoiceFieldProps<Value>) {
+  const { label, of, word = String, focus, ...bound } = props;
   return (
     <div className="field">
       <span>{label}</span>
-      <Select label={label} title="" options={of.map((value) => ({ value, label: word(value) }))} {...bound} />
+      <Select
+        ref={focus ? takeFocus : undefined}
+        label={label}
+        title=""
+        options={of.map((value) => ({ value, label: word(value) }))}
+        {...bound}
+      />
     </div>
   );
 }
