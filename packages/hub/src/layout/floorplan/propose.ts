@@ -56,8 +56,11 @@ const TIGHTNESS = 0.25;
 const BESIDE = 4;
 const BORDER = 2;
 
-/** The share of that room which a region takes where the board has it, though the others left it less. */
-const ENOUGH = 0.5;
+/**
+ * How much of that room a region takes where the board has it, though the others left it less: twice as much, since its
+ * lines, too, have to find their way out between the parts.
+ */
+const ENOUGH = 2;
 
 /** So many sections or fewer are quickly tried in further orders. */
 const FEW = 12;
