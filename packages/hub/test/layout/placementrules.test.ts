@@ -684,6 +684,28 @@ describe("Placement", () => {
     expect(check("placement", { netlist, board }, { passives: [planned] }).said(505)).toEqual(said);
   });
 
+  it("says of a part that waits beside the board no more than that", () => {
+    const netlist = netlistOf({
+      VIN: "U1.1:VIN:power_in C1.1",
+      SW: "U1.2:SW L1.1",
+      RESET: "U1.3:RESET:input R1.1",
+      GND: "C1.2 R1.2",
+    });
+    const board = boardOf(
+      ...[OUTLINE, via("GND", "22 22"), track("GND", "22 22", "24 22")],
+      part("U1", "20 20", ["VIN", "0 0"], ["SW", "4 0"], ["RESET", "0 4"]),
+      part("L1", "24 17", ["SW", "0 0"]),
+      part("C1", "20 200", ["VIN", "0 0"], ["GND", "0 2"]),
+      part("R1", "30 200", ["RESET", "0 0"], ["GND", "0 2"]),
+    );
+    const regions = [item<LayoutRegion>({ id: "all", name: "all", box: [10, 10, 40, 40], blocks: ["u1"] })];
+    const { said } = check("placement", { netlist, board }, { regions });
+    expect(said(504, 505, 512, 515, 516)).toEqual([
+      expect.stringMatching(/^error C1: C1 is off the board/),
+      expect.stringMatching(/^error R1: R1 is off the board/),
+    ]);
+  });
+
   it("holds each passive to the pin that it serves", () => {
     const converter = { U2: "10 10", C1: "15 10", C2: "10 16", D1: "10 3", L1: "21 10", R2: "3 10" };
     const mcu = {

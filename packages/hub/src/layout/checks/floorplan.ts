@@ -23,7 +23,7 @@ import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts, regionSides } from "./floor.js";
 import { isAtLoad, suppliesAt } from "./passives.js";
-import { type PlacementFacts, placementFacts } from "./placed.js";
+import { type PlacementFacts, placementFacts, stands } from "./placed.js";
 import { openParts } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
@@ -291,7 +291,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
       .filter((ref) => {
         // A test point stands where a probe reaches it, a thermistor where it measures.
         const isApart = partIs(placed.t, ref, isTestPoint) || partIs(placed.t, ref, isThermometer);
-        if (free.has(ref) || isApart || !isOutside(board, ref, fromBox(box))) return false;
+        if (free.has(ref) || isApart || !stands(board, ref) || !isOutside(board, ref, fromBox(box))) return false;
         return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway) && !isAtLoad(placed, ref);
       });
     const verb = outside.length === 1 ? "is" : "are";

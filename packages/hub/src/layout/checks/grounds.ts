@@ -10,7 +10,7 @@ import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
-import { kindsOf, type PlacementFacts, pinName } from "./placed.js";
+import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
@@ -34,7 +34,7 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     const isCapacitor =
       role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
     const ground = isCapacitor && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
-    const at = ground && pad(ref, ground.pin);
+    const at = ground && stands(board, ref) && pad(ref, ground.pin);
     if (!at) continue;
     const reach = LOOKED_FOR * max;
     const way = shortestWay(copperWays(board, ground.net), at, reach);

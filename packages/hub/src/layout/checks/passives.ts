@@ -62,10 +62,12 @@ export function checkPassives(out: Verdicts, board: BoardFile, placed: Placement
   for (const check of checks) check(out, scene);
 }
 
+/** Those on the board: what waits beside it for its place is far from everything. */
 function serving(scene: Scene, ...wanted: PassiveRole["role"][]): Serving[] {
+  const { board } = scene;
   return scene.roles.flatMap((role) => {
     const { anchor } = role;
-    if (!anchor || !wanted.includes(role.role)) return [];
+    if (!anchor || !wanted.includes(role.role) || !stands(board, role.ref) || !stands(board, anchor.ref)) return [];
     return { ...role, anchor, pin: scene.pad(anchor.ref, anchor.pin), near: nearest(scene, role.ref, anchor) };
   });
 }
