@@ -885,12 +885,15 @@ it("places a regulator at the output of the converter that feeds it", () => {
   const apart = placedIn(netlist, parts, [12, 8, 40, 20], ["u1", "u2"]);
   expect(apart("U2", "+5V", "L1")).toBeLessThan(5);
   // Its own capacitors stay with it where there is little room.
-  const own = [item<PassiveOverride>({ ref: "C4", role: "bulk", anchor: "U2.1" })];
+  const own = [
+    item<PassiveOverride>({ ref: "C3", role: "decoupling", anchor: "U2.8" }),
+    item<PassiveOverride>({ ref: "C4", role: "bulk", anchor: "U2.1" }),
+  ];
   for (const [x, y] of [
     [26, 22],
     [34, 18],
   ] as const)
-    expect(placedIn(netlist, parts, [12, 8, x, y], ["u1", "u2"], own)("C4", "+3V3", "U2")).toBeLessThan(5);
+    expect(placedIn(netlist, parts, [12, 8, x, y], ["u1", "u2"], own)("C4", "+3V3", "U2")).toBeLessThan(3);
 });
 
 it("turns a transistor towards the fuse and the clamp, whatever openings for paste its drain has", () => {
