@@ -598,6 +598,13 @@ describe("Placement", () => {
     expect(told(-1, ...drawn)).toEqual([]);
   });
 
+  it("lets a balun's pair leave it by its end, where its corners are", () => {
+    const pair = netlistOf({ P: "U1.1:RFI_P T1.1", N: "U1.2:RFI_N T1.2" }, { T1: { lib: "RF_Converter:Balun" } });
+    const balun = part("T1", "20 20", ["P", "-1 1"], ["N", "-1 -1"], ["", "1 1"], ["", "1 -1"]);
+    const board = boardOf(OUTLINE, part("U1", "10 6", ["P", "0 0"], ["N", "1 0"]), balun);
+    expect(check("placement", { netlist: pair, board }).said(512)).toEqual([]);
+  });
+
   it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {
     const netlist = netlistOf({
       SDA: "U1.1:P1:bidirectional U2.1:SDA:bidirectional R1.1",

@@ -8,11 +8,11 @@ import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { isRfPort } from "../classify/names.js";
-import { OUTWARDS } from "../floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, OUTWARDS, opposite } from "../floorplan/boxes.js";
 import { isMatching } from "../roles/match.js";
 import { isBalun } from "../roles/parts.js";
 import { isSupply, type NetPin, type NetTopology, partIs, pinsOfPart } from "../roles/topology.js";
-import { padAfter, sideOfPad, turn } from "../slots.js";
+import { padAfter, padBox, padExtent, sideOfPad, turn } from "../slots.js";
 import { type PlacementFacts, pinName, stands } from "./placed.js";
 import { isFarRound } from "./routing/farfed.js";
 import { copperByNet, partsOf } from "./survey.js";
@@ -22,6 +22,8 @@ import type { Verdicts } from "./verdicts.js";
 const BEHIND = -0.5;
 /** Nearer than this, in mm, the way round is short. */
 const NEAR = 2;
+/** A pad so near to the end of its part's pads, in mm, is at that end. */
+const FLUSH = 0.1;
 
 /** A line from a pin of a part to the next one that isn't just a piece of its match. */
 interface Led {
@@ -96,19 +98,27 @@ const padAt = (board: BoardFile, { ref, pin }: NetPin): Point | undefined =>
     .get(ref)
     ?.pads.find(({ number }) => number === pin)?.at;
 
-const sideOf = (part: FootprintInfo, { pin }: Led) =>
-  sideOfPad(part, part.pads.find(({ number }) => number === pin.pin)!);
+const padOf = (part: FootprintInfo, { pin }: Led) => part.pads.find(({ number }) => number === pin.pin)!;
+
+/** The sides by which a line leaves its pad: at a corner there are two. */
+function waysOut(part: FootprintInfo, line: Led): EdgeSide[] {
+  const pad = padOf(part, line);
+  const insets = insetsOf(padExtent(pad), padBox(part));
+  const atCorner = EDGE_SIDES.filter((side) => insets[side] < FLUSH && insets[opposite(side)] >= FLUSH);
+  return [sideOfPad(part, pad), ...atCorner];
+}
 
 /** How far a line leads ahead of its pad on a part turned by an angle, as the cosine: -1 where it leads back. */
 function ahead(part: FootprintInfo, line: Led, angle: number): number {
   const way = offset(padAfter(part, part.at, part.angle + angle, line.pin.pin)!, line.at);
   const length = Math.hypot(...way);
-  return length > NEAR ? dot(way, turn(OUTWARDS[sideOf(part, line)], angle)) / length : 0;
+  const outwards = waysOut(part, line).map((side) => dot(way, turn(OUTWARDS[side], angle)) / length);
+  return length > NEAR ? Math.max(...outwards) : 0;
 }
 
 /** Of a part turned by an angle, the lines of the sides that are turned away from all that they lead to. */
 function turnedAway(part: FootprintInfo, lines: readonly Led[], angle: number): Led[] {
-  const sides = groupBy(lines, (line) => sideOf(part, line));
+  const sides = groupBy(lines, (line) => sideOfPad(part, padOf(part, line)));
   return [...sides.values()].flatMap((own) => (own.every((line) => ahead(part, line, angle) < BEHIND) ? own : []));
 }
 

@@ -9,6 +9,7 @@ import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
+import { isCoil, toldOf } from "../roles/parts.js";
 import { acrossFeeds, feedsBeside } from "./feeds.js";
 import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
@@ -199,7 +200,10 @@ function barring(link: Link, own: Link, pads: Box): number {
 
 /** The nets of crystals, with the ground and the rails among them. */
 const clockNets = (footprints: readonly FootprintInfo[]): ReadonlySet<string | undefined> =>
-  new Set(footprints.flatMap(({ reference, pads }) => (isCrystal(reference) ? pads.map(({ net }) => net) : [])));
+  netsOfThose(footprints, ({ reference }) => isCrystal(reference));
+
+const netsOfThose = (footprints: readonly FootprintInfo[], is: (part: FootprintInfo) => boolean) =>
+  new Set(footprints.flatMap((part) => (is(part) ? part.pads.map(({ net }) => net) : [])));
 
 /** The straight lines between the pads of small nets that have their places, but for the part's own nets. */
 export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean): Link[] {
@@ -230,6 +234,8 @@ const WAY_PADS = 8;
  * that is still as near to its pin as the layout rules ask.
  */
 const WAY_OUT = 2.4;
+/** The same where it leads to a coil, which stands there. */
+const TO_COIL = 4;
 /** How far out of a chip lines at a fine pitch have spread, with room for others' vias among them, in mm. */
 const SPREAD = 8;
 /** A part with more pads is a chip or a connector, whose lines need their ways out. */
@@ -257,14 +263,17 @@ function waysOutOf(
     return net !== undefined && !own.has(net) && count >= 2 && count <= WAY_PADS;
   };
   const clocks = clockNets(footprints);
+  // The coil of a chip's own converter has its place right there.
+  const coils = netsOfThose(footprints, (each) => isCoil(toldOf(each)));
+  const hasCoil = ({ net }: PadInfo) => coils.has(net) && onNet.get(net)!.length === 2;
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
     .flatMap((chip) => {
       const usual = { weight: 1, walled: isFine(chip) ? hemmed : 1 };
       return chip.pads.filter(isLine).map((pad) => ({
         a: pad.at,
-        b: outOf(chip, pad, reach),
-        ...(clocks.has(pad.net) ? { weight: CLOCK } : usual),
+        b: outOf(chip, pad, hasCoil(pad) ? Math.max(reach, TO_COIL) : reach),
+        ...(clocks.has(pad.net) || hasCoil(pad) ? { weight: CLOCK } : usual),
       }));
     });
 }
