@@ -527,6 +527,19 @@ describe("Places for one part", () => {
     expect(placeNear(crowded, "Y1", "U1.3", { within, gap: 0.5 }).rotation).toBe(180);
   });
 
+  it.each([-1, 1])("in a block, a capacitor clear of the coil that the next pin switches, %s mm aside", (way) => {
+    const io = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map((i) => `IO${i}`);
+    const nets = [...io.slice(0, 5), "SW", "VDD", ...io.slice(5)];
+    const pins = nets.map((net, i): [string, string, number] => [net, `${way * 0.5 * (i - 6)} 0`, 0.3]);
+    const lines = io.map((net, i): [string, string] => [net, `0 ${2 * i}`]);
+    const others = [part("J1", "50 60", ...lines), part("L1", "50 50", ["SW", "-1 0"], ["VDDR", "1 0"])];
+    const chips = [part("U1", "20 20", ...pins, ["", "0 -5", 0.3]), ...others, chip("C1", "50 30", "VDD", "GND")];
+    const board = boardOf(edge, ...chips);
+    const { at, rotation } = placeNear(board, "C1", "U1.7", { within: { x1: 5, y1: 5, x2: 40, y2: 35 } });
+    const pads = ["1", "2"].map((pin) => padAfter(board.footprint("C1")!, at, rotation, pin)!);
+    expect(Math.min(...pads.map(([x]) => way * (x - 20)))).toBeGreaterThan(-0.3);
+  });
+
   it("in a block, with no line across another pin's way out", () => {
     const pins = part("U1", "20 20", ["EN", "0 0", 0.3], ["OUT", "0 0.5", 0.3], ["GND", "4 0", 0.3], ["", "4 4", 0.3]);
     // A wall leaves room beside and below the pins only.
