@@ -587,15 +587,18 @@ describe("Placement", () => {
     const told = (way: 1 | -1, ...more: string[]) => {
       const parts = [part("U1", "5 20", ["RFO", "0 0"]), part("C1", "17 25", ["TX", "0 0"], ["SW", "1 0"])];
       const filter = part("U2", "15 20", ["RFO", `${-2 * way} 0`], ["TX", `${2 * way} 0`]);
-      const board = boardOf(OUTLINE, ...parts, filter, part("U3", "30 20", ["SW", "0 0"], ["ANT", "2 0"]), ...more);
-      return check("placement", { netlist, board }).said(512);
+      const placed = [...parts, lock(filter), part("U3", "30 20", ["SW", "0 0"], ["ANT", "2 0"])];
+      return check("placement", { netlist, board: boardOf(OUTLINE, ...placed, ...more) }).said(512);
     };
+    let lock = (filter: string) => filter;
     expect(told(1)).toEqual([]);
     expect(told(-1)).toEqual([
       'warning U2 side: U2 turns its back on U1 and U3: RFO, TX would have to go round it. Turn it by 180°. Call pcb_edit with place {ref: "U2", at: [15, 20], rotation: 180, tracks: "remove", reason}.',
     ]);
     const drawn = [track("RFO", "17 20", "5 20"), track("TX", "13 20", "17 25"), track("SW", "18 25", "30 20")];
     expect(told(-1, ...drawn)).toEqual([]);
+    lock = (filter) => filter.replace("(at ", "(locked yes) (at ");
+    expect(told(-1).join(), "no call moves what the person has locked").toMatch(/by 180°\. U2 is locked in KiCad\.$/);
   });
 
   it("lets a balun's pair leave it by its end, where its corners are", () => {

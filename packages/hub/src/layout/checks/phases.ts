@@ -1,7 +1,8 @@
 // Which checks make up each phase, and a phase's result as people and agents are told it.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
-import type { PhaseCheck, PhaseResult } from "@gavrovesk/protocol/layout/status";
+import type { PhaseCheck, PhaseResult, RuleHit } from "@gavrovesk/protocol/layout/status";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import type { ProposedClass } from "../classify.js";
@@ -45,7 +46,7 @@ export function checkPhase(
 ): PhaseResult {
   const model = recorded.regions.length > 0 && modelFrom(facts, recorded, proposal);
   const layout = model ? withBlocksNow(recorded, model) : recorded;
-  return judged((out) => {
+  const result = judged((out) => {
     const unread = PARTS_ONLY.includes(phase) && lacksReferences(facts);
     if (unread)
       out.skip(
@@ -54,6 +55,21 @@ export function checkPhase(
       );
     else if (phase === "review") checkReview(out, facts, layout, impedance);
     else for (const check of CHECKS[phase]) check(out, facts, layout, proposal);
+  });
+  return facts.board ? { ...result, hits: withoutMoves(result.hits, facts.board, layout) } : result;
+}
+
+const MOVES = /\bplace(?:_near)? \{ref: "([^"]+)"/;
+
+/** The hits without calls that would be refused: nobody but the person moves what is locked, or fixed by the plan. */
+function withoutMoves(hits: readonly RuleHit[], board: BoardFile, layout: LayoutRecord): RuleHit[] {
+  const fixed = new Set(layout.edges.flatMap((item) => (item.fixed ? item.id : [])));
+  return hits.map((hit) => {
+    const [, ref] = MOVES.exec(hit.call ?? "") ?? [];
+    const isLocked = ref !== undefined && board.footprint(ref)?.locked === true;
+    if (ref === undefined || !(isLocked || fixed.has(ref))) return hit;
+    const { call: _, ...told } = hit;
+    return { ...told, text: `${hit.text} ${ref} is ${isLocked ? "locked in KiCad" : "fixed in the plan"}.` };
   });
 }
 
