@@ -9,6 +9,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
 import { copperWays } from "./checks/routing/ways.js";
 import { padName } from "./checks/survey.js";
+import { drawnFn } from "./classify/names.js";
 import { hotFeet } from "./hotreturns.js";
 import { CARRYING, COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
@@ -113,7 +114,8 @@ function clampFeet(board: BoardFile, rowOf: RowOf): Foot[] {
 /** All that a board takes by a rectifier's plus comes back to its minus. */
 function bridgesTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
   return board.footprints().flatMap(({ reference: ref, pads }) => {
-    const netAt = (pole: string) => pads.find(({ pinfunction }) => pinfunction === pole)?.net;
+    const netAt = (pole: string) =>
+      pads.find(({ number: pin, pinfunction: fn = "" }) => drawnFn({ fn, pin }) === pole)?.net;
     const from = netAt("+");
     const amps = from !== undefined && netAt("-") === ground && prefixOf(ref) === "D" ? (rowOf(from)?.current ?? 0) : 0;
     return amps > 0 ? { ref, from: from!, amps } : [];

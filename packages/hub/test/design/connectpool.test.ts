@@ -937,9 +937,10 @@ it("stands vias where a load's current comes back to ground, as many as that nee
     part("Q2", "25 5", ["GND", "0 2"], ["OTHER", "2 1"]),
     part("D1", "35 5", ["GND", "0 2"], ["LOAD", "2 1"]).replace("L:P", "L:D_SMAJ"),
     part("D3", "25 15", ["GND", "0 2"], ["LINE1", "2 1"], ["LINE2", "2 3"]).replace("L:P", "L:D_SMAJ"),
+    // One pole as KiCad 9 writes it, the other as KiCad 10.
     part("D2", "15 15", ["GND", "0 2"], ["DC", "2 1"], ["AC1", "0 5"], ["AC2", "2 5"])
       .replace(/(?<=pad "1" .*?)\(net/, '(pinfunction "-") $&')
-      .replace(/(?<=pad "2" .*?)\(net/, '(pinfunction "+") $&'),
+      .replace(/(?<=pad "2" .*?)\(net/, '(pinfunction "+_2") $&'),
   ];
   const board = boardOf(edge, ...parts, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
   const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");

@@ -151,6 +151,16 @@ it("tells of a reference that several footprints have, as stitching vias do", ()
   expect(told(...vias)).toMatch(/^The first of 2 footprints with this reference\. /);
 });
 
+it("calls a pad's pin what the symbol calls it, without the number that KiCad 10 appends", () => {
+  const named = ["RO_1", "~{RE}_2"].map((fn): [string, string, number, string] => [
+    "A",
+    "0 0",
+    1,
+    `smd rect (layers "F.Cu") (pinfunction "${fn}")`,
+  ]);
+  expect(partText(boardOf(part("U1", "1 1", ...named)), "U1")).toMatch(/^\| 1 \| RO \|.*\n\| 2 \| ~\{RE\} \|/m);
+});
+
 it("names the mounting holes near an edge, to which nothing is fitted", () => {
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
   const hole = part("MT1", "57 37", ["GND", "0 0", 5, THROUGH]);

@@ -22,14 +22,12 @@ export const sheetOf = (net: string): string => (net.startsWith("/") ? net.slice
 
 export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(ref));
 
-/**
- * A pin's function, without the pin's number that KiCad 10 appends to it, and in plain
- * letters: FB of FB_3, VIN of V_{IN}.
- */
-export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
-  const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
-  return inPlainLetters(named);
-}
+/** A pin's function as the symbol has it, without the pin's number that KiCad 10 appends: FB of FB_3. */
+export const drawnFn = ({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string =>
+  fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
+
+/** The same in plain letters: VIN of V_{IN}. */
+export const pinFn = (pin: Pick<NetlistNode, "fn" | "pin">): string => inPlainLetters(drawnFn(pin));
 
 export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 

@@ -32,6 +32,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
+import { drawnFn } from "../../layout/classify/names.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, present, runsAcross } from "../../panel/facts.js";
@@ -207,7 +208,9 @@ export function partText(board: BoardFile, ref: string | null): string {
   ]);
 }
 
-const padCells = (pad: PadInfo) => [pad.pinfunction || "—", pad.net ?? "—", place(pad.at), sizeOf(pad)];
+const fnOf = ({ number: pin, pinfunction: fn = "" }: PadInfo) => drawnFn({ fn, pin });
+
+const padCells = (pad: PadInfo) => [fnOf(pad) || "—", pad.net ?? "—", place(pad.at), sizeOf(pad)];
 
 /** A pad's width and height as it lies on the board. */
 function sizeOf({ size: [width, height], angle }: PadInfo): string {
@@ -289,7 +292,7 @@ export function near(board: BoardFile, at: Point | null, r: number): string {
           shapeDistance(padShape(part, lists[i]!), at),
           "pad",
           `${reference}.${pad.number}`,
-          pad.pinfunction ?? "",
+          fnOf(pad),
           pad.net ?? "—",
         );
   }
