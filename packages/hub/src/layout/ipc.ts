@@ -119,7 +119,7 @@ export const classSpacing = (voltage: number | null): number =>
   voltage !== null && voltage > LOW_VOLTS ? ipcSpacing(voltage, "B2") : 0;
 
 /** Above this, people must be kept from it, in V DC. */
-const TOUCHED_VOLTS = 60;
+export const TOUCHED_VOLTS = 60;
 
 /**
  * What does where that copper lies under solder mask; null where nothing may rest on a mask alone, or nothing is asked.

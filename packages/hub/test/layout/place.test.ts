@@ -316,6 +316,27 @@ it("stands relays behind their terminal in the order of its pins, with room for 
   expect(ops.slice(0, 2)).toEqual([place("K2", 34), place("K1", 50)]);
 });
 
+it("turns a relay's contacts to their terminal where they switch a dangerous voltage, wherever its coil is fed from", () => {
+  const sheets = Object.fromEntries(["J1", "K1", "U1"].map((ref) => [ref, { sheetName: `/${ref}/` }]));
+  const netlist = netlistOf({ A: "J1.1 K1.3", B: "J1.2 K1.4", COIL: "K1.1 U1.1", "+24V": "K1.2 U1.2" }, sheets);
+  const parts = [
+    part("J1", "46 36", ["A", "0 0"], ["B", "5 0"]),
+    part("U1", "30 37", ["COIL", "0 0"], ["+24V", "2 0"]),
+    part("K1", "0 80", ["COIL", "0 0"], ["+24V", "7 0"], ["A", "0 10"], ["B", "0 18"]),
+  ];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const turnedAt = (voltage: number) => {
+    const classes = [row("relay", "signal", ["A", "B"], { voltage })];
+    const blocks = modelFrom(design, planOf({ classes }), [])!.blocks.flatMap(({ id, refs }) =>
+      refs.includes("K1") ? id : [],
+    );
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [38, 5, 52, 30], blocks })];
+    const { ops } = madeBy(blockOps(design, planOf({ regions, classes }), [], "r"));
+    return ops[0]!.rotation;
+  };
+  expect([turnedAt(24), turnedAt(354)]).toEqual([180, 0]);
+});
+
 it("keeps the two halves of a divider together", () => {
   const nets = {
     "+12V": "J1.1 R1.1 U1.3:VDD:power_in",

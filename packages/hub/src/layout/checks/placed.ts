@@ -11,6 +11,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { TOUCHED_VOLTS } from "../ipc.js";
 import { servingLoads } from "../loads.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
 import { pinsGiven } from "../reasoned.js";
@@ -64,6 +65,13 @@ export const netsOfKind = (rows: readonly Row[], ...kinds: ClassKind[]): string[
 export function kindsOf(rows: readonly Row[]): (net: string) => ClassKind {
   const kinds = new Map(rows.flatMap(({ kind, nets }) => nets.map((net) => [net, kind] as const)));
   return (net) => kinds.get(net) ?? "signal";
+}
+
+/** How much it matters that a net is short: nothing else may come near a dangerous voltage. */
+export function weightsOf(rows: readonly Row[]): (net: string) => number {
+  const kindOf = kindsOf(rows);
+  const dangerous = new Set(rows.flatMap(({ nets, voltage }) => ((voltage ?? 0) > TOUCHED_VOLTS ? nets : [])));
+  return (net) => Math.max(WEIGHT[kindOf(net)], dangerous.has(net) ? WEIGHT["high-current"] : 0);
 }
 
 export const pinName = ({ ref, pin }: PinRef): string => `${ref}.${pin}`;

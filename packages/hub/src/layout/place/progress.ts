@@ -10,7 +10,8 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { barriersTo } from "../barriers.js";
-import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
+import type { BoardBlock, BoardModel } from "../blocks.js";
+import { weightsOf } from "../checks/placed.js";
 import { type PlacementFacts, partsOf } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -86,6 +87,7 @@ export class Progress {
   readonly isolation: Isolation | null | undefined;
   readonly also: readonly string[];
   readonly #health: LayoutFacts["health"];
+  readonly #weightOf: (net: string) => number;
 
   /** `staying` has the parts that are left where the board has them. */
   constructor(
@@ -114,6 +116,7 @@ export class Progress {
     this.isolation = isolation;
     this.also = also;
     this.#health = facts.health;
+    this.#weightOf = weightsOf(shared.rows);
     this.footprints = partsOf(board);
     this.outline = boardOutline(board).box;
     this.box = fromBox(region.box);
@@ -216,7 +219,7 @@ export class Progress {
 
   weightOf(net: string): number {
     const kind = this.kindOf(net);
-    return isSupply(this.shared.t, net) && kind !== "high-current" ? 1 : WEIGHT[kind];
+    return isSupply(this.shared.t, net) && kind !== "high-current" ? 1 : this.#weightOf(net);
   }
 
   /** A load's line carries much as well, but only between what switches it and its terminal. */

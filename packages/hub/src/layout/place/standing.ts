@@ -8,9 +8,8 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { shortsAt } from "../../design/pcbops/items.js";
-import { WEIGHT } from "../blocks.js";
 import { partsAcross } from "../checks/aside.js";
-import { netsOfKind } from "../checks/placed.js";
+import { netsOfKind, weightsOf } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import type { PlacementFacts } from "../checks.js";
 import { overlaps } from "../floorplan/boxes.js";
@@ -115,7 +114,7 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
 
   const nets = unique(refs.flatMap((ref) => netsOf(t, ref))).filter((net) => !t.isGround(net));
   const trees = nets.map((net) => ({ net, branches: shortestTree(padsOn(net).map(({ at }) => at)) }));
-  const kindOf = (net: string) => rows.find((row) => row.nets.includes(net))?.kind ?? "signal";
+  const weightOf = weightsOf(rows);
   const signals = trees.flatMap(({ net, branches }) =>
     t.rails.has(net) ? [] : branches.map((branch) => ({ net, branch })),
   );
@@ -157,7 +156,7 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
     outside: refs.filter((ref) => !meant.has(ref) && isAway(ref) && !isBeside(ref)).length,
     across: [...partsAcross({ ...facts, board }).keys()].filter((ref) => refs.includes(ref)).length,
     barred: feeds ? acrossFeeds(feeds, within, []) : 0,
-    lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
+    lines: sum(trees.map(({ net, branches }) => weightOf(net) * lengthOf(branches))),
     crossings: crossed.length,
     served: sum(served),
   };
