@@ -381,7 +381,16 @@ describe("Layers", () => {
     expect(said(pour("GND", 0, 60))).toEqual([
       "warning isolators: GND fills the gap between the two sides of U1 on B.Cu, which isolates them no more: end each ground's pours on its own side.",
     ]);
-    expect(said(pour("GND", 0, 21), pour("GND_BUS", 29, 60))).toEqual([]);
+    const apart = [pour("GND", 0, 21), pour("GND_BUS", 29, 60)];
+    expect(said(...apart)).toEqual([]);
+    // Each side has a ground of its own; without the isolator, one lies in the other's plane.
+    const inner = [filled("GND", "In1.Cu", "g", 0, 0, 21, 40), filled("GND_BUS", "In1.Cu", "b", 29, 0, 60, 40)];
+    const onPlane = (...items: string[]) =>
+      check("layers", { board: boardOf(OUTLINE, ...items) }, { classes }).said(203);
+    expect(onPlane(isolator, ...inner)).toEqual([]);
+    expect(onPlane(part("U1", "20 20", ["GND", "0 0"]), ...inner)).toEqual([
+      expect.stringMatching(/^warning In1\.Cu: .* GND_BUS; .* It also holds 840\.0 mm² of GND fill/),
+    ]);
   });
 
   it("solve each controlled class on the stackup", () => {

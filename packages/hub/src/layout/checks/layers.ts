@@ -7,7 +7,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
-import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
@@ -242,7 +242,8 @@ function references(out: Verdicts, roles: readonly LayerRole[]) {
   }
 }
 
-function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: readonly LayerRole[]) {
+function groundPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[]) {
+  const { board, poured, area, isGround } = layers;
   const ground = roles.find(({ role }) => role === "ground");
   if (!ground) {
     const none = "No inner layer is a ground plane (half of it or more poured with ground).";
@@ -253,19 +254,24 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const { layer, net, share, fills, tracks } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
-  const others = [...fills].filter(([other, filled]) => other !== net && filled >= ISLAND);
+  const beside = [...fills].filter(([other, filled]) => other !== net && filled >= ISLAND);
+  // What an isolator keeps apart has a ground of its own.
+  const grounds = beside.filter(([other]) => isGround(other));
+  const apart = grounds.length > 0 && gapsOf(layers).length > 0 ? grounds : [];
+  const others = beside.filter((each) => !apart.includes(each));
   const islands = others.map(([other, filled]) => {
     const names = zoneNames(board, layer, other).map((name) => `"${name}"`);
     const from = listed(` from ${names.length === 1 ? "a zone" : "zones"} named `, names);
     return `${filled.toFixed(1)} mm² of ${other || "no net's"} fill${from}`;
   });
   const held = firstFew(islands, 4, ", ");
-  const isShort = share < coverage;
+  const grounded = share + sum(apart.map(([, filled]) => filled)) / area;
+  const isShort = grounded < coverage;
   const short = `${lead}; a ground plane keeps ${percent(coverage)} of the board.`;
   const names = [...(isShort ? ["coverage"] : []), ...others.map(([other]) => other)];
   if (islands.length > 0)
     out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`, { names });
-  else if (isShort) out.hit("LW-203", layer, short, { names, missed: [share, coverage] });
+  else if (isShort) out.hit("LW-203", layer, short, { names, missed: [grounded, coverage] });
   if (tracks > 0)
     out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, cuts(board, layer));
 }
@@ -273,9 +279,12 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
 /** How closely pours are looked for in an isolator's gap, in mm. */
 const STEP = 0.25;
 
+const gapsOf = ({ board, isGround }: Layers) => isolatorGaps(board, new Set(board.netNames().filter(isGround)));
+
 /** An isolator keeps its two sides no further apart than the copper below it lets them be. */
-function bridgedIsolators(out: Verdicts, { board, isGround }: Layers) {
-  const gaps = isolatorGaps(board, new Set(board.netNames().filter(isGround)));
+function bridgedIsolators(out: Verdicts, layers: Layers) {
+  const { board } = layers;
+  const gaps = gapsOf(layers);
   if (gaps.length === 0) return;
   const planeOn = planesOf(board, () => true);
   const pours = gaps.flatMap(({ ref, box }) => {
