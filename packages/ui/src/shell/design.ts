@@ -36,7 +36,7 @@ export function useProjectDesign({ project, threads }: Place) {
   const board = design?.pcb ?? null;
   const versions = useMemo(() => designVersions({ files, hellos }, project, info), [files, hellos, project, info]);
 
-  const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
+  const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.netlist });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};

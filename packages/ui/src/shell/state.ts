@@ -77,11 +77,11 @@ interface Counted {
 }
 
 /**
- * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With another
- * netlist it is out of date, until an Undo brings that back.
+ * The Parts stage counts what the libraries lack, and a page that is opened later knows the count, too. With other parts
+ * in the netlist it is out of date, until an Undo brings those back.
  */
 function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer, error } }: ProjectDesign) {
-  const netlist = useMemo(() => answer && hashText(JSON.stringify(answer)), [answer]);
+  const netlist = useMemo(() => answer && hashText(JSON.stringify(answer.parts)), [answer]);
   const [known, setKnown] = useState<ById<Counted>>({});
   const stored = useMemo(() => projectId && storedGaps(projectId), [projectId]);
   const counted = (projectId !== null && entryOf(known, projectId)) || stored;

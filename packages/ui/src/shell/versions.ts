@@ -29,6 +29,8 @@ export function designVersions(files: Files, project: ProjectState | null, info:
   const fab = of(".gavrovesk/fab.json");
   return {
     sheets,
+    /** The project file has the nets' classes. */
+    netlist: key(sheets, of(design?.pro)),
     /** Of which parts something is bought, and by which number, the fab's profile says. */
     parts: key(sheets, libraries, fab),
     part: key(sheets, board),

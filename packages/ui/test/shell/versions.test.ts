@@ -14,6 +14,7 @@ const FAB = [".gavrovesk/fab.json"];
 /** Of which files each screen shows something. */
 const SHOWN: Record<keyof ReturnType<typeof designVersions>, string[]> = {
   sheets: SHEETS,
+  netlist: [...SHEETS, "amp.kicad_pro"],
   parts: [...SHEETS, ...LIBRARIES, ...FAB],
   part: [...SHEETS, ...BOARD],
   design: [...SHEETS, ...BOARD, ...SETTINGS, ...LIBRARIES],
