@@ -182,9 +182,13 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
 
   await page.getByRole("button", { name: /^Review/ }).click();
   await tab(page, "Bill of materials").click();
+  await holdBack(page, "commit");
   await button(page, "Generate").last().click();
-  await page.getByText("value 1.5K → 4K7").waitFor();
   await page.getByRole("row", { name: /^1 R1 4K7 / }).waitFor();
+  await page.getByText("Comparing…").waitFor();
+  await release(page);
+  await page.getByText("value 1.5K → 4K7").waitFor();
+  expect(await page.getByText("Comparing…").count()).toBe(0);
   await look(page, "review-bom");
   // Of another chat, which began with it, it is no change.
   await page.getByRole("button", { name: "New chat" }).click();

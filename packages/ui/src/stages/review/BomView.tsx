@@ -16,9 +16,11 @@ interface BomViewProps {
   rows: DesignMethods["review.bom"]["result"]["rows"];
   wrong: readonly WrongNumber[];
   base: readonly BomRow[] | null;
+  /** `base` is yet to come. */
+  comparing: boolean;
 }
 
-export function BomView({ rows, wrong, base }: BomViewProps) {
+export function BomView({ rows, wrong, base, comparing }: BomViewProps) {
   const bought = useMemo(() => rows.filter(({ sourced }) => sourced !== null), [rows]);
   const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
@@ -36,6 +38,7 @@ export function BomView({ rows, wrong, base }: BomViewProps) {
             {unsourced} not sourced
           </span>
         )}
+        {comparing && <span title="With the chat’s start">Comparing…</span>}
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}
       <section className="scroll" aria-label="Bill of materials" tabIndex={0}>

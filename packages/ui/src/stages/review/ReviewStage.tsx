@@ -73,7 +73,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
       const known = wrongNumbers === "loading" ? null : wrongNumbers;
       // What isn't sourced is counted there.
       const wrong = known?.filter(({ severity }) => severity !== "info") ?? [];
-      if (bom) return <BomView {...bom} wrong={wrong} base={base.answer?.rows ?? null} />;
+      const since = base.answer?.rows ?? null;
+      if (bom) return <BomView {...bom} wrong={wrong} base={since} comparing={base.loading && !since} />;
       const action = {
         label: "Generate",
         c: "refresh",
