@@ -830,6 +830,17 @@ describe("The rules on routed copper", () => {
     expect(told([row("vin", "power", ["A", "LAMP-"], { current: 3 })], joined("GND", 10, [4.8, 5.1]), ...back)).toEqual(
       [narrow("GND")],
     );
+    // So does what a driver leads to its motor.
+    const driver = part(
+      "U1",
+      "28 5",
+      ["GND", "0 0", 1, typed("power_in")],
+      ["VM", "0 23", 1, typed("power_in")],
+      ["M", "3 23", 1, typed("passive")],
+    );
+    const ends = [part("J1", "2 5", ["GND", "0 0"], ["VM", "0 20"]), part("J3", "31 40", ["M", "0 0"])];
+    const driven = [driver, ...ends, track("M", "31 28", "31 40", { width: 2 })];
+    expect(told(MOTOR, joined("GND", 10, [4.8, 5.1]), ...driven)).toEqual([narrow("GND")]);
   });
 
   it("tell the layers' directions and the steps that are left", () => {

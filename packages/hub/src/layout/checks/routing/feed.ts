@@ -6,7 +6,17 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { railVolts } from "../../classify/names.js";
-import { bringsIn, fedBy, isEnd, padCurrents, padLimits, type Return, type RowOf, returnsTo } from "../../padvias.js";
+import {
+  bringsIn,
+  drivenReturns,
+  fedBy,
+  isEnd,
+  padCurrents,
+  padLimits,
+  type Return,
+  type RowOf,
+  returnsTo,
+} from "../../padvias.js";
 import { feedersOf, type Taker, takersOn } from "../../recorded.js";
 import { lightTaps, tapsOn } from "../../taps.js";
 import { padName, padsByNet } from "../survey.js";
@@ -18,17 +28,26 @@ interface Feed {
   others: readonly Taker[];
 }
 
-/** What comes in by each pad, in A by REF.PIN, or else leaves by it, below 0; null where nobody knows. */
-export function feedOf(routed: Routed, net: string): Map<string, number> | null {
+interface Shares {
+  /** All that flows, in A. */
+  all: number;
+  /** What comes in by each pad, by REF.PIN, or else leaves by it, below 0. Several pads may have one name. */
+  pads: ReadonlyMap<string, number>;
+}
+
+/** Null where nobody knows. */
+export function feedOf(routed: Routed, net: string): Shares | null {
   const { board, rows } = routed;
   const rowOf = (each: string) => rows.get(each);
   const limits = limitsOn(routed, net);
   const takers = takersOn(board, net, limits).filter(({ amps }) => amps > 0);
-  const feed = isGround(net) ? groundFeed(takers, returnsOn(routed, net)) : supplyFeed(board, net, rowOf, takers);
+  const returns = () => [...returnsOn(routed, net), ...drivenReturns(board, net, rowOf, currentsOf(routed))];
+  const feed = isGround(net) ? groundFeed(takers, returns()) : supplyFeed(board, net, rowOf, takers);
   if (!feed) return null;
   const { main, others } = feed;
-  const shares = [{ ...main, amps: -sum(others.map(({ amps }) => amps)) }, ...others];
-  return new Map(shares.flatMap(({ pads, amps }) => pads.map((pad) => [pad, amps / pads.length] as const)));
+  const all = sum(others.map(({ amps }) => amps));
+  const shares = [{ ...main, amps: -all }, ...others];
+  return { all, pads: new Map(shares.flatMap(({ pads, amps }) => pads.map((pad) => [pad, amps / pads.length]))) };
 }
 
 /**
@@ -64,7 +83,13 @@ function groundFeed(takers: readonly Taker[], returns: readonly Return[]): Feed 
     return amps === undefined ? [] : { ...taker, amps };
   });
   const isSure = ends.every((end) => end === main || returned.has(end.part.reference) || end.amps < main!.amps);
-  return main && others.length > 0 && isSure ? { main, others } : null;
+  return main && others.length > 0 && isSure ? { main, others: within(main.amps, others) } : null;
+}
+
+/** The same shares of no more than `all`: not every load takes its most at once. */
+function within(all: number, takers: readonly Taker[]): Taker[] {
+  const share = Math.min(1, all / sum(takers.map(({ amps }) => amps)));
+  return takers.map((taker) => ({ ...taker, amps: taker.amps * share }));
 }
 
 /**
@@ -131,6 +156,5 @@ function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonl
   if (!main || more.length > 0 || takers.length < 2) return null;
   const through = ({ amps }: Taker) => (takers.length === 2 ? all : Math.min(all, amps));
   const others = takers.flatMap((taker) => (taker === main ? [] : { ...taker, amps: through(taker) }));
-  const share = Math.min(1, all / sum(others.map(({ amps }) => amps)));
-  return { main, others: others.map((taker) => ({ ...taker, amps: taker.amps * share })) };
+  return { main, others: within(all, others) };
 }

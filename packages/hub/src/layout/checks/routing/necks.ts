@@ -44,8 +44,8 @@ export function pourNecks(out: Verdicts, routed: Routed) {
   const carried: string[] = [];
   for (const name of sortedNames(filled)) {
     const feed = feedOf(routed, name);
-    const all = sum([...(feed?.values() ?? [])].filter((amps) => amps > 0));
-    const necks = feed && all >= STRONG ? necksOf(routed, name, feed, all) : null;
+    if (!feed || feed.all < STRONG) continue;
+    const necks = necksOf(routed, name, feed.pads, feed.all);
     if (!necks) continue;
     measured.add(name);
     const [warm, cool] = [true, false].map((isWarm) =>
@@ -63,7 +63,7 @@ export function pourNecks(out: Verdicts, routed: Routed) {
     const narrow =
       cool &&
       `, ${figure(cool.amps, 1)} A of it through ${mm(cool.width)} at ${spot(cool.at)} on ${cool.layer}, which is so short that it stays cool`;
-    carried.push(`${name} ${figure(all, 1)} A${narrow ?? ""}`);
+    carried.push(`${name} ${figure(feed.all, 1)} A${narrow ?? ""}`);
   }
   if (carried.length > 0) out.fact("Pours carry", carried.join("; "));
   const left = cutPours(routed).filter((name) => !measured.has(name));
