@@ -718,7 +718,8 @@ export function padsOfEdge(board: BoardFile, ref: string): (at: Readonly<Point>,
   const footprint = board.footprint(ref);
   if (!footprint) return () => false;
   const cut = halfHoles(board, [footprint]).filter(({ at, edge }) => segmentDistance(at, edge.a, edge.b) < IN_HALF);
-  const halves = cut.length > 1 ? cut : [];
+  // With two pads it is a lead part that somebody has moved onto the edge.
+  const halves = cut.length > 1 && footprint.pads.length > 2 ? cut : [];
   const inner = insideOwnEdge(board, footprint);
   const lists = childrenOf(glance(footprint.node), "pad");
   return (at, clearance) => {
