@@ -813,6 +813,17 @@ describe("blocks", () => {
     expect([refsOf("u1"), refsOf("j1")]).toEqual(["C1 C2 C3 D1 L1 U1", "D9 F1 J1 U4 U6"]);
   });
 
+  it("keep the capacitor behind a fuse with that, though its rail leads to many terminals", () => {
+    const nets = {
+      "+3V3": "U1.1:VOUT:power_out F1.1 C1.1 R1.1 R2.1 R3.1 R4.1 R5.1 U2.1:VDD:power_in",
+      ...Object.fromEntries([1, 2, 3, 4, 5].map((i) => [`P${i}`, `R${i}.2 U2.${i + 1}`])),
+      "3V3_PROBE": "F1.2 C2.1 J1.1 J2.1 J3.1 J4.1 J5.1 J6.1",
+      GND: "U1.2:GND:power_in C1.2 C2.2 J1.2 J2.2 J3.2 J4.2 J5.2 J6.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets, { C1: { value: "10u" }, C2: { value: "10u" } })).model;
+    expect(blocks.find(({ id }) => id === "u1")!.refs).toEqual(["C1", "C2", "F1", "U1"]);
+  });
+
   it("keep a switch with the terminal of its load", () => {
     const nets = {
       OUT: "J1.1 Q1.3:D",

@@ -145,15 +145,22 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     seedOf.has(ref) || (!seen.has(ref) && besides(ref).some((other) => leadsOn(other, seen.add(ref))));
   // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
   const chain = powerChain(fitted);
-  for (const ref of free) {
-    if (waits(ref) || leadsOn(ref)) continue;
-    const rail = netsOf(t, ref).find((net) => isSupply(t, net) && !t.isGround(net));
-    if (rail === undefined) continue;
-    const on = t.on(rail).map((pin) => pin.ref);
-    const source = chain.find((each) => on.includes(each)) ?? on.find((each) => isFuse(t.parts.get(each)!));
-    join(ref, seedOf.get(source ?? regulatorOn(fitted, rail) ?? ""));
-  }
+  const joinSources = () => {
+    for (const ref of free) {
+      if (waits(ref) || leadsOn(ref)) continue;
+      const rails = netsOf(t, ref).filter((net) => isSupply(t, net) && !t.isGround(net));
+      const sources = rails.flatMap((rail) => {
+        const on = t.on(rail).flatMap((pin) => (pin.ref === ref ? [] : pin.ref));
+        const source = chain.find((each) => on.includes(each)) ?? on.find((each) => isFuse(t.parts.get(each)!));
+        return seedOf.get(source ?? regulatorOn(fitted, rail) ?? "") ?? [];
+      });
+      join(ref, sources[0]);
+    }
+  };
+  joinSources();
   for (const patient of [true, false]) gather(patient);
+  // A fuse before a supply of its own may have found its block only now.
+  joinSources();
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
 }
