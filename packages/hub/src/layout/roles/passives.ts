@@ -20,6 +20,7 @@ import {
   isConnector,
   isCrystal,
   isFerrite,
+  isFuse,
   isInductor,
   isJumper,
   isLed,
@@ -400,10 +401,24 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     });
   const read = terminal && ends.find((pin) => isIc(pin.ref) && lower(pin).some((half) => half < HOLDING * ohms));
   if (read) return serving("series", read, `divides what comes in at ${terminal.ref}`);
+  const fused = nets.find((net) => isFusedRail(t, net));
+  const pulled = fused && ends.find((pin) => isIc(pin.ref) && pin.net !== fused);
+  if (pulled) return serving("pull", pulled, `between ${pulled.net} and ${fused}`);
   if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
     return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
 }
+
+/** Whether a net is a rail behind a fuse or a bead, which may feed nothing but what is plugged in. */
+const isFusedRail = (t: NetTopology, net: string): boolean =>
+  t.power.has(net) &&
+  t
+    .on(net)
+    .some(
+      ({ ref }) =>
+        partIs(t, ref, (part) => isFuse(part) || isFerrite(part)) &&
+        netsOf(t, ref).some((other) => other !== net && t.rails.has(other)),
+    );
 
 /**
  * The end of a shunt that a chip measures through a resistor, where one like it leads from the other end to the same
