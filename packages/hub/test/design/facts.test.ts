@@ -344,6 +344,24 @@ describe("Steps of the routing plan", () => {
     expect(summary.at(-1)).toBe("RS-1 active: 1 connection open.");
   });
 
+  it("are not done while KiCad finds their nets shorted, but for what a footprint draws across its pads", () => {
+    const short = (type: string, ...items: string[]) => finding(type, items);
+    const swapped = short("shorting_items", "Track [A] on F.Cu, length 4 mm", "Pad 9 [<no net>] of U3 on F.Cu");
+    const crossed = short("tracks_crossing", "Track [A] on F.Cu, length 4 mm", "Track [B] on F.Cu, length 4 mm");
+    const antenna = short("shorting_items", "Pad 1 [A] of AE1 on F.Cu", "Polygon [<no net>] of AE1 on F.Cu");
+    const states = [swapped, crossed, { ...crossed, excluded: true }, antenna].map((found) => {
+      const [drawn, done] = [step("RS-1", ["A"]), step("RS-1", ["A"], { state: "done" })];
+      const { routing, summary } = judge(plan(drawn), ["A"], board, [found]);
+      return [routing[0]!.state, summary.at(-1), stepsOnBoard(plan(done), board, [found])];
+    });
+    const shorted = "RS-1 active: 0 connections open, and KiCad finds A shorted to other nets.";
+    const [active, done] = [
+      ["active", shorted, [{ id: "RS-1", state: "active" }]],
+      ["done", "RS-1 done.", []],
+    ];
+    expect(states).toEqual([active, active, done, done]);
+  });
+
   it("count their open connections as KiCad does, whatever copper it names", () => {
     const on = boardOf(
       part("U1", "0 0", ["GND", "0 0"]),

@@ -764,6 +764,11 @@ describe("The rules on routed copper", () => {
     expect(check("routing", { board }, { classes: [RF], steps }).said(614)).toEqual([
       "info steps: 1 of 1 steps not done: RS-1 Feed (LW-602 on RF).",
     ]);
+    const short = finding("drc", "shorting_items", ["Track [RF] on F.Cu", "Pad 1 [A] of U1 on F.Cu"]);
+    const shorted = { board: boardOf(STACKUP, PLANE, line(0.35)), checks: { findings: [short], problems: [] } };
+    expect(check("routing", shorted, { classes: [RF], steps }).said(614)).toEqual([
+      "info steps: 1 of 1 steps not done: RS-1 Feed (RF shorted).",
+    ]);
   });
 
   it("tell of a ground of which nobody knows where its current comes in", () => {

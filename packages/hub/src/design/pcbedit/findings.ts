@@ -1,6 +1,6 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import { type Finding, fullTypes, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, fullTypes, isDrcError, isLive, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { isIgnored } from "../../kicad/checks/ignored.js";
 
@@ -136,6 +136,19 @@ export const isOfFill = ({ source, type, items }: Finding): boolean =>
 /** The connections that are still to be made. */
 export const openFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter(({ source, excluded }) => source === "unconnected" && !excluded);
+
+const SHORTS: ReadonlySet<string> = new Set(["shorting_items", "tracks_crossing"]);
+
+/** The shorts between nets, but for what a footprint draws across its own pads, as a printed antenna's does. */
+export const shortFindings = (findings: readonly Finding[]): Finding[] =>
+  findings.filter((finding) => {
+    const [part, ...others] = unique(finding.items.map(partIn));
+    return isDrcError(finding) && SHORTS.has(finding.type) && (part === undefined || others.length > 0);
+  });
+
+/** The nets that are shorted to others, as KiCad's reports write them. */
+export const shortedNets = (findings: readonly Finding[]): Set<string> =>
+  new Set(shortFindings(findings).flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? [])));
 
 /**
  * The net that a finding's item names in square brackets, of which a name may hold pairs; null when it names none.

@@ -23,7 +23,7 @@ import { ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js
 import { copperOps } from "../copper.js";
 import type { ViaOp } from "../pcbops/types.js";
 import type { StepMove } from "../types.js";
-import { openCounts } from "./findings.js";
+import { openCounts, shortedNets } from "./findings.js";
 import { fitting } from "./fitting.js";
 import { copperSettings } from "./settings.js";
 
@@ -98,7 +98,8 @@ function stepFacts(
   const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
   const has = openCounter(layout, board, step.nets)(step, after);
 
-  const { done, hits, measured, missing, short, unled } = judge(layout, board, step, has, mask, project);
+  const shorted = shortedIn(step, after);
+  const { done, hits, measured, missing, short, unled } = judge(layout, board, step, has, shorted, mask, project);
   const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   // Notes on the step's earlier lines would leave a warning no room.
@@ -135,6 +136,8 @@ function stepFacts(
       "outcome",
       `${id} active: its connections are made, but ground pads of its capacitors, such as ${unled}, have no via near. route_step {step: "${id}"} sets them.`,
     );
+  else if (!done && shorted.length > 0)
+    tell("outcome", `${id} active: ${opens}, and KiCad finds ${shorted.join(", ")} shorted to other nets.`);
   else if (!done) tell("outcome", `${id} active: ${opens}.`);
   else tell("outcome", has === 0 ? `${id} done.` : `${id} done, as its zones are filled, with ${opens}.`);
   return {
@@ -180,12 +183,19 @@ function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<stri
   };
 }
 
+/** The nets of a step that KiCad finds shorted to others, where it was asked. */
+export function shortedIn({ nets }: Pick<RoutingStep, "nets">, found: readonly Finding[] | null): string[] {
+  const shorted = shortedNets(found ?? []);
+  return nets.filter((net) => shorted.has(unescapeNet(net)));
+}
+
 /** Whether a step that has so many open connections is done, and what the rules say of its copper. */
 function judge(
   layout: LayoutRecord,
   board: BoardFile,
   step: RoutingStep,
   open: number,
+  shorted: readonly string[],
   mask?: MaskCoat,
   project: string | null = null,
 ) {
@@ -204,7 +214,7 @@ function judge(
   const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
   // A controlled line is done only once it was measured.
   const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
-  const isClean = open === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
+  const isClean = open === 0 && shorted.length === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
   const isDrawn = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
   const unled = isDrawn ? lacksVia(layout, board, step, project) : undefined;
   return { done: isDrawn && unled === undefined, hits, measured, missing, short, unled };
@@ -280,10 +290,11 @@ export function stepsOnBoard(
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
     const open = kind === "planes" ? 0 : openIn(step, found);
+    const shorted = shortedIn(step, found);
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
       const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
-      if (!isThere || open > 0 || !judge(layout, board, step, open, mask, project).done) return [];
+      if (!isThere || open > 0 || !judge(layout, board, step, open, shorted, mask, project).done) return [];
       const left = kind === "planes" ? openByNet(layout, board, step, found) : [];
       return { id, state: "done", ...(left.length > 0 && { open: left }) };
     }
@@ -293,7 +304,7 @@ export function stepsOnBoard(
     const holds =
       kind === "planes"
         ? planesDone(board, step)
-        : open === 0 && !broken.some(({ target }) => nets.some((net) => hitOn(target, net)));
+        : open === 0 && shorted.length === 0 && !broken.some(({ target }) => nets.some((net) => hitOn(target, net)));
     return holds ? [] : { id, state: "active" };
   });
 }

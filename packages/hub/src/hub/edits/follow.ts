@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author } from "@gavrovesk/protocol/events";
 import type { Design, Finding } from "@gavrovesk/protocol/kicad/reports";
-import { openFindings, wholeOpens } from "../../design/pcbedit/findings.js";
+import { openFindings, shortFindings, wholeOpens } from "../../design/pcbedit/findings.js";
 import type { StepMove } from "../../design/types.js";
 import type { Fab } from "../../fab/registry.js";
 import { readTextOrNull } from "../../files.js";
@@ -53,13 +53,13 @@ interface Found {
 }
 
 /**
- * The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them,
- * too.
+ * The open connections and the shorts that KiCad has found on the board as it is; null when it was not asked. An edit
+ * goes by them, too.
  */
 async function knownOpens(hub: Hub, projectId: string, found: Found): Promise<readonly Finding[] | null> {
   const drc = await knownDrc(hub, projectId, found);
   const opens = drc && wholeOpens(drc, await readTextOrNull(join(found.root, found.design.pro)));
-  return opens && openFindings(opens);
+  return opens && [...openFindings(opens), ...shortFindings(opens)];
 }
 
 /** What KiCad's DRC has found on the board as it is; null when it was not asked, and it is not asked now. */

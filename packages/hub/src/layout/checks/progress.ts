@@ -2,10 +2,10 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
-import { errorsOf, goneNets, hitOn } from "../../design/pcbedit/steps.js";
+import { errorsOf, goneNets, hitOn, shortedIn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
-import { opensOf } from "./reports.js";
+import { drcOf, opensOf } from "./reports.js";
 import { judgeCopper } from "./routing.js";
 import { hit, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, some } from "./words.js";
@@ -31,9 +31,12 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
 
   const note = (target: string, text: string) => out.hit("LW-614", target, text, { severity: "info" });
   const errors = errorsOf(layout, found);
+  const drc = drcOf(facts);
   const left = steps.flatMap(({ id, title, state, nets }) => {
     if (state === "done" || state === "deferred") return [];
-    return `${id} ${title}${bracketed(heldBy(nets, errors))}`;
+    const shorted = typeof drc === "string" ? [] : shortedIn({ nets }, drc);
+    const held = joined([heldBy(nets, errors), shorted.length > 0 && `${shorted.join(", ")} shorted`], ", ");
+    return `${id} ${title}${bracketed(held)}`;
   });
   if (left.length > 0)
     note("steps", `${left.length} of ${steps.length} steps not done: ${some(left, 6, "; ", "; …")}.`);
