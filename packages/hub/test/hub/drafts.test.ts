@@ -302,6 +302,12 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "approved", held: true });
   expect(hub.heldTimer).toBeNull();
 
+  // The person's Apply may have to wait until they are in by themselves.
+  await edit(scene, threadId, { "amp.kicad_sch": "pressed" }, waits);
+  const both = await Promise.all([hub.approveDraft(threadId, { unasked: true }), hub.approveDraft(threadId)]);
+  const went = { ok: true, files: [{ path: "amp.kicad_sch" }] };
+  expect(both).toMatchObject([went, went]);
+
   // What waited when the hub stopped goes on waiting.
   open = true;
   await edit(scene, threadId, { "amp.kicad_sch": "later" }, waits);

@@ -83,15 +83,26 @@ type Refusal = Extract<Approval, { ok: false }>;
 export async function approveDraft(hub: Hub, threadId: string, options: ApprovalOptions = {}): Promise<Approval> {
   const { projectId } = requireThread(hub, threadId);
   const run = options.unasked ? exclusive : attended;
-  return run(hub, projectId, () => approve(hub, threadId, options), "an approval of staged changes");
+  const before = closedDrafts(hub, threadId).length;
+  return run(hub, projectId, () => approve(hub, threadId, before, options), "an approval of staged changes");
 }
 
-async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Promise<Approval> {
+/** @param before how many drafts of the chat had been closed when this was asked for */
+async function approve(hub: Hub, threadId: string, before: number, options: ApprovalOptions): Promise<Approval> {
   const done = await settleApproval(hub, threadId);
   if (done) return done;
-  if (options.known !== undefined) return approvedSince(hub, threadId, options.known);
+  if (options.known !== undefined) {
+    const approved = approvedSince(hub, threadId, options.known);
+    if (approved) return approved;
+    throw lostMeanwhile(requireThread(hub, threadId).draft?.held ? "Not applied" : "Not approved");
+  }
   const { projectId, draft, runningTurn } = requireThread(hub, threadId);
-  if (!draft) throw new Error("This chat has no staged changes.");
+  if (!draft) {
+    // While this waited for its turn, they went in by themselves, or from another page.
+    const approved = approvedSince(hub, threadId, before);
+    if (approved) return approved;
+    throw new Error("This chat has no staged changes.");
+  }
   if (runningTurn !== null)
     throw new CodedError("chat-running", "This chat is running. Stop it or wait for it to finish before approving.");
   if (options.head !== undefined && options.head !== draft.head && !(await isAsReviewed(hub, threadId, options.head)))
@@ -175,11 +186,14 @@ async function waitsForChats(hub: Hub, projectId: string, { files, held }: Draft
   return !files.some(({ path }) => open.includes(path));
 }
 
-function approvedSince(hub: Hub, threadId: string, known: number): Approval {
-  const { items, draft } = requireThread(hub, threadId);
-  const closed = items.filter((item) => item.kind === "draft").slice(known);
+const closedDrafts = (hub: Hub, threadId: string) =>
+  requireThread(hub, threadId).items.filter((item) => item.kind === "draft");
+
+/** What was approved after so many drafts of the chat had been closed. */
+function approvedSince(hub: Hub, threadId: string, known: number): Approval | null {
+  const closed = closedDrafts(hub, threadId).slice(known);
   const approved = closed.find(({ outcome, already }) => outcome === "approved" || already !== undefined);
-  if (!approved) throw lostMeanwhile(draft?.held ? "Not applied" : "Not approved");
+  if (!approved) return null;
   const { files, before, step: after, already, fullLists } = approved;
   const told = { ...(already !== undefined && { already }), ...(fullLists && { fullLists }) };
   return { ok: true, files, before, after, replayed: false, ...told };
