@@ -369,16 +369,21 @@ export class SimService {
     return chat?.items.filter(({ kind }) => kind === "draft").length ?? 0;
   }
 
-  /** Runs on staged changes that have closed are the project's own if its schematic is the one that they ran on. */
+  /**
+   * Runs on staged changes that have closed are the project's own if they would read the same in its schematic: others
+   * may have changed the rest of it meanwhile.
+   */
   async adopt(projectId: string, runs: readonly SimRunSummary[]): Promise<void> {
-    const [{ doc }, { schematic }] = await Promise.all([this.read(projectId), this.sourcesNow(projectId)]);
-    for (const run of runs.filter(({ schematicSha }) => schematicSha && schematicSha === schematic)) {
+    const [{ doc }, sources] = await Promise.all([this.read(projectId), this.sourcesNow(projectId)]);
+    const holds = async (run: SimRunSummary) =>
+      !!run.schematicSha && (await schematicFor(run.benchId, run, sources)) === run.schematicSha;
+    for (const run of runs) {
       const { benchId } = run;
       const bench = doc.benches.find(({ id }) => id === benchId);
+      if (!bench || !(await holds(run))) continue;
       const last = this.lastRun(projectId, benchId);
-      const isNewer = last?.schematicSha !== schematic || beganAt(last) < beganAt(run);
-      if (!bench || !isNewer) continue;
-      this.#last.set([projectId, false, benchId].join("\n"), { began: ++this.#begun, adoptedOn: schematic! });
+      if (last && (await holds(last)) && beganAt(last) >= beganAt(run)) continue;
+      this.#last.set([projectId, false, benchId].join("\n"), { began: ++this.#begun, adoptedOn: sources.schematic! });
       const ran = { projectId, threadId: null, turnId: null, benchId, benchName: bench.name, run };
       this.#host.commit({ type: "SimRan", ...ran });
     }

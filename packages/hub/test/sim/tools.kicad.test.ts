@@ -478,7 +478,9 @@ it("adds a model in a Staged chat: it runs in the draft and after the approval, 
   const set = { op: "set_fields", target: "R1", fields: { Value: "11" } };
   expect(await call("sch_edit", { ops: [set] })).toMatch(/^Drafted/);
   expect(await call("sim_run", { bench: "SB-1" })).toMatch(/^# SB-1 Bias: ran · /);
-  cpSync(join(await stage.hub.workingRoot(threadId), sheet), join(stage.root, sheet));
+  // What they have changed besides, no bench reads.
+  const made = readFileSync(join(await stage.hub.workingRoot(threadId), sheet), "utf8");
+  writeFileSync(join(stage.root, sheet), made.replace('(paper "A4")', '(paper "A3")'));
   expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ changed: "schematic" });
   await stage.hub.discardDraft(threadId);
   expect((await sim.list(stage.projectId))[0]!.last).toMatchObject({ verdict: "Ran", changed: null });
