@@ -852,6 +852,24 @@ describe("Placement", () => {
     ]);
   });
 
+  it("wants an ESD array near each connector whose lines it protects, not near one of them", () => {
+    const nets = { A: "J1.1 U1.1 D1.1", B: "J2.1 U1.2 D1.3", C: "J2.9 U1.3 D1.4", GND: "U1.4 D1.2" };
+    const netlist = netlistOf(nets, { D1: { value: "ESDA6V1SC5" } });
+    const said = (j2: string) => {
+      const board = boardOf(
+        part("J1", "5 5", ["A", "0 0"]),
+        part("J2", j2, ["B", "0 0"]).replace(
+          /\)$/,
+          ' (pad "9" smd rect (at 20 0) (size 1 1) (layers "F.Cu") (net "C")))',
+        ),
+        part("D1", "8 5", ["A", "0 0"], ["GND", "0 1"], ["B", "1 0"], ["C", "1 1"]),
+      );
+      return check("placement", { netlist, board }).said(510);
+    };
+    expect(said("13 5")).toEqual([]);
+    expect(said("35 5")).toEqual([expect.stringMatching(/^warning far ESD parts: D1 is 2\d\.\d mm from J2 /)]);
+  });
+
   it("sees feedback that crosses the switch node, or lies beside what is poured of it", () => {
     const said = (node: string) => {
       const copper = [node, track("Net-(U2-FB)", "20 10", "20 30", { layer: "B.Cu" })];

@@ -452,9 +452,17 @@ function esd(out: Verdicts, scene: Scene) {
     const entries = planned.has(ref) ? [anchor] : entriesOf(scene.t, ref);
     const near = entries.flatMap((entry) => {
       const pad = nearest(scene, ref, entry);
-      return pad ? { ...pad, connector: entry.ref } : [];
+      return pad ? { ...pad, connector: entry.ref, line: scene.t.pinsOf.get(entry.ref)!.get(entry.pin)!.net } : [];
     });
-    const first = greatest(near, ({ d }) => -d);
+    // An array may protect lines of several connectors, and of each line's connectors the nearest counts, at any pin.
+    const firsts = [...groupBy(near, ({ line }) => line).values()].map((ends) => {
+      const connectors = new Set(ends.map(({ connector }) => connector));
+      return greatest(
+        near.filter(({ connector }) => connectors.has(connector)),
+        ({ d }) => -d,
+      )!;
+    });
+    const first = greatest(firsts, ({ d }) => d);
     return first && first.d > pass ? { ...first, name: ref, part: first.connector, off: first.d } : [];
   });
   away.sort((a, b) => b.d - a.d);
