@@ -240,6 +240,7 @@ describe("The routing plan", () => {
   it("counts what a step still lacks at the parts that it serves", () => {
     const step = { id: "RS-1", nets: ["GND", "VCC"], refs: ["U2"], viaBudget: null };
     expect(stepParts(board, layout, step)).toEqual(new Set(["U2", "C2"]));
+    expect(stepParts(board, layout, { ...step, nets: ["VCC"] })).toEqual(new Set(["U2", "C2"]));
     const lacking = (refs: string[]) => stepProgress(board, { ...step, refs }, undefined, layout).unconnected;
     expect(lacking(["U2"])).toBeLessThan(lacking([]));
     expect(stepProgress(board, { ...step, nets: ["S1"], refs: [], viaBudget: 0 })).toMatchObject({

@@ -63,7 +63,8 @@ export function stepParts(board: BoardFile, layout: LayoutRecord, { nets, refs }
     .flatMap(({ reference, pads }) => pads.map(({ net, at }) => ({ reference, net, at })));
   for (const { reference, pads } of footprints) {
     if (parts.has(reference) || pads.length !== 2) continue;
-    if (!pads.every(({ net }) => net !== undefined && nets.includes(net))) continue;
+    // Its ground is often left to a step of all grounds.
+    if (!pads.every(({ net }) => net !== undefined && (nets.includes(net) || grounds.has(net)))) continue;
     const supply = pads.find(({ net }) => shared.has(net!) && !grounds.has(net!));
     if (!supply) continue;
     let nearest = { reference: "", distance: Number.POSITIVE_INFINITY };
