@@ -364,7 +364,10 @@ export const drivenReturns = (
     const own = known.filter(({ net }) => net === ground);
     const part = isIc(ref) && own.length > 0 ? board.footprint(ref) : undefined;
     const lines = part ? fedBy(part, rowOf).filter((line) => rowOf(line)?.kind === "high-current") : [];
-    const pads = new Map(own.map(({ pad, amps }) => [pad, amps]));
+    // An exposed pad and the holes in it have one number.
+    const pads = new Map(
+      [...groupBy(own, ({ pad }) => pad)].map(([pad, each]) => [pad, sum(each.map(({ amps }) => amps))]),
+    );
     return lines.length > 0 ? [{ ref, from: lines[0]!, lines, pads, amps: sum([...pads.values()]) }] : [];
   });
 

@@ -7,7 +7,7 @@ import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
-import { padCurrents } from "@gavrovesk/hub/layout/padvias";
+import { drivenReturns, padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { hotGrounds, returnPaths } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
@@ -958,6 +958,18 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   // Half of the current flows through each.
   const widths = copperItems(after).flatMap(({ kind, width }) => (kind === "segment" ? width : []));
   expect(unique(widths)).toEqual([0.25]);
+});
+
+it("knows all that a driver returns by pads of one number, as an exposed one with holes in it has", () => {
+  const types = ["power_in", "power_in", "power_in", "passive"];
+  const driver = part("U1", "0 0", ["+12V", "0 0"], ["GND", "0 2"], ["GND", "0 4"], ["MOTOR", "2 1"])
+    .replace(/\(net/g, () => `(pintype "${types.shift()}") (net`)
+    .replace('(pad "3"', '(pad "2"');
+  const board = boardOf(edge, driver, part("J1", "9 0", ["MOTOR", "0 0"], ["+12V", "0 2"], ["GND", "0 4"]));
+  const rows = new Map([row("load", "high-current", ["MOTOR"], { current: 3 })].map((each) => ["MOTOR", each]));
+  const rowOf = (net: string) => rows.get(net);
+  const [back] = drivenReturns(board, "GND", rowOf, padCurrents(board, rowOf));
+  expect([back!.amps, [...back!.pads]]).toEqual([3, [["U1.2", 3]]]);
 });
 
 it("leaves parts alone that people have routed, and serves those that lack a connection, or all that the router joined", () => {
