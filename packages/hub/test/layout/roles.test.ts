@@ -606,15 +606,19 @@ describe("what parts are for", () => {
     expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 U3", "C4 U3", "C5 U4", "C6 U5"]);
   });
 
-  it("takes a resistor from a fused supply for outside to a chip's line for that line's pull", () => {
+  it("takes a resistor from a fused supply for outside to a chip's line for that line's pull, at its terminal", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in F1.1",
-      "3V3_PROBE": "F1.2 J1.1 R1.1",
-      PROBE: "J1.2 R1.2 U1.2:P3:bidirectional",
-      GND: "U1.3:GND:power_in J1.3",
+      "3V3_PROBE": "F1.2 J1.1 J2.1 R1.1 R2.1",
+      PROBE1: "J1.2 R1.2 U1.2:P3:bidirectional",
+      PROBE2: "J2.2 R2.2 U1.4:P4:bidirectional",
+      GND: "U1.3:GND:power_in J1.3 J2.3",
     };
-    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "2.2k" } }));
-    expect(roles).toContainEqual(expect.objectContaining({ ref: "R1", role: "pull", net: "PROBE" }));
+    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "2.2k" }, R2: { value: "2.2k" } }));
+    expect(roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor?.ref}.${anchor?.pin}`)).toEqual([
+      "R1 pull J1.2",
+      "R2 pull J2.2",
+    ]);
   });
 
   it("tells beside which chip a capacitor is drawn that another gets, as it has none", () => {

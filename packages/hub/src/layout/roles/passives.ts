@@ -402,7 +402,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const read = terminal && ends.find((pin) => isIc(pin.ref) && lower(pin).some((half) => half < HOLDING * ohms));
   if (read) return serving("series", read, `divides what comes in at ${terminal.ref}`);
   const fused = nets.find((net) => isFusedRail(t, net));
-  const pulled = fused && ends.find((pin) => isIc(pin.ref) && pin.net !== fused);
+  // That supply may lead to the line's terminal alone.
+  const hasBoth = ({ ref, net }: NetPin) => net !== fused && netsOf(t, ref).includes(fused!);
+  const pulled = fused && (ends.find(hasBoth) ?? ends.find((pin) => isIc(pin.ref) && pin.net !== fused));
   if (pulled) return serving("pull", pulled, `between ${pulled.net} and ${fused}`);
   if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
     return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
