@@ -663,6 +663,11 @@ describe("Places for one part", () => {
     const tab = boardOf(edge, part("U1", "20 20", ["SIG", "0 0", 8]), chip("R1", "50 5", "SIG", "OUT"));
     const pin = padsOfPin(tab, "U1", "1").map(({ shape }) => boxOfShape(shape));
     expect(fitsFor(tab, "R1", { ...options, near: pin, max: 1 })[0]!.fromPin, "measured at its edge").toBeLessThan(1);
+    const waiting = part("R2", "50 70", ["OUT", "0 0"]);
+    const joined = [part("U1", "20 20", ["SIG", "0 0"]), chip("R1", "60 70", "SIG", "OUT")];
+    expect(fitsFor(boardOf(edge, ...joined, waiting), "R1", options), "of parts that wait beside the board").toEqual(
+      fitsFor(boardOf(edge, ...joined), "R1", options),
+    );
   });
 
   it("beside a footprint that brings the board's outline", () => {

@@ -131,7 +131,8 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   for (const footprint of footprints) {
     if (footprint === part) continue;
     for (const { net, at } of footprint.pads) {
-      if (net === undefined || planeNets.has(net)) continue;
+      // A part that waits beside the board says nothing of where it will be.
+      if (net === undefined || planeNets.has(net) || !isWithin(outline, at)) continue;
       const known = netPads.get(net);
       if (known) known.push(at);
       else netPads.set(net, [at]);
