@@ -71,6 +71,8 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
+/** Shares of a whole swing: what counts as a turn, and up to where the swings between turns are the smaller part of it. */
+const RIPPLE = { turn: 0.01, share: 0.6, swings: 8 };
 /** Significant digits that show by how little a limit was missed. */
 const EXACT = 8;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
@@ -320,6 +322,39 @@ function peakNear({ x, y }: Curve, at: number): number {
   return x[i]!;
 }
 
+/**
+ * How far a curve swings in all. Where it does so many times by much less, as a converter's ripple does while what is
+ * left of the start still dies away, the note tells by how much: that is the ripple.
+ */
+function swingOf(y: Float64Array, unit: string): Measured {
+  const value = highest(y) - lowest(y);
+  const [turn, quick] = [value * RIPPLE.turn, { swings: 0, last: 0, most: 0 }];
+  let [low, high, way] = [y[0]!, y[0]!, 0];
+  for (let i = 1; i < y.length; i++) {
+    const now = y[i]!;
+    // Falling, the last peak stays what it was, however high the next one leads.
+    if (way >= 0 && now > high) high = now;
+    if (way <= 0 && now < low) low = now;
+    const turned = way >= 0 && high - now > turn ? -1 : way <= 0 && now - low > turn ? 1 : 0;
+    if (turned === 0) continue;
+    if (way !== 0) {
+      // What moves the curve on the while adds to one swing as much as it takes from the next.
+      if (quick.swings++ > 0) quick.most = Math.max(quick.most, (quick.last + high - low) / 2);
+      quick.last = high - low;
+    }
+    // The next swing begins at the peak that this one ended at.
+    if (turned < 0) low = now;
+    else high = now;
+    way = turned;
+  }
+  if (quick.swings < RIPPLE.swings || quick.most > value * RIPPLE.share) return { value, unit };
+  return {
+    value,
+    unit,
+    note: `${formatSi(quick.most, unit)} at a time, the rest is slower, as a start that still settles`,
+  };
+}
+
 function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
   const { unit, xUnit } = trace;
   const curve = closer(trace);
@@ -333,7 +368,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "max":
       return { value: highest(y), unit };
     case "pp":
-      return { value: highest(y) - lowest(y), unit };
+      return swingOf(y, unit);
     case "avg":
       return { value: span === 0 ? first : integral(window) / span, unit };
     case "rms":

@@ -108,12 +108,21 @@ const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
 
 const inverted = ({ y, im, ...rest }: SimTrace): SimTrace => ({ ...rest, y: y.map((v) => -v), im: im!.map((v) => -v) });
 
+/** A ripple of 20 mV on what still rises by some V. */
+const rippling = (slow: number): SimTrace => ({
+  ...STEP,
+  x: Float64Array.from({ length: 41 }, (_, i) => i),
+  y: Float64Array.from({ length: 41 }, (_, i) => slow * Math.sin((Math.PI / 80) * i) + (i % 2 ? 0.01 : -0.01)),
+});
+
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
   measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
 
 it.each<[Asked, SimTrace, string]>([
   [{ fn: "pp", from: "0.5", to: "1.5" }, STEP, "2 V"],
+  [{ fn: "pp" }, rippling(0), "20 mV"],
+  [{ fn: "pp" }, rippling(0.1), "119.9 mV (20.08 mV at a time, the rest is slower, as a start that still settles)"],
   [{ fn: "avg" }, STEP, "2.25 V"],
   [{ fn: "avg", from: "0.5", to: "0.5" }, STEP, "2 V"],
   [{ fn: "rms", from: "2" }, STEP, "2 V"],
