@@ -206,18 +206,21 @@ export function keepClasses(pro: string, layout: Pick<LayoutRecord, "classes">, 
   return same(after, before) ? pro : spliceJson(pro, ["net_settings", "netclass_patterns"], after);
 }
 
-/** What the project's classes have otherwise than the table, a line each: "Power: track_width 0.8 (the table: 0.5)". */
+/**
+ * What the project's classes have otherwise than the table, a line each: "Power: track_width 0.8 (the table: 0.5)". What
+ * a class lacks, KiCad takes from the default one.
+ */
 export function valueMismatches(
   { classes }: Pick<LayoutRecord, "classes">,
   kicad: readonly Readonly<Record<string, unknown>>[],
 ): string[] {
+  const usual = kicad.find(({ name }) => name === DEFAULT);
   return kicad.flatMap((own) => {
     const rows = classes.filter((row) => row.kicad === own.name);
-    const differing = rows
-      .flatMap(valuesOf)
-      .flatMap(([key, value]) =>
-        typeof own[key] === "number" && own[key] !== value ? `${key} ${own[key]} (the table: ${value})` : [],
-      );
+    const differing = rows.flatMap(valuesOf).flatMap(([key, value]) => {
+      const has = own[key] ?? usual?.[key];
+      return typeof has === "number" && has !== value ? `${key} ${has} (the table: ${value})` : [];
+    });
     return differing.length > 0 ? `${own.name}: ${unique(differing).join(", ")}` : [];
   });
 }

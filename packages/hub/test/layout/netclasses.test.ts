@@ -177,4 +177,10 @@ test("tells which values KiCad's classes have otherwise than the table", () => {
   const kicad = (clearance: number) => [{ name: "Power", track_width: 0.5, clearance }, { name: "Own" }];
   expect(valueMismatches(layout, kicad(0.2))).toEqual(["Power: clearance 0.2 (the table: 0.15)"]);
   expect(valueMismatches(layout, kicad(0.15))).toEqual([]);
+  // KiCad takes from the default class what another lacks.
+  const lacking = [
+    { name: "Default", clearance: 0.2 },
+    { name: "Power", track_width: 0.5, clearance: null },
+  ];
+  expect(valueMismatches(layout, lacking)).toEqual(["Power: clearance 0.2 (the table: 0.15)"]);
 });
