@@ -56,6 +56,8 @@ const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
+/** One that falls by more over the same stretch where a run begins is so near to its corner that this came 2 % too high. */
+const FALLS = 0.05;
 /** What a corner is called "3 dB" for, in dB: so it lies at an RC's 1/(2πRC), and not 0.2 % beside it. */
 const HALF_POWER = 10 * Math.log10(2);
 /**
@@ -300,7 +302,7 @@ function corner(response: Response, all: Curve, window: Curve, { from, to }: Spa
     return failed(`band-pass: give from or to (its peak is at ${at(all.x[all.y.indexOf(top)]!)})`, "Hz");
   if (isBandStop && from === undefined && to === undefined)
     return failed(`band-stop: give from or to (its lowest is at ${at(all.x[all.y.indexOf(bottom)]!)})`, "Hz");
-  if (!isAsked && inwards < -LEVEL.db)
+  if (!isAsked && inwards < -FALLS)
     return failed(
       `the gain ${isHighPass ? "still rises" : "already falls"} at ${at(end)}: widen the run’s range`,
       "Hz",
