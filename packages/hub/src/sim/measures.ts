@@ -42,6 +42,8 @@ interface Measured {
   error?: string;
   /** What the value counts from, or how it was read. */
   note?: string;
+  /** Of a change that the run cuts off: all of it takes longer. */
+  atLeast?: true;
 }
 
 /** A measure's numbers, read. */
@@ -85,7 +87,7 @@ export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
 
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
   const { id, of, fn, edge = "any", level } = asked;
-  const { value, unit, error, note } = measureValue(asked, trace, analysis);
+  const { value, unit, error, note, atLeast } = measureValue(asked, trace, analysis);
   const span = spanText(asked, trace);
   const about = { id, of, fn, ...(span && { span }) };
   if (error !== undefined) return { ...about, value: null, unit, text: error, error };
@@ -97,6 +99,7 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
     value,
     unit,
     text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(note),
+    ...(atLeast && { atLeast }),
   };
 }
 
@@ -158,7 +161,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   });
   const result = results.find(({ id }) => id === measure);
   if (!result) return judged(null, `no measure ${measure}`);
-  const { value, unit, error, text } = result;
+  const { value, unit, error, text, atLeast } = result;
   if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
   const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : limitIn(limit, unit)));
   if (min === null || max === null) return judged(null, "a limit is not a number");
@@ -176,6 +179,8 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
     (limit) => limit !== undefined && shown(limit, unit, () => String(limit), isNear ? EXACT : undefined),
   );
   const whole = `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`;
+  if (atLeast && (pass ? max !== undefined : !isPast(max, 1)))
+    return judged(null, `${whole}, not judged: it takes longer than the run shows`);
   // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most".
   const [limit, reverse] = low ? [-min!, back] : [max!, -back];
   if (!pass || (low && high) || limit <= 0 || reverse <= limit * (1 + ROUNDING)) return judged(pass, whole);
@@ -412,9 +417,14 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
   if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
   const late = isStep ? lateChange(window) / Math.abs(change) : 0;
-  const note = "still on its way at the end: 10–90 % of what it had reached by then; give it a later end";
-  return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
+  return { value: done - begun, unit, ...(late > LATE_SHARE && cutOff("10–90 % of")) };
 }
+
+/** `of` is what was measured of the change. */
+const cutOff = (of: string) => ({
+  note: `still on its way at the end: ${of} what it had reached by then; give it a later end`,
+  atLeast: true as const,
+});
 
 const isLevel = (y: Float64Array): boolean => {
   const [low, high] = [lowest(y), highest(y)];
@@ -460,6 +470,9 @@ function levels({ x, y }: Curve, extremes: readonly [number, number]): [number, 
  */
 const LATE_SHARE = 0.005;
 
+/** The same for a curve that settles, as a share of its band: there, an RC's time is told 4 % too short. */
+const LATE_IN_BAND = 0.05;
+
 /** By how far both their lowest and their highest values have come: a ripple alone moves neither. */
 function lateChange({ x, y }: Curve): number {
   const [start, end] = [x[0]!, x.at(-1)!];
@@ -470,14 +483,19 @@ function lateChange({ x, y }: Curve): number {
   return low * high > 0 ? Math.min(Math.abs(low), Math.abs(high)) : 0;
 }
 
-function settling({ x, y }: Curve, band: string, unit: string, yUnit: string): Measured {
+function settling(window: Curve, band: string, unit: string, yUnit: string): Measured {
+  const { x, y } = window;
   const final = y.at(-1)!;
   const given = numberIn(band.replace(/%$/, "")) ?? 0;
   if (!(Number.isFinite(given) && given > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
   const isShare = band.endsWith("%");
   const width = isShare ? (Math.abs(final) * given) / 100 : given;
   const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
-  const [start, settled, end] = [x[0]!, x[outside + 1]!, x.at(-1)!];
+  const edge = outside < 0 ? null : final + Math.sign(y[outside]! - final) * width;
+  const [start, end] = [x[0]!, x.at(-1)!];
+  // The samples of a calm curve may lie a fiftieth of the run apart.
+  const near = { x: x.subarray(outside, outside + 2), y: y.subarray(outside, outside + 2) };
+  const settled = edge === null ? start : (crossing(near, edge) ?? x[outside + 1]!);
   // Every curve is near its last value at the very end.
   const isOnWay = end - settled < SETTLED_SHARE * (end - start);
   const swing = highest(y) - lowest(y);
@@ -492,5 +510,8 @@ function settling({ x, y }: Curve, band: string, unit: string, yUnit: string): M
     const [last, all] = [end - settled, end - start].map((time) => formatSi(time, unit));
     return failed(`not settled by the end: in the band for only the last ${last} of ${all}; give it a later end`, unit);
   }
-  return { value: settled - start, unit, note: `from ${formatSi(start, unit)}` };
+  const from = `from ${formatSi(start, unit)}`;
+  if (lateChange(window) <= LATE_IN_BAND * width) return { value: settled - start, unit, note: from };
+  const cut = cutOff(`within ${band} of`);
+  return { value: settled - start, unit, ...cut, note: `${from}; ${cut.note}` };
 }

@@ -103,6 +103,8 @@ const charged = (long: number, periods = 0): SimTrace => {
   return { ...STEP, x, y: x.map((t) => 1 - Math.exp(-t) + 0.03 * Math.sin((2 * Math.PI * periods * t) / long)) };
 };
 
+const SPARSE = Float64Array.from({ length: 51 }, (_, i) => i / 5);
+
 const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
   const count = x.findIndex((f) => f > end);
   return { x: x.slice(0, count), y: y.slice(0, count), im: im!.slice(0, count), ...units };
@@ -151,12 +153,19 @@ it.each<[Asked, SimTrace, string]>([
     charged(3, 200),
     "1.681 s (still on its way at the end: 10–90 % of what it had reached by then; give it a later end)",
   ],
-  [{ fn: "settle" }, STEP, "2 s (from 0 s)"],
-  [{ fn: "settle", from: "1" }, STEP, "1 s (from 1 s)"],
+  [{ fn: "settle" }, STEP, "1.98 s (from 0 s)"],
+  [{ fn: "settle", from: "1" }, STEP, "980 ms (from 1 s)"],
+  [{ fn: "settle" }, charged(7), "3.868 s (from 0 s)"],
+  [{ fn: "settle" }, { ...charged(7), x: SPARSE, y: SPARSE.map((t) => 1 - Math.exp(-t)) }, "3.915 s (from 0 s)"],
+  [
+    { fn: "settle" },
+    charged(4),
+    "3.272 s (from 0 s; still on its way at the end: within 2% of what it had reached by then; give it a later end)",
+  ],
   [
     { fn: "settle", to: "1" },
     { ...STEP, x: Float64Array.of(0, 0.5, 0.95, 1) },
-    "not settled by the end: in the band for only the last 50 ms of 1 s; give it a later end",
+    "not settled by the end: in the band for only the last 59 ms of 1 s; give it a later end",
   ],
   [{ fn: "settle", to: "0" }, STEP, "2% of its last value, 0 V, is too small a band: give band as a value"],
   [
@@ -258,6 +267,18 @@ it.each<readonly [object, boolean | null, string]>([
   [{ measure: "other" }, null, "no measure other"],
 ])("checks %j", (limits, pass, text) => {
   expect(check({ id: "c", measure: "m", ...limits }, [measured({ fn: "max" }, STEP)])).toMatchObject({ pass, text });
+});
+
+// What is cut off takes longer than the run shows: 1.73 s of a rise of 2.2 s pass no “2 s at most”.
+it.each<readonly [object, boolean | null]>([
+  [{ max: "2" }, null],
+  [{ min: "1", max: "2" }, null],
+  [{ min: "2" }, null],
+  [{ max: "1" }, false],
+  [{ min: "1" }, true],
+])("checks a rise that the run cuts off with %j", (limits, pass) => {
+  const results = [measured({ fn: "rise" }, charged(2.7))];
+  expect(check({ id: "c", measure: "m", ...limits }, results)).toMatchObject({ pass });
 });
 
 // A current's sign is the order of its part's pins: −30 mA is no pass for "at most 8 mA".

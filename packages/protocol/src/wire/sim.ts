@@ -178,6 +178,8 @@ export interface MeasureResult {
   unit: string;
   text: string;
   error?: string;
+  /** The run cuts off the change that it is of, so that all of it takes longer. */
+  atLeast?: true;
 }
 
 export interface CheckResult {
