@@ -180,7 +180,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   );
   const whole = `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`;
   if (atLeast && (pass ? max !== undefined : !isPast(max, 1)))
-    return judged(null, `${whole}, not judged: it takes longer than the run shows`);
+    return judged(null, `${whole}, not judged: it may take longer than the run shows`);
   // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most".
   const [limit, reverse] = low ? [-min!, back] : [max!, -back];
   if (!pass || (low && high) || limit <= 0 || reverse <= limit * (1 + ROUNDING)) return judged(pass, whole);
@@ -345,16 +345,20 @@ function swingOf(y: Float64Array, unit: string): Measured {
     const turned = way >= 0 && high - now > turn ? -1 : way <= 0 && now - low > turn ? 1 : 0;
     if (turned === 0) continue;
     if (way !== 0) {
+      const swing = high - low;
+      // The first is no whole one: it may be a supply's start.
+      if (quick.swings > 0 && swing > value * RIPPLE.share) return { value, unit };
       // What moves the curve on the while adds to one swing as much as it takes from the next.
-      if (quick.swings++ > 0) quick.most = Math.max(quick.most, (quick.last + high - low) / 2);
-      quick.last = high - low;
+      if (quick.swings > 1) quick.most = Math.max(quick.most, (quick.last + swing) / 2);
+      quick.swings++;
+      quick.last = swing;
     }
     // The next swing begins at the peak that this one ended at.
     if (turned < 0) low = now;
     else high = now;
     way = turned;
   }
-  if (quick.swings < RIPPLE.swings || quick.most > value * RIPPLE.share) return { value, unit };
+  if (quick.swings < RIPPLE.swings) return { value, unit };
   return {
     value,
     unit,
@@ -416,7 +420,9 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const begun = isLevel(window.y) ? null : crossing(window, level(0.1), edge);
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
   if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
-  const late = isStep ? lateChange(window) / Math.abs(change) : 0;
+  // A curve that has been beyond its last value passes 90 % of it no later, wherever it swings to from there.
+  const isBeyond = window.x[window.y.indexOf(extremes[edge === "rise" ? 1 : 0])]! < lateFrom(window);
+  const late = isStep && !isBeyond ? lateChange(window) / Math.abs(change) : 0;
   return { value: done - begun, unit, ...(late > LATE_SHARE && cutOff("10–90 % of")) };
 }
 
@@ -472,6 +478,9 @@ const LATE_SHARE = 0.005;
 
 /** The same for a curve that settles, as a share of its band: there, an RC's time is told 4 % too short. */
 const LATE_IN_BAND = 0.05;
+
+/** Where the last twentieth begins. */
+const lateFrom = ({ x }: Curve) => x.at(-1)! - 0.05 * (x.at(-1)! - x[0]!);
 
 /** By how far both their lowest and their highest values have come: a ripple alone moves neither. */
 function lateChange({ x, y }: Curve): number {

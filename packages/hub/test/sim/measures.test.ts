@@ -119,6 +119,12 @@ const rippling = (slow: number): SimTrace => ({
   y: Float64Array.from({ length: 41 }, (_, i) => slow * Math.sin((Math.PI / 80) * i) + (i % 2 ? 0.01 : -0.01)),
 });
 
+/** The same ripple on a supply that starts from 0 V, and that may fail once more in the middle. */
+const started = (volts: number, middle = volts): SimTrace => {
+  const { y, ...rest } = rippling(0);
+  return { ...rest, y: y.map((ripple, i) => (i === 0 ? 0 : (i === 20 ? middle : volts) + ripple)) };
+};
+
 type Asked = Omit<BenchMeasure, "id" | "of">;
 const measured = (asked: Asked, trace: SimTrace) =>
   measure({ id: "m", of: "V(a)", ...asked }, trace, trace.im ? "ac" : "tran");
@@ -126,6 +132,8 @@ const measured = (asked: Asked, trace: SimTrace) =>
 it.each<[Asked, SimTrace, string]>([
   [{ fn: "pp", from: "0.5", to: "1.5" }, STEP, "2 V"],
   [{ fn: "pp" }, rippling(0), "20 mV"],
+  [{ fn: "pp" }, started(0.5), "520 mV (20 mV at a time, the rest is slower, as a start that still settles)"],
+  [{ fn: "pp" }, started(0.5, 0), "520 mV"],
   [{ fn: "pp" }, rippling(0.1), "119.9 mV (20.08 mV at a time, the rest is slower, as a start that still settles)"],
   [{ fn: "avg" }, STEP, "2.25 V"],
   [{ fn: "avg", from: "0.5", to: "0.5" }, STEP, "2 V"],
@@ -143,6 +151,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall" }, SHOOTS, "640 ms"],
   [{ fn: "rise" }, charged(7), "2.189 s"],
   [{ fn: "rise" }, charged(20, 29), "2.056 s"],
+  // It has been higher, and is on its way up again.
+  [{ fn: "rise" }, { ...STEP, x: STEP.x, y: Float64Array.of(0, 4, 2, 2.5) }, "500 ms"],
   [
     { fn: "rise" },
     charged(2.7),
