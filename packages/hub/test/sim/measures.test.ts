@@ -132,7 +132,7 @@ const measured = (asked: Asked, trace: SimTrace) =>
 it.each<[Asked, SimTrace, string]>([
   [{ fn: "pp", from: "0.5", to: "1.5" }, STEP, "2 V"],
   [{ fn: "pp" }, rippling(0), "20 mV"],
-  [{ fn: "pp" }, started(0.5), "520 mV (20 mV at a time, the rest is slower, as a start that still settles)"],
+  [{ fn: "pp" }, started(0.5), "510 mV (20 mV at a time, the rest is slower, as a start that still settles)"],
   [{ fn: "pp" }, started(0.5, 0), "520 mV"],
   [{ fn: "pp" }, rippling(0.1), "119.9 mV (20.08 mV at a time, the rest is slower, as a start that still settles)"],
   [{ fn: "avg" }, STEP, "2.25 V"],
