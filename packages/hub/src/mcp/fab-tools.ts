@@ -71,7 +71,7 @@ const outputs = tool(
     description: [
       `Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (${boughtBy.join(", ")}: a part without it is left off); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.`,
       "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes, which also name each check and analysis of the design that failed, is out of date or never ran.",
-      "target: board, or panel (the saved panel, or the latest build that matches the board); needed once there is a panel. panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
+      "target: board, or panel (the saved panel, or the latest build that matches the board); needed once there is a panel. panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: all references not to assemble, in place of the list kept in .gavrovesk/fab.json (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, beside those kept there and over the fab's rotation table when one is installed. remember: keep leave_off as that list, and rotations with those that are kept.",
     ].join(" "),
     inputSchema: z.object({
       target: target.optional(),
@@ -90,12 +90,17 @@ const outputs = tool(
       return fail("Name the target: the board alone, or its panel.");
     const by: Actor = { kind: "agent", threadId: chat.threadId, review: mode !== "direct" };
     const fab = await chat.hub.fab();
-    if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
+    const kept = (await fab.settings(projectId)).outputs;
+    if (remember)
+      await fab.setSettings(projectId, { leaveOff, rotations: rotations && { ...kept.rotations, ...rotations } });
     const { tell, end } = progressLine("fab_outputs", "Writing order files", chat, request);
     const written = await fab.write(projectId, { target, panel, folder, leaveOff, rotations }, by, tell).finally(end);
     // The files are written: notes that fail must not read as if they were not.
     const notes = await fab.notes(projectId, target, { toAgent: true, written, asked: panel }).catch(() => null);
-    return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));
+    const back = kept.leaveOff.filter((ref) => leaveOff && !leaveOff.includes(ref));
+    const told =
+      back.length > 0 && `On the kept leave-off list, but not on this call’s, which holds: ${back.join(", ")}.`;
+    return text(paragraphs(describeOutputs(target, written), told, notes && describeNotes(notes)));
   },
 );
 

@@ -731,6 +731,11 @@ test("an agent's order files are a preview unless its chat may write", async () 
     "| on the leave-off list | C1 |",
   );
   expect(await ask(made, "fab.get")).toMatchObject({ outputs: { leaveOff: ["C1"] } });
+  // Another call's list takes its place; its corrections stand beside those of earlier ones.
+  await ask(made, "fab.set", { patch: { rotations: { A: 90, B: 90 } } });
+  const again = { target: "board", leave_off: ["C2"], rotations: { B: 180 }, remember: true };
+  expect(await call("fab_outputs", again)).toContain("not on this call’s, which holds: C1.");
+  expect(await ask(made, "fab.get")).toMatchObject({ outputs: { leaveOff: ["C2"], rotations: { A: 90, B: 180 } } });
   expect(await call("fab_profile_get")).toMatch(
     /\| Fab \| Generic \| default: None named on the board \|.*\| Order files \| fab\//s,
   );
