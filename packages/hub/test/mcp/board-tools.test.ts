@@ -1,7 +1,7 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
 import { n } from "@gavrovesk/hub/layout/markdown";
-import { edges, findingTable, notPlaced, partText } from "@gavrovesk/hub/mcp/board-tools/answers";
+import { edges, findingTable, notPlaced, partText, unrouted } from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, drcOf, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
@@ -104,6 +104,18 @@ it("says how to ask for the findings of a kind that one answer can't hold, and a
   expect(told(null, null)).toContain("more: board_get findings {types}");
   expect(told(["length_out_of_range"], null)).toContain("more: board_get findings {types, net}");
   expect(told(["length_out_of_range"], "/D199").match(/\/D\d+/g)).toEqual(["/D199"]);
+});
+
+it("counts KiCad's open connections of the net that is asked for, and not of those whose names hold its", () => {
+  const open = ["GND", "GND", "GNDA", "/GND_SENSE"].map(
+    (net): Finding => ({
+      ...{ source: "unconnected", type: "unconnected_items", severity: "error", description: "Missing connection" },
+      ...{ excluded: false, file: null },
+      items: [1, 2].map((pin) => ({ description: `Pad ${pin} [${net}] of U1 on F.Cu`, uuid: null, x: 0, y: 0 })),
+    }),
+  );
+  const told = (net: string | null) => unrouted(boardOf(""), net, open);
+  expect([told("GND"), told(null)].map((text) => /DRC: (\d+)/.exec(text)![1])).toEqual(["2", "4"]);
 });
 
 it("names what is in the router's way most often, each part once for a connection", () => {

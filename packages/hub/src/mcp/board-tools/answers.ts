@@ -357,10 +357,9 @@ export function unrouted(board: BoardFile, net: string | null, findings: readonl
   const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
   const pours = floating.map((pour) => ({ ...pour, b: `its area on ${pour.layer}, which reaches nothing` }));
   const missing = [...unrouted, ...pours];
+  const own = net === null ? null : unescapeNet(net);
   const open = findings?.filter(
-    ({ source, description, items }) =>
-      source === "unconnected" &&
-      (net === null || [description, ...items.map((item) => item.description)].some((text) => text.includes(net))),
+    ({ source, items }) => source === "unconnected" && (own === null || items.some((item) => itemNet(item) === own)),
   );
   const ignored = findings && ignoredOpens(findings);
   const drc = ignored ? "doesn’t look for them" : open ? plural(open.length, "unconnected item") : "did not run";

@@ -13,7 +13,7 @@ import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
-import { customRules, readProject } from "../../kicad/project.js";
+import { customRules, readProject, rulesFile } from "../../kicad/project.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { whyWithParts } from "../../layout/routestep.js";
 import { type LayoutFacts, netSettings } from "../../layout/walk.js";
@@ -21,6 +21,7 @@ import { type BoardPlace, type BoardQuestion, boardThread } from "../../threads/
 import { within } from "../../within.js";
 import { fail, lines, picture, text } from "../answers.js";
 import { type ChatProject, kicadsName, projectOf, table } from "../design.js";
+import { capped as cappedText } from "../layout-tools/format.js";
 import type { ToolContext } from "../registry.js";
 import * as answers from "./answers.js";
 import { capped, mm, place } from "./tables.js";
@@ -226,7 +227,7 @@ async function rulesText(root: string, pro: string): Promise<string> {
             ...["clearance", "track_width", "via_diameter", "via_drill"].map((key) => length(each[key])),
           ]),
         ),
-    labelled("Custom rules (.kicad_dru):\n", custom.slice(0, RULES_SHOWN)),
+    labelled("Custom rules (.kicad_dru):\n", cappedText(custom, `read ${rulesFile(pro)}`, RULES_SHOWN)),
   ]);
 }
 

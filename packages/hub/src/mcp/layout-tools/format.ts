@@ -11,11 +11,10 @@ const SECTION_MAX = 12_000;
 export const TIERS: readonly RoutingTier[] = [1, 2, 3, 4, 5];
 
 /** A section cut after a whole line, or within its first one, and how to ask for the rest. */
-export function capped(body: string, pointer: string): string {
-  if (body.length <= SECTION_MAX) return body;
-  const end = body.lastIndexOf("\n", SECTION_MAX - 1);
-  const [shown, rest] =
-    end > 0 ? [body.slice(0, end), body.slice(end + 1)] : [body.slice(0, SECTION_MAX), body.slice(SECTION_MAX)];
+export function capped(body: string, pointer: string, most = SECTION_MAX): string {
+  if (body.length <= most) return body;
+  const end = body.lastIndexOf("\n", most - 1);
+  const [shown, rest] = end > 0 ? [body.slice(0, end), body.slice(end + 1)] : [body.slice(0, most), body.slice(most)];
   return `${shown}\n+${rest.split("\n").length} more lines: ${pointer}`;
 }
 
