@@ -501,10 +501,15 @@ it("tells of a MOSFET without its body diode", () => {
   expect(render({ elements: [VIN] }, null, of).doubts).toEqual([expect.stringMatching(/^Q1 has no body diode/)]);
 });
 
-it("doubts the gain of transistors without a supply", () => {
-  const doubts = (value: string) =>
-    render({ scope: { sheets: [], parts: ["Q1"] }, exclude: ["B1"], elements: [{ ...VIN, value }], analysis: AC })
-      .doubts;
+it("doubts the gain of transistors without a supply, where it hangs on them", () => {
+  const filter = { id: "RF", kind: "R" as const, pos: VIN.pos, neg: "bench:f", value: "1k" };
+  const load = { ...filter, id: "CF", kind: "C" as const, pos: "bench:f", neg: "GND", value: "1u" };
+  const doubts = (value: string, ...probes: string[]) =>
+    render({
+      ...{ scope: { sheets: [], parts: ["Q1"] }, exclude: ["B1"], analysis: AC, probes },
+      elements: [{ ...VIN, value }, filter, load],
+    }).doubts;
+  expect(doubts("ac 1", "V(bench:f)")).toEqual([]);
   expect(doubts("dc 0 ac 1 90")).toEqual(["No source has a DC value, so Q1 has no bias. Give the supply one: “dc 5”"]);
   expect(doubts("5 ac 1")).toEqual([]);
 });

@@ -15,6 +15,7 @@ import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
 import { islands } from "./islands.js";
 import { probeKey } from "./probes.js";
+import { concernedIn } from "./proof.js";
 import { type BenchCircuit, type DeckElement, inBench, inductorsOf, isInDeck, noiseSource } from "./resolve.js";
 import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, runSize } from "./values.js";
 
@@ -386,7 +387,8 @@ const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
 /** A part whose supply comes from outside the bench has 0 V, and its circuit then looks like one that does nothing. */
 function unsupplied(circuit: BenchCircuit): string[] {
   const unfedNets = unfed(circuit);
-  return circuit.elements.filter(isInDeck).flatMap((element) => {
+  const parts = circuit.elements.filter(isInDeck).filter(concernedIn(circuit));
+  return parts.flatMap((element) => {
     const dead = unique(unfedNets(element)).join(" and ");
     return dead === ""
       ? []
@@ -428,7 +430,8 @@ function unbiased(circuit: BenchCircuit): string[] {
       ? []
       : ["The bench has no source, so all that its models don’t drive is 0. Give it one (elements): V “dc 5”"];
   // A JFET conducts at 0 V, as an attenuator may mean it to.
-  const off = all.filter(({ letter }) => "QM".includes(letter)).map(({ ref }) => ref);
+  const transistors = all.filter(({ letter }) => "QM".includes(letter));
+  const off = transistors.filter(concernedIn(circuit)).map(({ ref }) => ref);
   const isSupply = ({ letter, tail }: (typeof all)[number]) =>
     "XAB".includes(letter) || ("VI".includes(letter) && /[1-9{']/.test([tail].flat().join(" ").replace(AC_VALUE, "")));
   if (off.length === 0 || analysis.kind === "dc" || all.some(isSupply)) return [];

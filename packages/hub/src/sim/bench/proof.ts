@@ -7,7 +7,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
-import { bareProbe, readProbe } from "./probes.js";
+import { bareProbe, readProbe, uniqueProbes } from "./probes.js";
 import { type BenchCircuit, inBench, inductorsOf, isInDeck } from "./resolve.js";
 import { isReason } from "./values.js";
 
@@ -53,6 +53,18 @@ export function proven(
   const own = refs.length > 1 ? "models of their own" : "a model of its own";
   const doubt = `Passed with ngspice’s default model for ${firstFew(refs, PARTS_SHOWN, ", ")}, not with ${own}: ${passed}`;
   return { checks: judged, doubts: [doubt, ...doubts] };
+}
+
+/**
+ * Whether a figure that the bench asks for depends on a part: what is odd about another one casts no doubt on the run.
+ * Where it asks for none, all parts count.
+ */
+export function concernedIn(circuit: BenchCircuit): (part: { ref: string }) => boolean {
+  const wanted = uniqueProbes(circuit.bench);
+  if (wanted.length === 0) return () => true;
+  const restsOn = dependence(circuit, { nets: [] });
+  const refs = new Set(wanted.flatMap((of) => [...restsOn(of).elements]));
+  return ({ ref }) => refs.has(ref);
 }
 
 /** The parts in the deck that run with another part's model: "the model BAT46 for D2, which is 1N4007". */

@@ -5,6 +5,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { giveWay } from "../../giveway.js";
 import { unfed } from "./lacks.js";
 import { GROUND_VECTOR } from "./probes.js";
+import { concernedIn } from "./proof.js";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 
 /** No part runs on less. */
@@ -29,6 +30,7 @@ export function suppliesOf(circuit: BenchCircuit): Supply[] {
   const vector = (net: string) => (net === ground ? GROUND_VECTOR : `v(${nodes.get(net)})`);
   return elements
     .filter((one) => isInDeck(one) && supplyNets(one).length > 1 && unfedNets(one).length === 0)
+    .filter(concernedIn(circuit))
     .map((element) => {
       const nets = supplyNets(element);
       // KiCad's symbols make all but one of several ground pins passive, so the ground need not look like a supply.
