@@ -14,6 +14,8 @@ export const IMPEDANCE_JSON = ".gavrovesk/impedance.json";
 export interface NetclassWrite {
   /** The project file's new text; the same text when nothing changed. */
   pro: string;
+  /** What the written classes have in KiCad and the table leaves open, which stays, a line each. */
+  open: string[];
   /** The impedance targets' new text; null leaves the file as it is. */
   impedance: string | null;
   /** What changed, a line each. */
@@ -41,7 +43,12 @@ export function netclassWrite(
   let text = writeClasses(pro, settings, rows, summary);
   text = writeAssignments(text, settings, rows, summary);
   summary.push(...takenOut(settings, rows, layout));
-  return { pro: text, impedance: writeTargets(layout.classes, impedance, summary, ids), summary };
+  return {
+    pro: text,
+    open: leftOpen(settings, rows, layout),
+    impedance: writeTargets(layout.classes, impedance, summary, ids),
+    summary,
+  };
 }
 
 interface NetSettings {
@@ -72,9 +79,12 @@ const sorted = <T>(record: Readonly<Record<string, T>>): Record<string, T> =>
 
 // Classes
 
+const KEYS = ["track_width", "clearance", "diff_pair_width", "diff_pair_gap", "via_diameter", "via_drill"] as const;
+type Key = (typeof KEYS)[number];
+
 /** A row's values by KiCad's keys. */
-function valuesOf({ width, clearance, pair, via }: ClassRow): [key: string, value: number][] {
-  const values: [string, number | null | undefined][] = [
+function valuesOf({ width, clearance, pair, via }: ClassRow): [key: Key, value: number][] {
+  const values: [Key, number | null | undefined][] = [
     ["track_width", width],
     ["clearance", clearance],
     ["diff_pair_width", pair?.width],
@@ -82,7 +92,7 @@ function valuesOf({ width, clearance, pair, via }: ClassRow): [key: string, valu
     ["via_diameter", via?.size],
     ["via_drill", via?.drill],
   ];
-  return values.filter((entry): entry is [string, number] => typeof entry[1] === "number");
+  return values.filter((entry): entry is [Key, number] => typeof entry[1] === "number");
 }
 
 /** The clearance that the table writes into a KiCad class, for all rows of that; undefined where it writes none. */
@@ -105,6 +115,31 @@ function wantedClasses(rows: readonly ClassRow[]): Map<string, Map<string, numbe
     }
   }
   return new Map([...wanted].map(([name, { values }]) => [name, values]));
+}
+
+/**
+ * Nobody can tell whether such a value was set in KiCad, or was once the table's: it stays, and whoever took it out of
+ * the table has to hear of that. What is the default class's as well makes no difference.
+ */
+function leftOpen(
+  { classes = [] }: NetSettings,
+  rows: readonly ClassRow[],
+  layout: Pick<LayoutRecord, "classes">,
+): string[] {
+  const usual = classes.find(({ name }) => name === DEFAULT);
+  return unique(rows.filter(isNamed).map(({ kicad }) => kicad)).flatMap((name) => {
+    const own = classes.find((each) => each.name === name);
+    const given = new Set(
+      layout.classes.filter(({ kicad }) => kicad === name).flatMap((row) => valuesOf(row).map(([key]) => key)),
+    );
+    const kept = KEYS.flatMap((key) => {
+      const value = own?.[key];
+      return typeof value === "number" && !given.has(key) && value !== usual?.[key] ? `${key} ${value}` : [];
+    });
+    return kept.length > 0
+      ? `class ${name} keeps ${kept.join(", ")} in KiCad, which the table leaves open: to change that, give its row a number`
+      : [];
+  });
 }
 
 const NO_COLOR = "rgba(0, 0, 0, 0.000)";

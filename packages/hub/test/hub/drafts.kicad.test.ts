@@ -7,7 +7,9 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { TextEdit } from "@gavrovesk/kicad/edit";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { zones } from "@gavrovesk/kicad/zones";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -410,6 +412,13 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   await stageClasses();
   expect(scene.thread(threadId).draft).toBeNull();
 
+  // Without a zone to fill anew, net classes leave the board as it is.
+  const pcb = join(root, "ecc83-pp.kicad_pcb");
+  const poured = readFileSync(pcb, "utf8");
+  const unpoured = new TextEdit(poured);
+  for (const { node } of zones(new BoardFile(pcb, poured))) unpoured.remove(node);
+  writeFileSync(pcb, unpoured.apply());
+
   // By the staged clearance, a track runs too near to other nets' pads that is new since.
   await row({ clearance: 2.5 });
   await stageClasses();
@@ -425,7 +434,6 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   // A via of the size that the layer plan had then, made again on a board that has changed since.
   const vias = async (size: number) =>
     layout.edit(projectId, [{ op: "layers", count: 2, vias: [{ size, drill: 0.4 }], reason: "why" }], PERSON_CONTEXT);
-  const pcb = join(root, "ecc83-pp.kicad_pcb");
   await vias(0.9);
   const via = { op: "via", net: TRACK.net, at: [160, 117.475] };
   expect(await hub.editPcb(projectId, { threadId, ops: [via], apply: true })).toMatchObject({ ok: true });

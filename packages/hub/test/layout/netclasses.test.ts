@@ -85,9 +85,14 @@ test("writes the table into the project and leaves every other byte", () => {
   });
   expect(netclassWrite(written.pro, layout, written.impedance)).toEqual({
     pro: written.pro,
+    open: [],
     impedance: null,
     summary: [],
   });
+  const without = { classes: layout.classes.map((own) => (own.kicad === "Power" ? { ...own, width: null } : own)) };
+  expect(netclassWrite(written.pro, without, written.impedance).open).toEqual([
+    expect.stringMatching(/^class Power keeps track_width 0\.8 in KiCad, which the table leaves open/),
+  ]);
 
   const kept = keepClasses(written.pro, layout);
   expect((parse(kept) as { net_settings: object }).net_settings).toMatchObject({

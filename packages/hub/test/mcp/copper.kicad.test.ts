@@ -267,6 +267,17 @@ test.each([
   expect(await edit(track(p, [[5, 10], [35, 10]]), track(n, beside))).toMatch(told); // biome-ignore format: a line's ends
 });
 
+test("pours keep a class's clearance as soon as it is written, and one taken out of the table is told to stay", async () => {
+  const { call, edit } = await ownBoard({ J1: ["A", "10 10"], J2: ["GND", "30 10"] });
+  await edit({ ...area("GND", ["F.Cu"], [0, 0], [40, 20]) });
+  const row = { op: "class", id: "a", kind: "signal", kicad: "A", nets: ["A"], reason: "for the test" };
+  await call("layout_edit", { ops: [{ ...row, clearance: 3 }] });
+  expect(await edit({ op: "netclasses" })).toMatch(/class A added \(clearance 3\).*Zones refilled by KiCad/s);
+  expect(await call("checks_run")).not.toContain("clearance");
+  await call("layout_edit", { ops: [{ ...row, clearance: null }] });
+  expect(await edit({ op: "netclasses" })).toContain("class A keeps clearance 3 in KiCad");
+});
+
 test("a call's own via budget is told to be unknown to the plan, which allows fewer vias", async () => {
   const { call, edit } = await ownBoard({
     ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 5"], J2: ["B", "20 15"] },

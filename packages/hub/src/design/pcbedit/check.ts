@@ -108,7 +108,8 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const about = (what: StepLine["about"]) => routing.flatMap(({ about, text }) => (about === what ? text : []));
   if (!board || !edited.start || !edited.board) return {};
   moveSteps(edit, edited.board, delta?.after ?? null);
-  if (!job.report || !delta) return {};
+  // Of the class table's values each is told.
+  if (!job.report || !delta || job.ops.every((op) => isKind(op, "project"))) return {};
   // The router has told already of those that it found no way for.
   const hint = job.ops.some((op) => "routed" in op) ? null : reliefHint(delta.fresh);
   const rules = [...bared, ...(hint === null ? [] : [hint]), ...about("rules")];

@@ -903,7 +903,7 @@ class Operations {
 
     const before = edited.targets?.before ?? (await readText(root, IMPEDANCE_JSON));
     const targets = edited.targets?.after ?? before?.text ?? null;
-    const { pro, impedance, summary } = netclassWrite(edited.project, layout, targets, ids);
+    const { pro, impedance, summary, open } = netclassWrite(edited.project, layout, targets, ids);
     const kept = keepClasses(pro, layout, ids);
     if (summary.length === 0)
       summary.push(
@@ -911,7 +911,9 @@ class Operations {
           ? "the project already holds the table."
           : "each net has its class as a pattern again, which KiCad keeps.",
       );
-    edited.summary.push(...summary.map((line) => `netclasses: ${line}`));
+    edited.summary.push(...[...summary, ...open].map((line) => `netclasses: ${line}`));
+    // Its classes say how far a pour keeps off each net.
+    if (kept !== edited.project) edited.needsFill = true;
     edited.project = kept;
     this.settings = copperSettings(layout, kept, job.kicadClasses, edited.board);
     if (impedance !== null) edited.targets = { before, after: impedance };

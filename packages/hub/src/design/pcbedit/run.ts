@@ -11,7 +11,7 @@ import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { walledNotes } from "../../layout/place/walled.js";
-import { boardMajor } from "../../layout/walk/project.js";
+import { boardMajor, formatOf } from "../../layout/walk/project.js";
 import type { PcbOp } from "../pcbops/types.js";
 import { stepOp } from "../pcbops.js";
 import { fillerOf, hasFills, refill } from "../refill.js";
@@ -74,7 +74,12 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   const told = await inScratchFolder(job.kicad, "gavrovesk-pcbedit-", (scratch) =>
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
-  return { result: { ...done, summary: summary(), ...told, applied: true }, writes: writes.map(asWrite) };
+  // New fills may be the same as the old ones.
+  const isSame = ({ path, text }: TextWrite) =>
+    path === job.design.pcb && !start.fromEditor && text === start.board?.text;
+  const changed = writes.filter((write) => !isSame(write));
+  const files = changed.map(({ path }) => path);
+  return { result: { ...done, files, summary: summary(), ...told, applied: true }, writes: changed.map(asWrite) };
 }
 
 /**
@@ -118,7 +123,9 @@ function plannedWrites({ design }: EditJob, start: Start, edited: Edited): TextW
     writes.push({ path: design.pro, text: project, expect: start.project?.hash ?? null });
   if (targets && targets.after !== targets.before?.text)
     writes.push({ path: IMPEDANCE_JSON, text: targets.after, expect: targets.before?.hash ?? null });
-  if (board && board.text !== edited.start?.text)
+  // Of other classes KiCad may fill the zones otherwise.
+  const isToFill = board && writes.length > 0 && edited.needsFill && hasFills(board.text);
+  if (board && (board.text !== edited.start?.text || (isToFill && formatOf(boardMajor(board)).writable)))
     writes.push({ path: design.pcb!, text: board.text, expect: start.board!.hash });
   return writes;
 }
