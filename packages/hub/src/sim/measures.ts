@@ -293,7 +293,8 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
  */
 function corner(response: Response, all: Curve, window: Curve, { from, to }: Span): Measured {
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
-  const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
+  // A linear sweep has its first samples decades apart.
+  const changeFrom = (at: number, by: number) => response.gain(10 ** (at + by)) - response.gain(10 ** at);
   const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
   const isBandPass = top > Math.min(first, last) + 3 && inwards > LEVEL.db;
   const bottom = lowest(all.y);

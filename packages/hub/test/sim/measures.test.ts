@@ -52,6 +52,14 @@ const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x
 /** A band-pass of 100 Hz to 10 kHz, and a low-pass that rings at 1 kHz by 20 dB. */
 const BAND: SimTrace = { ...HIGH, y: x.map((f) => f / Math.hypot(f, 100) / Math.hypot(1, f / 1e4)) };
 const RINGS: SimTrace = { ...HIGH, y: x.map((f) => 1 / Math.hypot(1 - (f / 1e3) ** 2, f / 1e4)) };
+/** The same RC by a linear sweep, whose second sample lies beyond its corner. */
+const evenly = Float64Array.from({ length: 51 }, (_, i) => 10 + i * 2e4);
+const LINEAR: SimTrace = {
+  ...RC,
+  x: evenly,
+  y: evenly.map((f) => 1 / (1 + (f / 12200) ** 2)),
+  im: evenly.map((f) => -(f / 12200) / (1 + (f / 12200) ** 2)),
+};
 /** The same RC from a fifth of its corner on. */
 const NEAR: SimTrace = { ...RC, x: RC.x.subarray(24), y: RC.y.subarray(24), im: RC.im!.subarray(24) };
 /** Two integrators, and poles at 1 kHz and 1 MHz: 0 dB at 100 Hz, with a lag of 180° and 5.7°. */
@@ -217,6 +225,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "at", at: "10" }, STEP, "10 s is outside the run (0 s to 4 s)"],
   [{ fn: "peak" }, LOOP, "9.03 dB"],
   [{ fn: "f3db" }, RC, "12.2 kHz"],
+  [{ fn: "f3db" }, LINEAR, "12.2 kHz"],
   [{ fn: "f3db" }, NEAR, "the gain already falls at 2.512 kHz: widen the run’s range"],
   [{ fn: "gain", at: "12.2k" }, RC, "-3.01 dB"],
   [{ fn: "phase", at: "12.2k" }, RC, "-45.0°"],
