@@ -3,7 +3,9 @@
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { firstAtom, properties } from "@gavrovesk/kicad/schematic";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readFile, statOrNull, unlessUnchanged } from "../files.js";
 import { offThread } from "../threads.js";
 
@@ -14,6 +16,8 @@ export interface PartPlace {
   y: number;
   /** In degrees. */
   rotation: number;
+  /** It lies off the board, as a new part does that waits for its place. */
+  outside: boolean;
 }
 
 /** A thread takes longer to start than a board of this size takes to read. */
@@ -32,12 +36,14 @@ export const placesOn = (root: string, pcb: string): Promise<Map<string, PartPla
 export async function readPlaces(file: string): Promise<Map<string, PartPlace>> {
   const board = new BoardFile(file, await readFile(file, "utf8"));
   const places = new Map<string, PartPlace>();
+  const { box } = boardOutline(board);
   for (const item of childrenOf(board.root, "footprint")) {
     const footprint = glance(item);
     const ref = properties(footprint).get("Reference") ?? "";
     if (places.has(ref)) continue;
     const [x = 0, y = 0, rotation = 0] = atomsOf(child(footprint, "at")).map(Number);
-    places.set(ref, { side: board.layer(firstAtom(footprint, "layer")) === "B.Cu" ? "bottom" : "top", x, y, rotation });
+    const side = board.layer(firstAtom(footprint, "layer")) === "B.Cu" ? "bottom" : "top";
+    places.set(ref, { side, x, y, rotation, outside: box !== null && !boxHolds(box, [x, y]) });
   }
   return places;
 }

@@ -22,6 +22,7 @@ import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } fr
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
 import { findFootprint } from "@gavrovesk/hub/kicad/inspect/read";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
+import { placesOn } from "@gavrovesk/hub/kicad/places";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
@@ -29,6 +30,7 @@ import { looseText } from "@gavrovesk/protocol/kicad/loose";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { afterAll, describe, expect, it } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
+import { boardOf, part } from "../../../kicad/test/copper.js";
 
 const made: string[] = [];
 afterAll(() => {
@@ -443,4 +445,17 @@ it("finds the person's documents and KiCad's installs as each system tells them"
   const uninstall = `HKEY_LOCAL_MACHINE\\A\\KiCad 9.0\r\n    InstallLocation    REG_SZ    C:\\KiCad\\9.0 \r\n
 HKEY_LOCAL_MACHINE\\A\\Other\r\n    InstallLocation    REG_SZ    C:\\Other\r\n`;
   expect(parseRegInstallLocations(uninstall)).toEqual(["C:\\KiCad\\9.0"]);
+});
+
+it("tells of a part beside the board that it lies outside the outline", async () => {
+  const edge = '(gr_rect (start 0 0) (end 50 40) (layer "Edge.Cuts") (stroke (width 0.1) (type default)))';
+  const text = (outline: string) => boardOf(outline, part("U1", "10 10"), part("U2", "10 45")).text;
+  const outside = async (outline: string) => {
+    const places = await placesOn(folderOf({ "amp.kicad_pcb": text(outline) }), "amp.kicad_pcb");
+    return ["U1", "U2"].map((ref) => places.get(ref)!.outside);
+  };
+  expect([await outside(edge), await outside("")]).toEqual([
+    [false, true],
+    [false, false],
+  ]);
 });

@@ -75,8 +75,9 @@ export const partGet = tool(
 
 function placed(place: PartPlace | undefined): string {
   if (!place) return "not on the board";
-  const { side, x, y, rotation } = place;
-  return `${side} at (${x.toFixed(2)}, ${y.toFixed(2)}) mm${rotation === 0 ? "" : `, ${rotation}°`}`;
+  const { side, x, y, rotation, outside } = place;
+  const off = outside ? ", outside the board’s outline" : "";
+  return `${side} at (${x.toFixed(2)}, ${y.toFixed(2)}) mm${rotation === 0 ? "" : `, ${rotation}°`}${off}`;
 }
 
 export const netGet = tool(
