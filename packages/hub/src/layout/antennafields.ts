@@ -5,7 +5,7 @@ import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, sideLay
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, copperItems, type Placed, placesOn } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
-import { boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -14,7 +14,7 @@ import { armsOn } from "../em/arms.js";
 import { isPlane, mainFills, planesOf } from "./checks/routing/planes.js";
 import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
 import { edgeKind } from "./edges.js";
-import { armFields, boxTaken, printedField } from "./slots.js";
+import { areasRound, armFields, boxTaken, printedField } from "./slots.js";
 
 export interface AntennaField {
   /** The antenna's part, or the net of an arm in tracks. */
@@ -62,8 +62,8 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
     const isKept = areas.some((area) => isOwn(area) && (area.no.tracks || area.no.vias));
     const inner = edgeKind(part, 0)?.kind === "antenna" && !isFoot && !isKept ? innerField(board, part) : null;
     if (!inner) return drawn(ref, nets, isOwn);
-    const middle = centreOf(boxOf(inner.polygon));
-    const isRound = (area: RuleArea) => isOwn(area) || (area.ref === null && pointInPolygon(middle, area.points));
+    const round = areasRound(board, part, areas);
+    const isRound = (area: RuleArea) => isOwn(area) || round.includes(area);
     return [{ ...inner, layers: every }, ...drawn(ref, nets, isRound)];
   });
 

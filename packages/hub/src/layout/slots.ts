@@ -2,7 +2,7 @@
 // clear of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a
 // sentence for the agent. A rotation is the part's final angle; offsets are from its position.
 
-export { type ArmField, armFields, withArms } from "./slots/antennas.js";
+export { type ArmField, areasRound, armFields, withArms } from "./slots/antennas.js";
 export {
   barredBy,
   type Compass,

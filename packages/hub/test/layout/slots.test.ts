@@ -357,14 +357,33 @@ describe("Places for one part", () => {
   });
 
   it("out of the field of an antenna that its footprint draws, and below its ground's line", () => {
-    const beside = (library: string) => {
+    const beside = (ref: string) => {
       const parts = [part("U1", "16.5 3", ["VCC", "0 0", 0.4]), chip("C1", "50 30", "VCC", "GND")];
-      const open = boardOf(edge, antenna(library, 6), ...parts);
+      const open = boardOf(edge, antenna("Project", 6).replace("AE1", ref), ...parts);
       const region = { x1: 12, y1: 1, x2: 20, y2: 12 };
       return [placeNear(open, "C1", "U1.1"), spotFor(open, "C1", region, [{ pin: "1", to: [16.5, 3], w: 1 }])!];
     };
-    for (const { at } of beside("Project")) expect(at[1]).toBeLessThan(5);
-    for (const { at } of beside("RF_Antenna")) expect(at[0] < 13 || at[1] > 6).toBe(true);
+    for (const { at } of beside("L1")) expect(at[1]).toBeLessThan(5);
+    for (const { at } of beside("AE1")) expect(at[0] < 13 || at[1] > 6).toBe(true);
+  });
+
+  it("out of the rule area that is drawn round an antenna, but for the parts of its match", () => {
+    const rules = "(tracks allowed) (vias not_allowed) (pads allowed) (copperpour not_allowed) (footprints allowed)";
+    const corners = "(xy 24 10) (xy 60 10) (xy 60 30) (xy 24 30)";
+    const open = boardOf(
+      edge,
+      part("AE1", "50 20", ["ANT", "0 0"]),
+      part("U1", "20 20", ["XTAL", "7 -3"], ["RF", "7 0"], ["VCC", "7 3"]),
+      chip("L1", "5 5", "RF", "ANT"),
+      // On the chip's side of the coil, which has no place yet.
+      ...[chip("C1", "5 10", "RF", "GND"), chip("C2", "5 15", "XTAL", "GND"), chip("C3", "5 20", "VCC", "GND")],
+      `(zone (net 0) (layers "F&B.Cu") (keepout ${rules}) (polygon (pts ${corners})))`,
+    );
+    const places = ["L1 U1.2", "C1 U1.2", "C2 U1.1", "C3 U1.3"].map((pair) => {
+      const [ref, pin] = pair.split(" ") as [string, string];
+      return placeNear(open, ref, pin).at[0] > 24;
+    });
+    expect(places).toEqual([true, true, false, false]);
   });
 
   it.each<[Parameters<typeof placeNear>, string]>([

@@ -37,10 +37,10 @@ export function placeLine(progress: Progress, ref: string): void {
   if (progress.atAntenna.size === 0 && !rowAt(progress, progress.board, ref)) return;
   const board = progress.withPlanned();
   const isFree = boardTest(board, partsOf(board).get(ref)!);
-  const blockers = inTheWay(board, ref, new Set(progress.waiting()), CORE_GAP);
+  const ignore = new Set([ref, ...progress.waiting()]);
   const isBarred = ([ref, { box, spot }]: [string, Standing]) =>
     !isFree(box) ||
-    blockers.some((each) => overlaps(box, each.box, each.gap)) ||
+    inTheWay(board, ref, ignore, CORE_GAP).some((each) => overlaps(box, each.box, each.gap)) ||
     progress.offCopper?.(board, partsOf(board).get(ref)!)(spot.at, spot.rotation) === false;
   const rows = ROW_FORMS.flatMap((form) => {
     const row = rowAt(progress, board, ref, form);
@@ -62,7 +62,7 @@ export function placeLine(progress: Progress, ref: string): void {
 export function rowFor(progress: Progress, ref: string): LineRow | null {
   const rows = ROW_FORMS.flatMap((form) => rowAt(progress, progress.board, ref, form) ?? []);
   const left = (row: LineRow) => {
-    const options = { ignore: new Set(progress.waiting()), company: row.box };
+    const options = { ignore: new Set(progress.waiting()), row: row.box };
     const spot = spotFor(progress.board, ref, progress.box, pullsPast(progress, row, ref), options);
     return spot ? leftFrom(progress, row, ref, spot) : Number.POSITIVE_INFINITY;
   };

@@ -1,7 +1,6 @@
 // Finds the place of a block's key part, with room beside it for the small parts that serve its pins.
 
-import { boxOf } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import type { Box } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { BoardBlock } from "../blocks.js";
@@ -80,12 +79,11 @@ function spotForKey(
   const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
   const straight = pulls.filter((pull) => pull.straight);
   const feed = row || straight.length === 1 ? straight.at(-1) : undefined;
-  const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
-  const rooms = roomBeside(progress, ref).map((boxes) => boxes.map(withRow));
-  const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
-    const tight =
-      (row && spotFor(board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
-      spotFor(board, ref, box, pulls, { ignore, ...more });
+  const rooms = roomBeside(progress, ref);
+  const spotWith = (wish: Pick<SpotOptions, "channel" | "offCopper">) => {
+    const alone = { ignore, ...wish };
+    const more = { ...alone, row: row?.box };
+    const tight = (row && spotFor(board, ref, box, pulls, more)) ?? spotFor(board, ref, box, pulls, alone);
     // Its lines turn it as they would without its small parts, unless there is less room for those then. An
     // antenna's feed turns it even so.
     if (!tight) return null;
@@ -98,7 +96,7 @@ function spotForKey(
     const unlessAway = (spot: PartSpot | null) => (spot && (isAside(spot) || isAway(spot)) ? null : spot);
     const spotIn = (rooms: readonly Box[], rotation?: number) =>
       rooms.reduce<PartSpot | null>(
-        (spot, company) => spot ?? unlessAway(spotFor(board, ref, box, pulls, { ignore, ...more, company, rotation })),
+        (spot, company) => spot ?? unlessAway(spotFor(board, ref, box, pulls, { ...more, company, rotation })),
         null,
       );
     // A pair that would have to go round its chip costs more than small parts that find their places farther off.

@@ -1,7 +1,8 @@
-// Where other parts would stand in the field of antennas that are drawn in copper: by their footprint, or in tracks.
+// Where other parts would stand in the field of an antenna: one drawn in copper, by its footprint or in tracks, or one
+// with a rule area round it.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, pointInPolygon, type RuleArea, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { arcPoints, copperItems, Obstacles } from "@gavrovesk/kicad/route";
 import { EVERY_LAYER, fillHolds } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
@@ -11,24 +12,62 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { armsOn } from "../../em/arms.js";
-import { isAntenna } from "../classify/names.js";
-import { DETUNES, printedRoom } from "./printed.js";
-import { clearPlaces } from "./taken.js";
+import { edgeKind } from "../edges/kind.js";
+import { DETUNES, printedField, printedRoom } from "./printed.js";
+import { boxTaken, clearPlaces } from "./taken.js";
+
+export interface AntennaSpace {
+  ref: string;
+  box: Box;
+  /** The parts that may stand there all the same. */
+  match: ReadonlySet<string>;
+}
 
 /**
- * Where other parts would stand in the field of an antenna that keeps none off itself: round it,
- * up to the line of its ground.
+ * Where other parts would stand in an antenna's field: in the rule areas that somebody drew round it, and of one in
+ * copper that keeps none off itself round it, up to the line of its ground.
  */
-export const antennaSpaces = once((board: BoardFile): { ref: string; box: Box }[] => {
-  const printed = board.footprints().filter(({ libId }) => isAntenna({ footprint: libId }));
-  if (printed.length === 0) return [];
-  const areas = ruleAreas(board, printed);
-  return printed.flatMap((part) => {
+export const antennaSpaces = once((board: BoardFile): AntennaSpace[] => {
+  const footprints = board.footprints();
+  const antennas = footprints.filter((part) => edgeKind(part, 0)?.kind === "antenna");
+  if (antennas.length === 0) return [];
+  const areas = ruleAreas(board, antennas);
+  return antennas.flatMap((part) => {
     const { reference: ref } = part;
     const found = areas.some((area) => area.ref === ref) ? null : printedRoom(board, part);
-    return found?.fed.length === 1 ? { ref, box: found.free } : [];
+    const own = found?.fed.length === 1 ? [{ ref, box: found.free, match: new Set<string>() }] : [];
+    const round = areasRound(board, part, areas);
+    if (round.length === 0) return own;
+    const match = matchOf(footprints, part);
+    return [...own, ...round.map(({ box }) => ({ ref, box, match }))];
   });
 });
+
+/** The rule areas that keep vias and pours away from an antenna, but for those that its footprint brings. */
+export function areasRound(board: BoardFile, antenna: FootprintInfo, areas: readonly RuleArea[]): RuleArea[] {
+  const body = printedField(board, antenna) ?? boxTaken(board, antenna);
+  return areas.filter(
+    ({ ref, no, points }) =>
+      ref === null && no.vias && no.pour && points.length > 2 && body && pointInPolygon(centreOf(body), points),
+  );
+}
+
+/** The parts with two pads from an antenna to the first part with more, and those beside them. */
+function matchOf(footprints: readonly FootprintInfo[], antenna: FootprintInfo): Set<string> {
+  const netsOf = ({ pads }: FootprintInfo) => pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
+  const match = new Set<string>();
+  const nets = new Set(netsOf(antenna));
+  // Nets that are met on the way are walked too.
+  for (const net of nets) {
+    const on = footprints.filter((part) => part !== antenna && netsOf(part).includes(net));
+    const small = on.filter(({ pads }) => pads.length === 2);
+    for (const part of small) {
+      match.add(part.reference);
+      if (small.length === on.length) for (const next of netsOf(part)) nets.add(next);
+    }
+  }
+  return match;
+}
 
 /** Where other parts would stand in the field of an arm. */
 export interface ArmField {

@@ -19,6 +19,7 @@ import {
   fromOtherSide,
   gapOf,
   isDrilled,
+  metBy,
   movedBox,
   padBox,
   partsOf,
@@ -61,6 +62,8 @@ export interface SpotOptions extends Around {
   offCopper?: OffCopper | undefined;
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
   company?: Box | undefined;
+  /** The same for a radio's match, which may stand in the area that is drawn round its antenna. */
+  row?: Box | undefined;
   /** The only angle that will do. */
   rotation?: number | undefined;
   /**
@@ -83,16 +86,19 @@ export function spotFor(
   options: SpotOptions = {},
 ): PartSpot | null {
   const gap = gapOf(options);
-  const { ignore, channel, avoid = [], pack, company } = options;
-  const { part, box: own, others, keepouts } = roomFor(board, ref, PLACE_ANYWAY, ignore);
-  const box = company ? boxOf([own, company].flatMap(boxCorners)) : own;
+  const { ignore, channel, avoid = [], pack, company, row } = options;
+  const { part, box: own, others, keepouts, matched } = roomFor(board, ref, PLACE_ANYWAY, ignore);
+  const kept = company ? boxOf([own, company].flatMap(boxCorners)) : own;
+  const box = row ? boxOf([kept, row].flatMap(boxCorners)) : kept;
   const widest = Math.max(gap, channel?.gap ?? 0);
   const near = others.filter((other) => !ignore?.has(other.ref) && overlaps(other.box, region, widest));
   const beside: Blocker[] = near
     .filter((other) => other.side === part.side)
     .map(({ ref, box }) => ({ box, gap: channel && !channel.own.has(ref) ? widest : gap }));
   const isHere = ({ sides }: Area) => !sides || sides.includes(part.side) || part.pads.some(isDrilled);
-  beside.push(...[...keepouts, ...avoid.filter(isHere)].map((box) => ({ box, gap: 0 })));
+  const open = row ? matched : [];
+  const barred = [...keepouts.filter((area) => !open.includes(area)), ...avoid.filter(isHere)];
+  beside.push(...barred.map((box) => ({ box, gap: 0 })));
   const behind = fromOtherSide(part, near, gap);
 
   const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
@@ -109,7 +115,9 @@ export function spotFor(
     const turned = (point: Point) => turn(offset(part.at, point), angle);
     const ownBox = turnedBox(box, turned);
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
-    const blockers = [...beside, ...behind(ownBox, turned)];
+    const keptBox = turnedBox(kept, turned);
+    const areas = open.map((area) => ({ box: metBy(area, keptBox, ownBox), gap: 0 }));
+    const blockers = [...beside, ...areas, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
     const drawn = pulls.flatMap(({ pin, from, to, end = to, w, straight = false }) => {
       const pad = from ? offset(part.at, from) : pads.get(pin);

@@ -15,7 +15,9 @@ export function roomFor(board: BoardFile, ref: string, noRoom: string, ignore?: 
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
   const box = boxTaken(board, part);
   if (!box) throw new Error(`${ref} has no courtyard and no pads${noRoom}`);
-  const antennas = antennaSpaces(board).filter((space) => space.ref !== ref && !ignore?.has(space.ref));
+  const antennas = antennaSpaces(board).filter(
+    (space) => space.ref !== ref && !ignore?.has(space.ref) && !space.match.has(ref),
+  );
   return {
     footprints,
     part,
@@ -27,6 +29,8 @@ export function roomFor(board: BoardFile, ref: string, noRoom: string, ignore?: 
       ...antennas.map(({ box }) => box),
     ],
     antennas,
+    /** Those of the areas where an antenna's match may stand. */
+    matched: antennas.flatMap(({ box, match }) => (match.size > 0 ? box : [])),
   };
 }
 

@@ -225,6 +225,17 @@ export interface Blocker {
 }
 
 /**
+ * A box drawn in by as much as a part's whole box reaches past some of it, so that the whole meets it where only that
+ * would meet the box.
+ */
+export const metBy = (box: Box, some: Box, whole: Box): Box => ({
+  x1: box.x1 + whole.x2 - some.x2,
+  y1: box.y1 + whole.y2 - some.y2,
+  x2: box.x2 + whole.x1 - some.x1,
+  y2: box.y2 + whole.y1 - some.y1,
+});
+
+/**
  * Drilled pads go through the board. Answers what a part must keep off on the other side, for its box at a turn: the
  * drilled pads there, and every part there that its own drilled pads would meet.
  */
@@ -234,15 +245,7 @@ export function fromOtherSide(part: FootprintInfo, others: readonly Extent[], ga
   const own = drilledPads(part).flatMap(boxCorners);
   return (ownBox: Box, turned: (point: Point) => Point): Blocker[] => {
     const pins = own.length > 0 && boxOf(own.map(turned));
-    // Drawn in by as much as the part's box reaches past its pads, so that the part's box can stand for them.
-    const met = pins
-      ? behind.map(({ box }) => ({
-          x1: box.x1 + ownBox.x2 - pins.x2,
-          y1: box.y1 + ownBox.y2 - pins.y2,
-          x2: box.x2 + ownBox.x1 - pins.x1,
-          y2: box.y2 + ownBox.y1 - pins.y1,
-        }))
-      : [];
+    const met = pins ? behind.map(({ box }) => metBy(box, pins, ownBox)) : [];
     return [...pads, ...met].map((box) => ({ box, gap }));
   };
 }
