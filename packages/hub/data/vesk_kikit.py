@@ -154,8 +154,25 @@ def resolved_classes(panel, board, rename):
 transfer_settings = panelize.Panel.transferProjectSettings
 
 
+def with_severities(path):
+    """A project that KiCad hasn't saved yet may name no severities. KiKit then leaves all of its settings out, and every
+    net of the panel is in one class."""
+    try:
+        with open(path, encoding="utf-8") as file:
+            project = json.load(file)
+    except FileNotFoundError:
+        return
+    settings = project.setdefault("board", {}).setdefault("design_settings", {})
+    if "rule_severities" not in settings:
+        settings["rule_severities"] = {}
+        with open(path, "w", encoding="utf-8") as file:
+            json.dump(project, file, indent=2)
+
+
 def all_settings(panel):
     """KiKit leaves out how parts come by their component classes, which the design rules may ask for."""
+    for source in panel.sourcePaths:
+        with_severities(panel.getProFilepath(source))
     transfer_settings(panel)
     classes = "component_class_settings"
     for source in panel.sourcePaths:

@@ -85,7 +85,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
   );
   const said = await call("panel_build");
-  expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved yet:/s);
+  expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved: with an error, /s);
   const { plan, lastBuild: first } = await panels.status(projectId);
   expect(first!.summary).toMatchObject({
     width: expect.closeTo(plan!.panel.width, 2),
@@ -269,6 +269,8 @@ test("boards that are scored keep the notches in their edges, and their nets and
   const conditions = { REFERENCE: { primary: "P1", secondary: "" } };
   const assignments = [{ component_class: "mains", conditions, conditions_operator: "ALL" }];
   project.component_class_settings = { assignments, meta: { version: 0 } };
+  // A new project has none before KiCad first saves it.
+  delete project.board.design_settings.rule_severities;
   writeFileSync(pro, JSON.stringify(project));
   const layout = { layout: { rows: 1, cols: 2 }, cuts: { type: "vcut" }, rails: { type: "left-right" } };
   await call("panel_set", { ...layout, fiducials: { hoffset: 2.5, voffset: 8 } });
