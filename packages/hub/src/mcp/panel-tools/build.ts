@@ -4,6 +4,7 @@ import { posix } from "node:path";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import type { ServerContext } from "@modelcontextprotocol/server";
+import { countFindings } from "../../fab/rules.js";
 import { KikitMissing, type PanelService } from "../../panel/service.js";
 import { within } from "../../within.js";
 import { projectOf } from "../design.js";
@@ -54,13 +55,19 @@ export async function buildAndTell(
   }
 }
 
-async function saveLine(chat: ToolContext, panels: PanelService, { id }: PanelBuild, save: boolean): Promise<string> {
+async function saveLine(
+  chat: ToolContext,
+  panels: PanelService,
+  { id, findings }: PanelBuild,
+  save: boolean,
+): Promise<string> {
   const { projectId, plan, mode } = projectOf(chat);
   const review = mode !== "direct";
+  if (!save && review)
+    return `In a ${plan ? "Plan" : "Staged"} chat the panel is a preview; the person saves it from the Fab stage.`;
+  if (!save && countFindings(findings).errors > 0) return "Not saved: with an error, only the person can save it.";
   if (!save)
-    return review
-      ? `In a ${plan ? "Plan" : "Staged"} chat the panel is a preview; the person saves it from the Fab stage.`
-      : "Not saved yet: panel_build {save: true} saves this build into panel/ (instant, the build is reused).";
+    return "Not saved yet: panel_build {save: true} saves this build into panel/ (instant, the build is reused).";
   if (plan)
     return "Plan chat: the design is read-only, so the panel was not saved into panel/. The person saves it from the Fab stage.";
   try {
