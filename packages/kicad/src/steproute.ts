@@ -1,6 +1,6 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
 export { type ConnectRoundSpec, connectRound } from "./steproute/connectround.js";
-export { type Cut, cutsBy } from "./steproute/cuts.js";
+export { type Cut, cutsBy, toSmallPieces } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn, padsAt } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
 export { type Freed, freedBy } from "./steproute/freed.js";

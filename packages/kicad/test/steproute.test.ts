@@ -25,6 +25,7 @@ import {
   spokesIn,
   spokesOn,
   stoodOn,
+  toSmallPieces,
   toStray,
   uncrossing,
   walledPins,
@@ -1163,6 +1164,19 @@ test("a pad whose way to its plane gave way to a route on another layer is cut o
   const [far, near] = [route(5), route(1)];
   const [cut, ...others] = cutsBy(before!, after!, [far, near], []);
   expect([cut?.pads, cut?.routes[0], others]).toEqual([["C1.1"], near, []]);
+});
+
+test("a via on a small piece of a plane leads its pad there no more than the piece itself does", () => {
+  const back = (x: number): RoutedConnection => {
+    const points: Point[] = [[x, 0], [x + 1, 0]]; // biome-ignore format: a line's ends
+    const path = [{ layer: "F.Cu", points }];
+    return { net: "G", from: `C${x}.1`, to: "", path, length: 1, vias: 1, drop: [x + 1, 0] };
+  };
+  const ways = [0, 8].map(back);
+  const pads = [0, 8].flatMap((x) => [part(`C${x}`, x, 0, ["G", 0, 0]), via("G", `${x + 1} 0`)]);
+  const piece = filled("G", "B.Cu", "piece", 0.5, -0.5, 2, 0.5);
+  const file = board(EDGE, ...pads, filled("G", "B.Cu", "plane", 5, -9, 29, 9), piece);
+  expect(toSmallPieces(file, ways)).toEqual([ways[0]]);
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

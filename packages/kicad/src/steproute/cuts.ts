@@ -2,8 +2,9 @@
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile, CopperShape } from "../board.js";
-import { filledArea, islandsByNet, islandsOf, type NetItem } from "../connectivity.js";
+import { filledArea, islandsByNet, islandsOf, isPour, itemsByNet, type NetItem, touch } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
@@ -54,6 +55,28 @@ export function cutsBy(
         }))
         .filter(({ routes }) => routes.length > 0);
     });
+  });
+}
+
+/** A piece of a plane that fills less than this share of its largest one is small. */
+const SMALL = 0.01;
+
+/**
+ * Those of some ways that lead their pads to no more than small pieces of their planes on a filled board. Other vias
+ * join these to the rest, which may be far off.
+ */
+export function toSmallPieces(board: BoardFile, ways: readonly RoutedConnection[]): RoutedConnection[] {
+  const byNet = itemsByNet(board, new Set(ways.map(({ net }) => net)));
+  return ways.filter(({ net, from, to, drop, more = [] }) => {
+    const items = byNet.get(net) ?? [];
+    const pours = items.filter(isPour);
+    const least = SMALL * Math.max(...pours.map((fill) => filledArea([fill])));
+    const large = pours.filter((fill) => filledArea([fill]) >= least);
+    const drops = [drop, ...more.map((each) => each.drop)].flatMap((at) => (at ? [at] : []));
+    const isEnd = (item: NetItem) =>
+      (item.kind === "pad" && [from, to].includes(item.id)) ||
+      (item.kind === "via" && drops.some((at) => distance(at, item.at) < item.r));
+    return pours.length > 0 && !items.some((item) => isEnd(item) && large.some((fill) => touch(item, fill)));
   });
 }
 

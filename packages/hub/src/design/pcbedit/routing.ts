@@ -16,6 +16,7 @@ import {
   spokes,
   spokesIn,
   spokesOn,
+  toSmallPieces,
   toStray,
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
@@ -77,7 +78,16 @@ import { isStarved, relieved, type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets, lacksVia } from "./steps.js";
-import { looseOn, rejoinedNote, routeAgain, routeWhole, spokesNote, type Tools, type WholeStep } from "./whole.js";
+import {
+  looseOn,
+  rejoinedNote,
+  routeAgain,
+  routeWhole,
+  smallPiecesNote,
+  spokesNote,
+  type Tools,
+  type WholeStep,
+} from "./whole.js";
 import { stoodNarrower, stoodWider, widthNotes } from "./widths.js";
 
 export interface RouteJob extends EditJob {
@@ -470,12 +480,15 @@ interface Told extends WholeStep {
 
 /** What there is to say of a drawn step: its summary, then what else came of it. */
 function notesOn(step: RoutingStep, result: Told, room: string | null, added: RoutedConnection[]): string[] {
-  const { failed, rejoined, loose } = result;
+  const { failed, loose, board } = result;
+  const aside = toSmallPieces(board, result.rejoined);
+  const rejoined = result.rejoined.filter((way) => !aside.includes(way));
   const routed = result.routed.filter(({ net }) => step.nets.includes(net));
   return [
     ...(routed.length + failed.length > 0 ? routeNotes(step, { ...result, routed }) : []),
     ...(room !== null ? [room] : []),
     ...(rejoined.length > 0 ? [rejoinedNote(rejoined)] : []),
+    ...(aside.length > 0 ? [smallPiecesNote(aside)] : []),
     ...(added.length > 0 ? [spokesNote(added)] : []),
     ...(loose.length > 0 ? [looseNote(loose)] : []),
   ];

@@ -528,6 +528,10 @@ export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
   return `The new tracks cut these pads off from their planes; ${back}: ${pads.join(", ")}.`;
 }
 
+/** Tells of those whose vias end on no more than small pieces of their planes. */
+export const smallPiecesNote = (rejoined: readonly RoutedConnection[]): string =>
+  `The new tracks cut these pads off from their planes, too, of which only small pieces are in reach there, so that their currents go on by other vias, maybe a long way round: ${rejoined.map(({ net, from }) => `${from} (${net})`).join(", ")}. Draw the tracks round them elsewhere, or move their parts.`;
+
 export const spokesNote = (spokes: readonly RoutedConnection[]): string =>
   `Tracks leave these pads too few spokes into their pours; a piece of track, which KiCad counts as one, leads from each: ${unique(spokes.map(({ net, from }) => `${from} (${net})`)).join(", ")}.`;
 
