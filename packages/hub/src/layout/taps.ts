@@ -180,7 +180,7 @@ function isGateClamp(board: BoardFile, { part, net }: BoardPad): boolean {
 }
 
 /** A debug probe only reads the board's voltage at its connector, unless it feeds the board. */
-const isForProbe = (part: FootprintInfo): boolean =>
+export const isForProbe = (part: FootprintInfo): boolean =>
   isConnector(toldOf(part)) && part.pads.some(({ net }) => net !== undefined && DEBUG_CLOCK.test(lastSegment(net)));
 
 const isSource = (pad: BoardPad): boolean => isIc(pad.part.reference) && isOutputPin(nodeOf(pad));

@@ -539,14 +539,23 @@ test("an agent is told to take another pin only where another would do", () => {
     part("J1", "9 0", ["B", "0 0", 1, fn("Pin_1")], ["B", "0 2", 1, fn("D+")]),
     part("R1", "5 0", ["B", "0 0"]),
   );
-  const told = (from: string, to: string, kind: ClassKind | null = null) => {
-    const result = { failed: [{ ...failed[0]!, from, to }], routed: [], rejoined: [], ripped: 0, states: 0, drawn: [] };
+  const told = (from: string, to: string, kind: ClassKind | null = null, net = "B") => {
+    const result = {
+      failed: [{ ...failed[0]!, net, from, to }],
+      routed: [],
+      rejoined: [],
+      ripped: 0,
+      states: 0,
+      drawn: [],
+    };
     const best = { result: { ...result, board }, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
     const note = closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
     return note!.includes("take another pin");
   };
   expect([told("U1.1", "R1.1"), told("U1.2", "J1.1"), told("U1.2", "U1.3")]).toEqual([true, true, false]);
   expect([told("U1.2", "J1.2"), told("R1.1", "J1.2"), told("U1.1", "J1.1", "power")]).toEqual([false, false, false]);
+  const named = ["/RF_RST", "/SWCLK", "/NRST", "/CPU/BOOT0"].map((net) => told("U1.1", "R1.1", null, net));
+  expect(named).toEqual([true, false, false, false]);
 });
 
 test("an agent is told to move or change only the end that is shut in, and by what", () => {

@@ -7,9 +7,10 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
-import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
-import { fnMatches, isCrystal, PORT, pinFn } from "../../layout/classify/names.js";
+import { type BoardPad, copperByNet, padsByNet } from "../../layout/checks/survey.js";
+import { DEBUG_CLOCK, fnMatches, isCrystal, ONE_PIN, ownName, PORT, pinFn } from "../../layout/classify/names.js";
 import { isConnector, toldOf } from "../../layout/roles/parts.js";
+import { isForProbe } from "../../layout/taps.js";
 import { isLocked, isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import type { WholeStep } from "./whole.js";
@@ -106,7 +107,14 @@ export function hasChoice(board: BoardFile, link: WholeStep["failed"][number], {
   const { net, from, to, shut } = link;
   const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
   const ends = shut?.map(({ pin }) => pin) ?? [from, to];
-  return !isSupply && ends.some((end) => !end.includes(" ") && isInterchangeable(board, end));
+  return !isSupply && !hasOnePin(board, net) && ends.some((end) => !end.includes(" ") && isInterchangeable(board, end));
+}
+
+/** Whether a net belongs to certain pins, though their names may be those of ports: a debugger's, or a crystal's. */
+function hasOnePin(board: BoardFile, net: string): boolean {
+  const name = ownName(net);
+  const isBound = ({ part }: BoardPad) => isCrystal(part.reference) || isForProbe(part);
+  return ONE_PIN.test(name) || DEBUG_CLOCK.test(name) || (padsByNet(board).get(net) ?? []).some(isBound);
 }
 
 /**

@@ -174,3 +174,5 @@ export function rowId(prefix: string, text: string): string {
 
 /** What a debug probe's clock is called. */
 export const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
+/** Lines that a processor has at one pin each: its debugger's, and what it reads as it starts. */
+export const ONE_PIN = /^(?:SWD?IO|SWO|J?T(?:MS|DI|DO|RST)C?|N?RE?SE?T(?:_?N)?|N?BOOT\d*|STRAP\d*)$/i;
