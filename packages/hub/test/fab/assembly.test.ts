@@ -730,6 +730,10 @@ Before ordering
     expect(orderNotes(theirs).missing.at(-1)!.text).toBe(
       "Order files: made elsewhere, copied or changed by hand, so Vesk can’t tell whether they are of this board: jlcpcb/amp-bom.csv. Write them again, which puts these into the trash first, or check them yourself.",
     );
+    // A copied project has no record of them, and an agent's write would be refused.
+    expect(orderNotes({ ...theirs, toAgent: true, written: null }).missing.at(-1)!.text).toMatch(
+      /Only the person can replace them, and is asked first; or name another folder, or check them yourself\.$/,
+    );
   });
 
   it("describe the panel that is ordered, and tell when a newer one was built", () => {

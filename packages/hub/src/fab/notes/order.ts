@@ -258,6 +258,8 @@ function antennas({ lines }: Form, { antennas }: NotesInput): void {
   lines.push({ label: "Antenna", value, source: "board", short: `${fewOf(names)}: measure a first board` });
 }
 
+const ONLY_THE_PERSON = "Only the person can replace them, and is asked first; or name another folder";
+
 function orderFiles(form: Form, input: NotesInput): void {
   const { filesFault, written, preview, profile } = input;
   // Bare boards are ordered with the Gerbers alone.
@@ -278,7 +280,10 @@ function orderFiles(form: Form, input: NotesInput): void {
       if (theirs) {
         // A copied project has its files, and not the record of how they were made.
         const doubt = "made elsewhere, copied or changed by hand, so Vesk can’t tell whether they are of this board";
-        const way = "Write them again, which puts these into the trash first, or check them yourself.";
+        const mayReplace = written !== null || !input.toAgent;
+        const way = mayReplace
+          ? "Write them again, which puts these into the trash first, or check them yourself."
+          : `${ONLY_THE_PERSON}, or check them yourself.`;
         todo(form, `Order files: ${doubt}: ${theirs}. ${way}`, "Order files unverified · write them again");
       } else if (written?.placements === 0 && !bare)
         form.missing.unshift({
@@ -313,8 +318,7 @@ function orderFiles(form: Form, input: NotesInput): void {
     const [other] = input.otherPlots;
     if (other) {
       const text = `The order files’ folder holds plots not known to be Vesk’s: ${firstOf(input.otherPlots, 6)}.`;
-      const way = "Only the person can replace them, and is asked first; or name another folder.";
-      todo(form, `${text} ${way}`, `Other plots in ${posix.dirname(other)}/`);
+      todo(form, `${text} ${ONLY_THE_PERSON}.`, `Other plots in ${posix.dirname(other)}/`);
     }
   }
 }
