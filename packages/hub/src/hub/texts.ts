@@ -16,6 +16,7 @@ import {
 import { instanceRefs, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
 import { keepClear } from "@gavrovesk/kicad/silkscreen";
 import { isNumbered } from "@gavrovesk/kicad/util";
+import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import {
   type CompareItem,
   compareTexts,
@@ -177,6 +178,38 @@ export function leftStanding(text: string, one: string, other: string): string[]
       : [],
   );
 }
+
+/**
+ * Whether two changes of one text touch each other, so that nobody can tell from the two what both together are to be:
+ * in an item of which each changed more than fields, in a net's copper, or at one place of a sheet. What follows from
+ * both, such as clearances and connections, KiCad tells.
+ */
+export const changesMeet = (kind: TextKind, text: string, one: string, other: string): Promise<boolean> =>
+  ask(meeting, kind, text, one, other);
+
+export function meeting(kind: TextKind, text: string, one: string, other: string): boolean {
+  const both = [one, other].map((to) => compareTexts(kind, text, to));
+  if (both.includes(undefined)) return true;
+  const [mine, theirs] = both.map((changes) => withoutRedrawn(changes!).filter((change) => !isFill(change)));
+  const others = new Map(theirs!.map((change) => [keyOf(change), change]));
+  const nets = new Set(theirs!.flatMap(copperNet));
+  const drawn = kind === "sch" ? boxesOf(theirs!) : [];
+  return mine!.some((change) => {
+    const same = others.get(keyOf(change));
+    if (same && isRedrawn(change, []) && isRedrawn(same, [])) return true;
+    if (copperNet(change).some((net) => nets.has(net))) return true;
+    return boxesOf([change]).some((box) => drawn.some((other) => boxesMeet(box, other)));
+  });
+}
+
+function copperNet(change: ItemChange): string[] {
+  const { kind, net } = change.type === "removed" ? change.before : change.after;
+  return net !== undefined && /^(?:segment|arc|via)$/.test(kind) ? [net] : [];
+}
+
+/** Where something is drawn now that was not there before. */
+const boxesOf = (changes: readonly ItemChange[]): Box[] =>
+  changes.flatMap((change) => (change.type !== "removed" && isRedrawn(change, []) && change.after.box) || []);
 
 /** An item of which others changed the same as a change did. */
 export interface Clash {

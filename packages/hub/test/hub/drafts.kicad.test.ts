@@ -196,6 +196,27 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
   expect(scene.thread(threadId).draft).toMatchObject({ differs: again });
 });
 
+it("puts staged changes in as they were drawn where others changed something else of the same files", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const [staged, other] = [hub.createThread(projectId, { mode: "review" }), hub.createThread(projectId)];
+  const draw = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({ ok: true });
+  const [part, connect] = resistor("10M", 152.4, "GND");
+  await draw(staged, { ...part, footprint: "Resistor_SMD:R_0805_2012Metric" } as SheetOp, connect!);
+  const ops = [{ op: "sync" }, TRACK];
+  expect(await hub.editPcb(projectId, { threadId: staged, ops, apply: true })).toMatchObject({ ok: true });
+  await draw(other, { op: "set_fields", target: "R3", fields: { LCSC: "C1" } });
+
+  const idsOf = (text: string) => new Set(copperItems(new BoardFile("", text)).map(({ uuid }) => uuid));
+  const drawn = await hub.history(projectId).read(scene.thread(staged).draft!.head, "ecc83-pp.kicad_pcb");
+  expect(await hub.approveDraft(staged)).toMatchObject({ ok: true });
+  const text = readFileSync(join(root, "ecc83-pp.kicad_pcb"), "utf8");
+  expect(idsOf(text), "made again, it would have others").toEqual(idsOf(String(drawn)));
+  const board = new BoardFile("", text);
+  expect([board.footprint("R3")!.properties.get("LCSC"), board.footprint("R5")?.value]).toEqual(["C1", "10M"]);
+});
+
 it("has the person review tracks to a pin that is on another net by now, and what takes others' tracks off", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

@@ -60,6 +60,7 @@ import {
   overridden,
   takenOff,
 } from "./meanwhile.js";
+import { mergeDraft } from "./merge.js";
 import { furtherFiles, readDraftMeta, stagedTargets, targetClashes, writeDraftMeta } from "./meta.js";
 import { asksForReview, overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 import { takenIn } from "./taken.js";
@@ -385,9 +386,19 @@ async function prepare(
   const isIn = version !== null && shared.length === mine.size;
   if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return alreadyMade(version);
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
+  const compare = (target: string) =>
+    notAsStaged(hub, projectId, draft!, clashes, moved, { version: version!, target, replayed });
   let target = head;
   let fullLists: readonly string[] = [];
-  if (replayed) {
+  let result: Awaited<ReturnType<typeof notAsStaged>> = { differing: [], where: [], fullLists: [] };
+  const isApart = replayed && version !== null && clashes.size + rules.length === 0;
+  const merged = isApart ? await mergeDraft(hub, threadId, version, shared, moved) : null;
+  if (merged) {
+    ({ head: target, fullLists } = merged);
+    result = await compare(target);
+  }
+  // Made again, it may come out as staged all the same, or tell why it can't.
+  if (replayed && (!merged || result.differing.length > 0)) {
     const again = await replayDraft(hub, threadId, version);
     if (!again.ok) {
       const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
@@ -399,12 +410,11 @@ async function prepare(
     if (again.head === null && rest.length === 0) return alreadyMade(version!);
     fullLists = again.fullLists;
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
-  } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
-
-  const result =
-    version !== null && theirs.length > 0
-      ? await notAsStaged(hub, projectId, draft!, clashes, moved, { version, target, replayed })
-      : { differing: [], where: [], fullLists: [] };
+    if (version !== null) result = await compare(target);
+  } else if (!replayed && theirs.length > 0) {
+    target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
+    if (version !== null) result = await compare(target);
+  }
   fullLists = [...fullLists, ...result.fullLists];
   if (result.differing.length > 0 && held)
     return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };

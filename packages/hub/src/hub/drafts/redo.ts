@@ -64,15 +64,36 @@ export async function overlayDraft(
   head: string,
   files: readonly string[],
 ): Promise<string> {
+  const writes = await stagedWrites(hub, projectId, head, files);
+  return (await overlay(hub, projectId, threadId, before, writes)) ?? head;
+}
+
+/** What gives these files what a draft has in them. */
+export async function stagedWrites(
+  hub: Hub,
+  projectId: string,
+  head: string,
+  files: readonly string[],
+): Promise<FileWrite[]> {
   const history = hub.history(projectId);
   const staged = await history.tree(head);
-  return onScratch(hub, history, "overlay", threadId, before, async (root, record) => {
-    const writes: FileWrite[] = [];
-    for (const path of files) writes.push(await asRecorded(history, staged, path));
-    await writeFiles(root, writes);
-    return (await record("draft on the current design"))?.commit ?? head;
-  });
+  const writes: FileWrite[] = [];
+  for (const path of files) writes.push(await asRecorded(history, staged, path));
+  return writes;
 }
+
+/** A version with these files; null where that is the empty design. */
+export const overlay = (
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  before: string | null,
+  writes: FileWrite[],
+): Promise<string | null> =>
+  onScratch(hub, hub.history(projectId), "overlay", threadId, before, async (root, record) => {
+    await writeFiles(root, writes);
+    return (await record("draft on the current design"))?.commit ?? null;
+  });
 
 /** Makes the draft the given version on a new base, to be reviewed again. */
 export async function rebaseDraft(hub: Hub, threadId: string, base: string | null, version: string): Promise<void> {

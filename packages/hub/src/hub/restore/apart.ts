@@ -47,6 +47,13 @@ export async function partsLeftApart(
   return left.map(({ ref, how }) => ({ ref, how: how.slice(0, MOST) }));
 }
 
+/** Where board and schematic differ in a version, and did not in an earlier one. */
+export async function partedSince(hub: Hub, projectId: string, from: string, to: string): Promise<PartApart[]> {
+  const now = await apartAt(hub, projectId, to);
+  const known = now.length > 0 ? wordsOf(await apartAt(hub, projectId, from)) : null;
+  return known ? only(now, (ref, what) => !known.get(ref)?.includes(what)) : [];
+}
+
 const only = (parts: readonly PartApart[], holds: (ref: string, what: string) => boolean | undefined): PartApart[] =>
   parts
     .map(({ ref, how }) => ({ ref, how: how.filter((what) => holds(ref, what)) }))
