@@ -25,6 +25,7 @@ import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
 import { reloadMissed } from "./held/editor.js";
+import { isOfLibrary } from "./held/files.js";
 import { nameThen } from "./namethen.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
@@ -279,6 +280,7 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
     hub.kicadLink.invalidate(join(root, path));
     hub.boardTouched.add(projectId);
   }
+  if (isOfLibrary(path)) hub.services.library.made?.outdate();
   documentsChanged(hub, projectId, path);
   if (path.startsWith(".gavrovesk/")) {
     if (version) void showChoice(root).catch(logFailure("Showing git which design comes first"));

@@ -74,7 +74,7 @@ export class LibraryService {
     await (await this.#begin(force)).ended;
   }
 
-  /** The hub has changed a library: the next search is to show it. */
+  /** Somebody has changed a project's own library: the next search is to show it. */
   outdate(): void {
     this.#saves++;
   }

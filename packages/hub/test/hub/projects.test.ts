@@ -613,6 +613,18 @@ it("starts timers outside the tool call that asked for them", async () => {
   await eventually(() => expect(rights).toEqual([undefined]));
 });
 
+it("finds a symbol that was just saved in KiCad into the project's own library", async () => {
+  const { hub, root, projectId } = await stage({ libraryScope: "projects" });
+  const put = (file: string, text: string) => writeFileSync(join(root, file), text);
+  put("sym-lib-table", `(sym_lib_table (lib (name "Own")(type "KiCad")(uri "${join(root, "own.kicad_sym")}")))`);
+  put("own.kicad_sym", "(kicad_symbol_lib)");
+  const library = await hub.library();
+  await library.refresh();
+  put("own.kicad_sym", '(kicad_symbol_lib (symbol "TS100"))');
+  const found = async () => (await library.search("TS100", null, 12, hub.state.projects[projectId]!.root)).symbols;
+  await eventually(async () => expect(await found()).toMatchObject([{ lib: "Own", name: "TS100" }]));
+});
+
 it("records the design as found after a run of edits, not between them", async () => {
   const { hub, projectId } = await stage({ watch: false });
   const order: string[] = [];

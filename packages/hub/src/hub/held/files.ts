@@ -4,7 +4,9 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { editorsSince, heldByKicad, openInKicad as heldOf } from "../../kicad/held.js";
 
-const LIBRARY = /\.kicad_(?:sym|mod)$|(?:^|\/)(?:fp|sym)-lib-table$/;
+/** Whether a file is of a project's own libraries: a symbol library, a footprint, or a table of such. */
+export const isOfLibrary = (path: string): boolean => /\.kicad_(?:sym|mod)$|(?:^|\/)(?:fp|sym)-lib-table$/.test(path);
+
 /** Stands for all libraries: KiCad's editors lock none that they have open. */
 const LIBRARIES = "libraries";
 
@@ -18,7 +20,7 @@ export async function allHeld(hub: Hub, projectId: string): Promise<ReadonlySet<
 }
 
 export const mayHold = (held: ReadonlySet<string>, path: string): boolean =>
-  held.has(path) || (LIBRARY.test(path) && held.has(LIBRARIES));
+  held.has(path) || (isOfLibrary(path) && held.has(LIBRARIES));
 
 /** Those of the given files that KiCad holds now. */
 export async function kicadHolds(hub: Hub, projectId: string, files: readonly string[]): Promise<string[]> {
