@@ -88,8 +88,8 @@ export const makeWalk = (hub: Hub): Walk =>
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
     watts: async (projectId) => hottest((await (await hub.sim()).read(projectId)).doc.thermal),
     fab: (projectId) => fabOf(hub, projectId),
-    reasoned: (projectId) => reasonedPlaces(Object.values(hub.state.threads), projectId),
-    atPins: (projectId) => partsAtPins(Object.values(hub.state.threads), projectId),
+    reasoned: (projectId) => reasonedPlaces(Object.values(hub.state.threads), hub.requireProject(projectId)),
+    atPins: (projectId) => partsAtPins(Object.values(hub.state.threads), hub.requireProject(projectId)),
     // Outside the tool call that asked: the solves may go on long after it.
     measure: (survey, layout) =>
       hub.outside(async () =>

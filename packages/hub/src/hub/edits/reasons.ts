@@ -3,7 +3,8 @@
 
 import type { PcbStep } from "@gavrovesk/protocol/events";
 import { movedPart } from "@gavrovesk/protocol/recorded";
-import type { ThreadState } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
+import { withNewNames } from "../../docstore/newnames.js";
 import type { PartAtPin, PlacedPart } from "../../layout/reasoned.js";
 
 type StepOps = PcbStep["ops"];
@@ -12,26 +13,42 @@ type StepOps = PcbStep["ops"];
  * Where parts were put for a reason, unless they were put there without one later. Steps that were undone, or staged
  * and never applied, are among them: their parts stand elsewhere.
  */
-export function reasonedPlaces(threads: readonly ThreadState[], projectId: string): PlacedPart[] {
+export function reasonedPlaces(threads: readonly ThreadState[], project: Project): PlacedPart[] {
   const places = new Map<string, PlacedPart | null>();
-  for (const op of opsIn(threads, projectId)) {
+  for (const op of opsIn(threads, project)) {
     const ref = movedPart(op);
     if (ref !== undefined && op.at) places.set(`${ref} ${op.at.join(" ")}`, isMeant(op) ? { ref, at: op.at } : null);
   }
   return [...places.values()].filter((place) => place !== null);
 }
 
-/** In their order, those of steps that were undone, or staged and never applied, among them. */
-const opsIn = (threads: readonly ThreadState[], projectId: string): StepOps =>
-  threads
+type Project = Pick<ProjectState, "id" | "renumbered">;
+
+/**
+ * In their order, those of steps that were undone, or staged and never applied, among them. KiCad may have annotated
+ * their parts anew since: they are called as they are now.
+ */
+function opsIn(threads: readonly ThreadState[], { id, renumbered = [] }: Project): StepOps {
+  const steps = threads
     .flatMap(({ items }) => items.flatMap((item) => (item.kind === "pcb-step" ? item : [])))
-    .filter((step) => step.projectId === projectId)
-    .sort((a, b) => a.at - b.at)
-    .flatMap(({ ops }) => ops);
+    .filter(({ projectId }) => projectId === id)
+    .sort((a, b) => a.at - b.at);
+  let ops: StepOps = [];
+  let next = 0;
+  for (const { parts, savedAt, at = savedAt } of renumbered) {
+    if (parts.length === 0) continue;
+    const end = steps.findLastIndex((step) => step.at < at) + 1;
+    ops = withNewNames([...ops, ...opsOf(steps.slice(next, end))], { parts, nets: [] });
+    next = Math.max(next, end);
+  }
+  return [...ops, ...opsOf(steps.slice(next))];
+}
+
+const opsOf = (steps: readonly PcbStep[]): StepOps => steps.flatMap(({ ops }) => ops);
 
 /** The parts that somebody put beside a pin, the latest last. */
-export const partsAtPins = (threads: readonly ThreadState[], projectId: string): PartAtPin[] =>
-  atPins(opsIn(threads, projectId));
+export const partsAtPins = (threads: readonly ThreadState[], project: Project): PartAtPin[] =>
+  atPins(opsIn(threads, project));
 
 export const atPins = (ops: StepOps): PartAtPin[] =>
   ops.flatMap((op) => {
