@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -35,12 +35,15 @@ test("the package runs far from the checkout: it opens a design, and takes a sna
   expect(alive(app.hub()!.pid)).toBe(true);
 });
 
-test("as an AppImage it downloads the update that its feed names", async () => {
-  const update = randomBytes(100_000);
+test("as an AppImage it downloads the update that its feed names, and is started at login by its new name", async () => {
+  const update = Buffer.concat([Buffer.from("#!/bin/sh\nexit\n"), randomBytes(100_000)]);
   const sha512 = createHash("sha512").update(update).digest("base64");
   const files = new Map<string, string | Buffer>([
-    ["/updates/linux/latest-linux.yml", `version: 99.0.0\nfiles:\n  - url: new.AppImage\n    sha512: ${sha512}\n`],
-    ["/updates/linux/new.AppImage", update],
+    [
+      "/updates/linux/latest-linux.yml",
+      `version: 99.0.0\nfiles:\n  - url: vesk-99.0.0.AppImage\n    sha512: ${sha512}\n`,
+    ],
+    ["/updates/linux/vesk-99.0.0.AppImage", update],
   ]);
   const feed = createServer((request, response) => {
     const file = files.get(request.url!.split("?")[0]!);
@@ -53,11 +56,19 @@ test("as an AppImage it downloads the update that its feed names", async () => {
   const defaults = scratch("defaults");
   const endpoint = `http://127.0.0.1:${(feed.address() as AddressInfo).port}`;
   writeFileSync(join(defaults, "updates.json"), JSON.stringify({ endpoint }));
-  const image = join(app.home, "Gavro Vesk.AppImage");
+  const image = join(app.home, "vesk-1.0.0.AppImage");
   writeFileSync(image, "the version before");
-  await app.start(["--background"], { APPIMAGE: image, GAVROVESK_DEFAULTS: defaults }, program);
+  mkdirSync(app.userData, { recursive: true });
+  writeFileSync(join(app.userData, "desktop.json"), '{"openAtLogin": true}');
+  const { ended } = await app.start(["--background"], { APPIMAGE: image, GAVROVESK_DEFAULTS: defaults }, program);
 
   // The application looks a minute after its start.
-  const downloaded = join(app.home, ".cache/gavro-vesk-updater/pending/new.AppImage");
+  const downloaded = join(app.home, ".cache/gavro-vesk-updater/pending/vesk-99.0.0.AppImage");
   await eventually(() => expect(readFileSync(downloaded).equals(update)).toBe(true), 500);
+  // It is installed as the application quits.
+  const [, main] = /^PPid:\t(\d+)/m.exec(readFileSync(`/proc/${app.hub()!.pid}/status`, "utf8"))!;
+  process.kill(Number(main));
+  await ended;
+  const entry = readFileSync(join(app.home, ".config/autostart/gavro-vesk.desktop"), "utf8");
+  expect(entry).toContain(`Exec=${join(app.home, "vesk-99.0.0.AppImage")} --background`);
 });

@@ -36,6 +36,11 @@ function setOpenAtLogin(on: boolean): void {
   else setLoginFile(on, [path, ...args]);
 }
 
+/** An update may have given the application's file another name: the system goes on starting it at login. */
+export function followOwnFile(path: string): void {
+  if (settings.openAtLogin) setLoginFile(true, [path]);
+}
+
 export function lastWindowClosed(): void {
   if (snapshot) app.quit();
   else if (!settings.keepRunning) void askToQuit();

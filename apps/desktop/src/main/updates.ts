@@ -9,6 +9,7 @@ import { app, dialog } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { notify } from "./notify.js";
 import { lookOnceMore, mayQuit } from "./quit.js";
+import { followOwnFile } from "./settings.js";
 import { NAME, state } from "./state.js";
 import { mayLeavePage } from "./window.js";
 
@@ -75,6 +76,8 @@ async function makeUpdater(address: string): Promise<AppUpdater> {
   autoUpdater.on("error", () =>
     outcome("Couldn’t check for updates", "Check your connection and try again.", "warning"),
   );
+  // An AppImage has its version in its name.
+  autoUpdater.on("appimage-filename-updated", followOwnFile);
   autoUpdater.on("update-downloaded", ({ version }) => {
     ready = version;
     onReady(version);
