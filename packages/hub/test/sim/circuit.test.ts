@@ -201,6 +201,26 @@ it.each([
   expect(judged.checks[0]!.pass).toBe(pass);
 });
 
+it.each([
+  ["a coil and its diode, whose switch", "L1 /VCC /SW 1\nD1 /SW /VCC __D1\nC1 /SW GND 1n", "I(L1)", null],
+  ["an output without the regulator that", "C1 /SW GND 1u\nR1 /SW GND 1k", "V(/SW)", null],
+  ["a divider that only a chip loads which", "R1 /VCC /SW 1k\nR2 /SW GND 1k", "V(/SW)", false],
+])("a check of %s has no model isn't judged, unless something else feeds it", (_what, deck, of, pass) => {
+  const node = { ref: "U1", fn: null, type: "passive" };
+  const driven = {
+    parts: ["V1", "L1", "D1", "C1", "R1", "R2", "U1"].map((ref) => ({ ...netlist.parts[0]!, ref })),
+    nets: ["/VCC", "/SW", "GND"].map((name, i) => ({
+      name,
+      netClass: null,
+      nodes: [{ ...node, pin: `${i}` }],
+    })),
+  };
+  const read = readCircuit(`V1 /VCC GND 5\n${deck}\nU1 __U1`, driven);
+  const circuit = render({ probes: [of] }, null, { ...design, netlist: driven, circuit: read }).of;
+  const checks = [{ id: "on", measure: "on", pass: false, text: "48 pA (≥ 5 mA)" }];
+  expect(proven(circuit, driven, [], { measures: [{ id: "on", of }], checks }).checks[0]!.pass).toBe(pass);
+});
+
 const LOW_PASS = {
   spice: "V1 /IN GND 5\nR1 /IN /OUT 1k\nD1 /OUT GND BAT46\nU1 __U1\nR9 /OUT GND 1k",
   values: { V1: "5", R1: "1k", D1: "BAT46", U1: "AMP", R9: "1k" } as Record<string, string>,

@@ -18,8 +18,8 @@ const IDLE: ReadonlySet<string | null> = new Set(["input", "no_connect"]);
 type Element = ReturnType<typeof inBench>[number];
 
 /**
- * The checks, of which none has passed without a part that its figure depends on, nor failed by a current that flows
- * only through such parts; and what to say where one has passed on the simulator's default parts. `generic` are the
+ * The checks, of which none has passed without a part that its figure depends on, nor failed where nothing flows but
+ * through such parts; and what to say where one has passed on the simulator's default parts. `generic` are the
  * references of those.
  */
 export function proven(
@@ -101,6 +101,10 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
   }
 
   const landsOf = (ref: string) => [...open].flatMap(([node, refs]) => (refs.includes(ref) ? node : []));
+  const isAc = circuit.bench.analysis.kind === "ac";
+  /** Whether it lets a current through that lasts. A diode out of ground, as at a coil, lets none. */
+  const conducts = ({ letter, nodes }: Element) => (letter === "C" ? isAc : letter !== "D" || nodes![0] !== "0");
+
   /** Whether what flows through the element has a way back, through the deck or also through what is left out. */
   const hasWayBack = (element: Element, through: "deck" | "all"): boolean => {
     const [from, ...others] = element.nodes!;
@@ -128,20 +132,32 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
     const from = probed ? probed.nodes! : read ? nodesOf : beside.keys();
     const reached = new Set([...from].filter((node) => !held.has(node)));
     const elements = new Set(probed ? [probed.ref] : []);
+    /** The held nets between which something can flow there. */
+    const ends = new Set<string>();
+    let hasSource = false;
     // a set gives what is added to it while it is walked
     for (const node of reached)
       for (const element of beside.get(node) ?? []) {
         if (onlyListens(element, node)) continue;
         elements.add(element.ref);
+        hasSource ||= isSource(element);
+        if (conducts(element)) for (const end of element.nodes!) if (held.has(end)) ends.add(end);
         for (const { nodes } of [element, ...(coupled.get(element.name) ?? [])])
           for (const next of nodes!) if (!held.has(next)) reached.add(next);
       }
     const missing = unique([...reached].flatMap((node) => open.get(node) ?? [])).sort(naturalOrder);
+    const leadsOn = (ref: string) => landsOf(ref).some((node) => !reached.has(node) && !ends.has(node));
+    const isDead = !hasSource && ends.size < 2 && missing.some(leadsOn);
     const isCut =
-      probed !== undefined && missing.length > 0 && !hasWayBack(probed, "deck") && hasWayBack(probed, "all");
+      isDead ||
+      (probed !== undefined && missing.length > 0 && !hasWayBack(probed, "deck") && hasWayBack(probed, "all"));
     return { elements, missing, isCut };
   };
 }
+
+/** A current into ground is a load. */
+const isSource = ({ letter, nodes }: Element): boolean =>
+  "VEFGHBX".includes(letter) || (letter === "I" && nodes![1] !== "0");
 
 /** Whether an element's figures depend on the node, and the node's not on the element. */
 function onlyListens(element: Element, node: string): boolean {
