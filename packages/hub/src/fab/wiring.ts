@@ -22,8 +22,9 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
         const service = await hub.layout();
         const { layout, invalid } = await service.peek(projectId);
         if (invalid) return null;
-        const lines = await service.plannedLines(projectId, layout);
-        return layout.classes.map((row) => ({ ...row, ...lines?.get(row.id) }));
+        const { linesMade } = await import("../impedance/answers.js");
+        const lines = new Map(await linesMade(hub, projectId, layout).catch(() => []));
+        return layout.classes.map((row) => ({ ...row, ...lines.get(row.id) }));
       },
       kicads: hub.kicads,
       panels,

@@ -10,11 +10,13 @@ import { fabOfFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { Survey } from "../layout/walk/survey.js";
 import { named } from "../threads.js";
+import type { MadeLine, madeLines } from "./made.js";
 import { parseImpedanceInput, withFab } from "./request.js";
 import { type CheckProgress, type ImpedanceService, SupersededError } from "./service.js";
 import type { LineChoice, traceDesign } from "./trace.js";
 
 const TRACE = import.meta.resolve("./trace.js");
+const MADE = import.meta.resolve("./made.js");
 
 /** The impedance of the board's controlled lines as they are routed. */
 export async function impedanceBoard(
@@ -44,6 +46,13 @@ export async function measureLines(
     throw new Error(`Which lines have a controlled impedance can’t be told. ${facts.problems.join(" ")}`);
   const report = await impedance.check(found.traced, fabOfFacts(facts), progress);
   return { ...report, from: found.from, boardSha: facts.boardSha };
+}
+
+/** How each class's controlled lines are made. A project whose design can't be read has none. */
+export async function linesMade(hub: Hub, projectId: string, layout: LayoutRecord): Promise<[string, MadeLine][]> {
+  if (!layout.classes.some(({ target }) => target)) return [];
+  const survey = await hub.walk().survey(projectId);
+  return survey.askOnce(MADE, named<typeof madeLines>("madeLines"), layout, []);
 }
 
 /** Each client's latest request. Looking up the fab takes its time, so requests may reach the queue out of order. */

@@ -11,7 +11,6 @@ import type { StepMove } from "../design/types.js";
 import { OpError, refuse } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
-import type { PlannedLine } from "./checks/layers.js";
 import type { FootprintPlace } from "./edges.js";
 import { widthForKind } from "./ipc.js";
 import { putItem, sameContent, waiversIn } from "./model/items.js";
@@ -23,10 +22,7 @@ import type { Survey, WalkFacts } from "./walk/survey.js";
 
 export interface LayoutServiceHost extends DocumentStoreHost {
   /** The design as it is now in a folder, by default the project's. Fails when there is none. */
-  survey(
-    projectId: string,
-    root?: string,
-  ): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "plannedLines" | "overlays">>;
+  survey(projectId: string, root?: string): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "overlays">>;
   /** Where a chat's staged changes leave the parts; null when it has none. */
   stagedPlaces(threadId: string): Promise<ReadonlyMap<string, FootprintPlace> | null>;
 }
@@ -64,14 +60,6 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     const { layout } = await this.peek(projectId);
     const survey = await this.#host.survey(projectId, root);
     return applyWaivers(await survey.check(phase, layout, SOLVES_MS.alone), layout);
-  }
-
-  /** By class; null where the design can't be read. */
-  async plannedLines(projectId: string, layout: LayoutRecord): Promise<ReadonlyMap<string, PlannedLine> | null> {
-    if (!layout.classes.some(({ target }) => target)) return new Map();
-    const survey = await ifKnown(() => this.#host.survey(projectId));
-    const lines = await ifKnown(() => survey?.plannedLines(layout));
-    return lines ? new Map(lines) : null;
   }
 
   /** What can't be told of the design is left out. */

@@ -3,6 +3,7 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { impedanceCheck, type SolveCache } from "@gavrovesk/hub/impedance/check";
 import type { LineClass } from "@gavrovesk/hub/impedance/lines";
+import { madeLines } from "@gavrovesk/hub/impedance/made";
 import { verdictOf } from "@gavrovesk/hub/impedance/reflection";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
@@ -82,6 +83,16 @@ describe("the check of routed lines", () => {
     const { lines, findings } = await impedanceCheck(traced, solver, fabOf());
     expect(lines[0]!.launches).toEqual(["U1.1", "J1.1"].map((pad) => ({ pad, z: 50 })));
     expect(findings).toEqual([]);
+  });
+
+  it("tells the fab of lines as they are drawn, and of others as they are planned", () => {
+    const planned = { kicad: "RF", width: 0.5, clearance: 0.2, target: RF.target, layers: ["B.Cu"] };
+    const plan = planOf({ classes: [row("rf", "rf", ["A"], planned), row("feed", "rf", ["B"], planned)] });
+    const ground = [filled("GND", "F.Cu", "", -5, 0.3, 25, 5), filled("GND", "F.Cu", "", -5, -5, 25, -0.3)];
+    const board = boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ...ground);
+    const made = new Map(madeLines(factsOf({ board }), plan, []));
+    expect(made.get("rf")).toMatchObject({ width: 0.3, layers: ["F.Cu"], beside: 0.15 });
+    expect(made.get("feed")).not.toHaveProperty("width");
   });
 
   it("measures a track under a wider pad as the pad's copper", async () => {

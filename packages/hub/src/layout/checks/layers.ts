@@ -129,14 +129,16 @@ export interface PlannedLine {
   missed: number | null;
 }
 
+/** @param others the classes that are left out */
 export function plannedLines(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
+  others: ReadonlySet<string>,
 ): [id: string, line: PlannedLine][] {
   const { board } = facts;
   const rows = rowsOf(layout, proposal);
-  const controlled = rows.filter(({ target }) => target);
+  const controlled = rows.filter(({ id, target }) => target && !others.has(id));
   if (!board || controlled.length === 0) return [];
   const layers = layersOf(facts, board, layout, rows);
   const stack = tlineStack(board);

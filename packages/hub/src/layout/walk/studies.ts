@@ -13,7 +13,6 @@ import type { EdgeReading } from "../ops.js";
 import { formatOf } from "./project.js";
 import type { WalkFacts } from "./survey.js";
 
-export { plannedLines } from "../checks/layers.js";
 export { floorplanFor, overlays } from "../checks.js";
 
 export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: readonly ProposedClass[]): WalkFacts {

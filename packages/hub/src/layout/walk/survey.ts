@@ -8,7 +8,6 @@ import { sha256 } from "../../files.js";
 import type { BoardQuestion } from "../../threads/boardthread.js";
 import { askHub, KeptThread, named, pieceOf } from "../../threads.js";
 import { within } from "../../within.js";
-import type { PlannedLine } from "../checks/layers.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { FootprintPlace } from "../edges.js";
@@ -160,10 +159,6 @@ export class Survey {
 
   overlays(layout: LayoutRecord): Promise<LayoutOverlays> {
     return this.askOnce(STUDIES, named<typeof studies.overlays>("overlays"), layout, []);
-  }
-
-  plannedLines(layout: LayoutRecord): Promise<[id: string, line: PlannedLine][]> {
-    return this.askOnce(STUDIES, named<typeof studies.plannedLines>("plannedLines"), layout, []);
   }
 
   floorplan(layout: LayoutRecord): Promise<Floorplan | null> {
