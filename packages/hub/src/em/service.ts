@@ -633,7 +633,13 @@ export class EmService implements KeptResults {
       ...check,
       findSetup: async () => setupFor(await this.#host.setups(projectId), subjectOf(request)),
       work: async (turn) => {
-        const solver = { env: await this.#solver.need(), runsDir: this.#store.runsDir, limitBytes: emLimitBytes() };
+        const env = await this.#solver.need().catch(async (missing: unknown) => {
+          // Nobody is to install gigabytes for what can't be modelled.
+          const board = await this.board(projectId);
+          await board.ask("view", "kind" in request ? { kind: "antenna", request } : { kind: "feed", request });
+          throw missing;
+        });
+        const solver = { env, runsDir: this.#store.runsDir, limitBytes: emLimitBytes() };
         return work(await this.board(projectId), { ...turn, ...solver });
       },
     });

@@ -301,6 +301,12 @@ test("a network is found from the source to the antenna", () => {
   });
 });
 
+test("a network begins at the pad of a chip antenna that is connected", () => {
+  const chip = part("AE1", "0 0", ["ANT", "0 0"], ["unconnected-(AE1-Pad2)", "1 0"]);
+  const { network } = networkOf(boardOf(...PI, chip), { footprint: "AE1" }, { lines: [] });
+  expect(network.antennaNet).toBe("ANT");
+});
+
 test("a solve that can't be an antenna's proposes no parts", async () => {
   const found = networkOf(boardOf(...PI), { net: "ANT" }, { lines: [] });
   const board = { ask: async () => found } as unknown as SavedBoard;

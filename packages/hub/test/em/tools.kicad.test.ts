@@ -323,6 +323,8 @@ test("without the person's consent nothing is installed, and a check can be stop
   expect(await call("em_run", FEED)).toMatch(
     /^✗ The EM solver \(EMerge 2\.8\.9\) is not installed: .* Ask the person to install/,
   );
+  const { net: _, ...asked } = ANTENNA;
+  expect(await call("em_run", { ...asked, kind: "antenna", footprint: "J1" })).toMatch(/^✗ J1 is no antenna/);
   expect(["em", "uv"].filter((folder) => existsSync(join(stage.home, folder)))).toEqual([]);
 
   const hold = join(scratch("solver"), "hold");

@@ -227,7 +227,7 @@ function refuse(sentence: string, unclear?: readonly MatchSlot[]): never {
 const isSignal = (net: string | undefined): net is string => Boolean(net) && !isGround(net!);
 
 function onlyFeed({ reference, pads }: FootprintInfo): PadInfo {
-  const offGround = pads.filter(({ net }) => isSignal(net));
+  const offGround = pads.filter(({ net }) => isSignal(net) && !net.startsWith("unconnected-"));
   const names = [...new Set(offGround.map(({ number }) => `${reference}.${number}`))];
   if (names.length > 1) refuse(`Name the antenna's feed pad: ${names.join(", ")}.`);
   return offGround[0] ?? refuse(`${reference} has no pad off ground: name the feed pad.`);
