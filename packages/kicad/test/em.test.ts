@@ -306,6 +306,16 @@ test.each([
     ],
     {},
   ],
+  [
+    "where the feed's port goes: AE1 is an antenna, and its maker's drawing says where it wants none. Leave that as it is",
+    [
+      part("J1", "10 10", ["RF", "0 0"]),
+      part("AE1", "20 10", ["RF", "0 0"]),
+      track("RF", "10 10", "20 10"),
+      filled("GND", "In1.Cu", "a", 0, 0, 15, 20),
+    ],
+    {},
+  ],
   // A zone's tip beside the pad is too narrow to stand on.
   ["No ground under U1.1 on any layer", [...line(), filled("GND", "F.Cu", "tip", 20.35, 0, 20.65, 9.28)], {}],
   [

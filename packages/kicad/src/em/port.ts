@@ -2,6 +2,7 @@
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
+import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { BoardFile, CopperShape } from "../board.js";
 import { pointInPolygon, ruleAreas } from "../geometry.js";
@@ -165,6 +166,9 @@ export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], layer: s
 
 function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad, layer: string): string {
   if (!isFilled) return UNFILLED;
+  const part = board.footprint(pad.ref);
+  if (part && isAntennaPart({ ref: pad.ref, footprint: part.libId }))
+    return `${pad.ref} is an antenna, and its maker's drawing says where it wants none. Leave that as it is; the impedance check judges the line that leads there`;
   const past = wayPastArea(board, pad.at, layer);
   if (past !== null) return past;
   const place = pad.at.map(fmt).join(", ");
