@@ -227,6 +227,19 @@ describe("The class table", () => {
     expect(said(61, 0.2)).toContain("error");
   });
 
+  it("goes by the clearance that KiCad has, which the table may leave open, or not have written yet", () => {
+    const said = (clearance: number | null, written: number) => {
+      const classes = [row("v", "power", [], { voltage: 325, clearance })];
+      const facts = factsOf({ classes: [{ name: "V", clearance: written }] });
+      return saidBy("LW-103", checkPhase("classes", facts, planOf({ classes }), [])).filter((text) =>
+        /^error/.test(text),
+      );
+    };
+    expect([said(null, 3), said(3, 3)]).toEqual([[], []]);
+    expect(said(3, 0.2)).toEqual([expect.stringMatching(/is to keep 3 mm, and KiCad’s DRC holds it to 0\.2 mm/)]);
+    expect(said(null, 0.2)).toEqual([expect.stringMatching(/its clearance is 0\.2 mm/)]);
+  });
+
   it("asks for the voltage of what carries the mains", () => {
     const netlist = netlistOf(
       {

@@ -141,17 +141,26 @@ it("compares KiCad's net classes with the layout's", () => {
     ["N10", ["Power"]],
     ["N2", []],
     ["N3", ["Fast", "Default"]],
+    ["N4", ["Mains"]],
   ]);
-  const row = (id: string, kicad: string, ...nets: string[]) => ({ id, kicad, nets });
-  const classes = [row("power", "Power", "N10"), row("rf", "RF", "N3")] as unknown as Parameters<
-    typeof classesText
-  >[1]["classes"];
-  expect(classesText({ kicadClasses, classSource: "pcbnew" }, { classes }).split("\n")).toEqual([
+  const row = (id: string, kicad: string, ...nets: string[]) => ({ id, kicad, nets, clearance: 3 });
+  const written = [
+    { name: "Power", clearance: 3 },
+    { name: "Mains", clearance: 0.2 },
+  ];
+  const classes = [
+    row("power", "Power", "N10"),
+    row("rf", "RF", "N3"),
+    row("mains", "Mains", "N4"),
+  ] as unknown as Parameters<typeof classesText>[1]["classes"];
+  expect(classesText({ kicadClasses, classSource: "pcbnew", classes: written }, { classes }).split("\n")).toEqual([
     "Read from KiCad: pcbnew.",
+    "KiCad has other values than the table: Mains: clearance 0.2 (the table: 3).",
     "| Net | KiCad | Layout | State |",
     "| --- | --- | --- | --- |",
     "| N2 |  | — | not in the table |",
     "| N3 | Fast, Default | rf → RF | differs |",
+    "| N4 | Mains | mains → Mains | its class, other values |",
     "| N10 | Power | power → Power | as the table |",
   ]);
 });

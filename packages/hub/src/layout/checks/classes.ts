@@ -5,7 +5,7 @@ import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import { mainsNets, PEAK } from "../classify/mains.js";
 import { pinWord } from "../classify/names.js";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
-import { fittedRefs, type LayoutFacts, usualClearance } from "../context.js";
+import { fittedRefs, type LayoutFacts, rowClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
@@ -41,7 +41,7 @@ export function checkClasses(
   outgrown(out, facts, layout);
   unguarded(out, facts, layout);
   untargeted(out, facts, layout);
-  for (const row of rows) sizing(out, row, usualClearance(facts, layout));
+  for (const row of rows) sizing(out, row, facts, layout);
   pairsTogether(out, rows, holders, proposal);
   coarseSignals(out, rows, proposal);
   readback(out, facts, held);
@@ -102,11 +102,11 @@ function outgrown(out: Verdicts, { netlist, brief }: LayoutFacts, { classes }: L
   }
 }
 
-function sizing(out: Verdicts, row: ClassRow, usual: number) {
-  const { id, voltage } = row;
+function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: LayoutRecord) {
+  const { id, voltage, kicad } = row;
   const need = classSpacing(voltage);
   if (need > 0) {
-    const clearance = row.clearance ?? usual;
+    const clearance = rowClearance(row, facts, layout);
     if (clearance < need - 1e-9) {
       const masked = maskedSpacing(voltage);
       const isMasked = masked !== null && clearance >= masked - 1e-9;
@@ -118,6 +118,16 @@ function sizing(out: Verdicts, row: ClassRow, usual: number) {
         ...(isMasked && { severity: "info" }),
       });
     }
+    // What isn't in KiCad yet, no check of the board goes by.
+    const made = rowClearance({ kicad, clearance: null }, facts, { classes: [] });
+    const least = Math.min(clearance, maskedSpacing(voltage) ?? need);
+    if (facts.design.pcb !== null && facts.classes.some(({ name }) => name === kicad) && made < least - 1e-9)
+      out.hit(
+        "LW-103",
+        id,
+        `${id} at ${voltage} V is to keep ${clearance} mm, and KiCad’s DRC holds it to ${made} mm: write the table into the project.`,
+        { names: ["KiCad"], off: least - made, call: "pcb_edit netclasses" },
+      );
     const limits = spacingLimits(voltage);
     if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
   }

@@ -14,7 +14,8 @@ import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
 import { customRules, readProject, rulesFile } from "../../kicad/project.js";
-import type { LayoutRecord } from "../../layout/model.js";
+import type { ClassRow, LayoutRecord } from "../../layout/model.js";
+import { valueMismatches } from "../../layout/netclasses.js";
 import { whyWithParts } from "../../layout/routestep.js";
 import { type LayoutFacts, netSettings } from "../../layout/walk.js";
 import { type BoardPlace, type BoardQuestion, boardThread } from "../../threads/boardthread.js";
@@ -185,17 +186,25 @@ export function drcOf({ checks, problems }: Pick<LayoutFacts, "checks" | "proble
 }
 
 export function classesText(
-  { kicadClasses, classSource }: Pick<LayoutFacts, "kicadClasses" | "classSource">,
+  { kicadClasses, classSource, classes: written }: Pick<LayoutFacts, "kicadClasses" | "classSource" | "classes">,
   { classes }: Pick<LayoutRecord, "classes">,
 ): string {
+  const others = valueMismatches({ classes }, written);
+  const stateOf = ({ kicad }: ClassRow, [own = "Default"]: readonly string[]) => {
+    if (own !== kicad) return "differs";
+    return others.some((told) => told.startsWith(`${kicad}: `)) ? "its class, other values" : "as the table";
+  };
   const rows = [...(kicadClasses ?? [])]
     .sort(([a], [b]) => naturalOrder(a, b))
     .map(([net, names]) => {
       const row = classes.find(({ nets }) => nets.includes(net));
-      const state = !row ? "not in the table" : (names[0] ?? "Default") === row.kicad ? "as the table" : "differs";
+      const state = row ? stateOf(row, names) : "not in the table";
       return [net, names.join(", "), row ? `${row.id} → ${row.kicad}` : "—", state];
     });
-  const head = `Read from KiCad: ${classSource ?? "none"}.`;
+  const head = lines([
+    `Read from KiCad: ${classSource ?? "none"}.`,
+    others.length > 0 ? `KiCad has other values than the table: ${others.join("; ")}.` : "",
+  ]);
   return `${head}\n${capped(["Net", "KiCad", "Layout", "State"], rows, 'layout_get {section: "classes"}')}`;
 }
 
