@@ -8,7 +8,7 @@ import type { ThermalSensor } from "@gavrovesk/protocol/wire/thermal";
 import { cellAt } from "@gavrovesk/thermal/grid";
 import type { LayerMap } from "@gavrovesk/thermal/solve";
 
-import { isAirSensor, isThermometer, type Told } from "../layout/roles/parts.js";
+import { isAirSensor, isConnector, isThermometer, type Told } from "../layout/roles/parts.js";
 
 /** Those that are fitted, with the number of the copper layer that they stand on. */
 export function sensorsOn(board: BoardFile, layers: number) {
@@ -16,7 +16,9 @@ export function sensorsOn(board: BoardFile, layers: number) {
     const { reference: ref, value, libId, side } = footprint;
     const told: Told = { ref, value, footprint: libId };
     const ofAir = isIc(ref) && isAirSensor(told);
-    if ((!ofAir && !isThermometer(told)) || fabAttributes(footprint).dnp) return [];
+    // A connector may be called after the probe that is plugged in, which measures elsewhere.
+    const isOnBoard = !isConnector(told) && !fabAttributes(footprint).dnp;
+    if (!isOnBoard || (!ofAir && !isThermometer(told))) return [];
     return { footprint, ofAir, layer: side === "back" ? layers - 1 : 0 };
   });
 }

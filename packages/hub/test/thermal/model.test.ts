@@ -151,8 +151,8 @@ describe("a solve in its thread", () => {
   it("tells what the sensors on the board read of its heat, and holds for a board only where these stand as they did", async () => {
     const part = (ref: string, value: string, x: number) =>
       `(footprint "a:b" (layer "F.Cu") (at ${x} 10) (property "Reference" "${ref}") (property "Value" "${value}") ${pad("1", 0, 1)})`;
-    const solve = (x: number) =>
-      solveInWorker(job(u1(pad("1", 0, 2)), part("U2", "SHT40", x), part("TH1", "10k", 18), part("R1", "10k", 12)));
+    const others = [part("TH1", "10k", 18), part("R1", "10k", 12), part("J1", "Probe DS18B20", 24)];
+    const solve = (x: number) => solveInWorker(job(u1(pad("1", 0, 2)), part("U2", "SHT40", x), ...others));
     const [near, far] = [await solve(20), await solve(28)];
     expect(near.sensors).toMatchObject([
       { ref: "U2", ofAir: true },
