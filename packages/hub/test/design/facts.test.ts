@@ -425,8 +425,19 @@ describe("Steps of the routing plan", () => {
     const drawn = (on: BoardFile) => judge(layout, ["RF"], on);
 
     expect(drawn(line(10, plane)).summary).toContain(
-      "No impedance result for RF: a controlled line is done once measured on its layer over its plane.",
+      "RS-1 active: its connections are made, but there is no impedance result for RF: a controlled line is done once measured on its layer over its plane.",
     );
+    const can = ["CAN_H", "CAN_L"];
+    const wires = can.flatMap((net, i) => [
+      part(`J${i}`, `0 ${i * 4}`, [net, "0 0"], [net, "10 0"]),
+      track(net, `0 ${i * 4}`, `10 ${i * 4}`),
+    ]);
+    const target = { mode: "diff", ohms: 120, tolerance: 0.1 };
+    const bus = {
+      ...plan(step("RS-1", can)),
+      classes: [{ ...controlled, nets: can, pairs: [can], target } as ClassRow],
+    };
+    expect(judge(bus, can, boardOf(...wires, plane)).summary.at(-1), "works at any impedance").toBe("RS-1 done.");
     expect(drawn(line(10, plane, STACKUP))).toMatchObject({
       routing: [{ state: "done", impedance: [expect.stringMatching(/^RF: (49|50)\.\d Ω \(target 50 Ω ±10%\)$/)] }],
     });

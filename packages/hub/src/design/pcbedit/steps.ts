@@ -16,6 +16,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { bypassVias, isCapacitor } from "../../layout/bypassvias.js";
 import { checkRouting, measurable } from "../../layout/checks/routing.js";
 import { RANK } from "../../layout/checks/verdicts.js";
+import { isOnlyReported } from "../../layout/classify.js";
 import { isServed } from "../../layout/handrouted.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -123,19 +124,16 @@ function stepFacts(
       "outcome",
       `${net} has no section to measure: its ${Math.round(copper * 100) / 100} mm of copper lies within its pads and their margins. Done without an impedance result.`,
     );
-  if (kind !== "planes" && has === 0 && missing.length > 0) {
-    tell(
-      "outcome",
-      `No impedance result for ${missing.join(", ")}: a controlled line is done once measured on its layer over its plane.`,
-    );
-  }
 
   const opens = `${plural(has, "connection")} open`;
-  if (unled)
-    tell(
-      "outcome",
-      `${id} active: its connections are made, but ground pads of its capacitors, such as ${unled}, have no via near. route_step {step: "${id}"} sets them.`,
-    );
+  const held = heldBy(step.nets, errorsOf(layout, hits));
+  const but = unled
+    ? `ground pads of its capacitors, such as ${unled}, have no via near. route_step {step: "${id}"} sets them.`
+    : missing.length > 0
+      ? `there is no impedance result for ${missing.join(", ")}: a controlled line is done once measured on its layer over its plane.`
+      : held && `errors keep it from being done: ${held}.`;
+  if (!done && kind !== "planes" && has === 0 && shorted.length === 0 && but)
+    tell("outcome", `${id} active: its connections are made, but ${but}`);
   else if (!done && shorted.length > 0)
     tell("outcome", `${id} active: ${opens}, and KiCad finds ${shorted.join(", ")} shorted to other nets.`);
   else if (!done) tell("outcome", `${id} active: ${opens}.`);
@@ -266,8 +264,15 @@ const isLostImpedance = ({ rule, severity }: { rule: string; severity: string })
 export const hitOn = (target: string, net: string): boolean =>
   target === net || target.startsWith(`${net}/`) || target.endsWith(`/${net}`);
 
+/** The errors that keep a step of some nets from being done, though it may lack no connection. */
+export const heldBy = (nets: readonly string[], errors: readonly Pick<RuleHit, "rule" | "target">[]): string =>
+  errors
+    .filter(({ target }) => nets.some((net) => hitOn(target, net)))
+    .map(({ rule, target }) => `${rule} on ${target}`)
+    .join(", ");
+
 const isControlled = ({ classes }: LayoutRecord, net: string): boolean =>
-  !!classes.find(({ nets }) => nets.includes(net))?.target;
+  !!classes.find(({ nets }) => nets.includes(net))?.target && !isOnlyReported([net]);
 
 /**
  * The steps that the plan has as done and the board no longer holds, and the others that the board now holds. `found`

@@ -2,7 +2,7 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
-import { errorsOf, goneNets, hitOn, shortedIn } from "../../design/pcbedit/steps.js";
+import { errorsOf, goneNets, heldBy, shortedIn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { drcOf, opensOf } from "./reports.js";
@@ -54,10 +54,3 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   if (open.length > 0 && steps.length > 0) note("unconnected", `DRC: ${plural(open.length, "unconnected item")}.`);
   out.fact("Unconnected", `${open.length}`);
 }
-
-/** The errors that keep a step of some nets from being done, though it may lack no connection. */
-export const heldBy = (nets: readonly string[], errors: readonly Pick<RuleHit, "rule" | "target">[]): string =>
-  errors
-    .filter(({ target }) => nets.some((net) => hitOn(target, net)))
-    .map(({ rule, target }) => `${rule} on ${target}`)
-    .join(", ");

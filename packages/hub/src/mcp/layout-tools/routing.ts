@@ -4,7 +4,7 @@ import { activeStepId, type RoutingTier, TIER_NAMES } from "@gavrovesk/protocol/
 import type { LayoutStatus, PlannedStep, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bracketed, listed } from "@gavrovesk/protocol/text";
-import { heldBy } from "../../layout/checks/progress.js";
+import { heldBy } from "../../design/pcbedit/steps.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { allRules } from "../../layout/rules.js";
