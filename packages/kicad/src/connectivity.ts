@@ -211,6 +211,16 @@ export const linksBetween = (net: string, islands: readonly NetItem[][], apart?:
 export const filledArea = (items: readonly NetItem[]): number =>
   items.reduce((sum, item) => sum + (item.kind === "fill" ? polygonArea(item.poly) : 0), 0);
 
+/** A piece of a net's pours that fills less than this share of the largest one leads nowhere by itself. */
+const SMALL = 0.01;
+
+/** The pieces of a net's pours, but for the small ones that tracks have cut off. */
+export function largePours(items: readonly NetItem[]): FillItem[] {
+  const pours = items.filter(isPour);
+  const least = SMALL * Math.max(...pours.map(({ poly }) => polygonArea(poly)));
+  return pours.filter(({ poly }) => polygonArea(poly) >= least);
+}
+
 const padsIn = (items: readonly NetItem[]) => items.filter((item) => item.kind === "pad");
 
 // Collecting

@@ -769,6 +769,26 @@ describe("Placement", () => {
     expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
   });
 
+  it("counts no via beside a capacitor that ends on a small piece of ground, which tracks have cut off", () => {
+    const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", GND: "U1.2:GND C1.2" });
+    const said = (far: string) => {
+      const parts = [
+        part("U1", "0 -3", ["VCC", "-2 0"], ["GND", "9 0"]),
+        part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"]),
+      ];
+      const copper = [via("GND", "0 1"), via("GND", far), track("GND", "0 0", "0 1"), track("GND", "0 1", far)];
+      const pours = [filled("GND", "B.Cu", "", -1, 0, 1, 2), filled("GND", "B.Cu", "", -20, 3, 40, 60)];
+      return check("placement", { netlist, board: boardOf(...parts, ...copper, ...pours) }, { classes }).said(504);
+    };
+    const cutOff =
+      "info C1: C1's ground pad: the vias beside it end on small pieces of ground that tracks have cut off, and";
+    expect([said("0 9"), said("0 30"), said("0 4")]).toEqual([
+      [`${cutOff} the nearest to the plane is 9.0 mm away by copper: lead these tracks elsewhere, or move C1.`],
+      [`${cutOff} copper leads to none to the plane within 20 mm: lead these tracks elsewhere, or move C1.`],
+      [],
+    ]);
+  });
+
   it("follows a thin track to ground, however it lies", () => {
     const ends = ["0.021 1.8", "-0.021 -1.8", "1.3 -1.3", "1.53 1.5"].map((end) => end.split(" ").map(Number));
     const lost = [0, 202.13, 225.521].flatMap((x) =>

@@ -4,7 +4,7 @@ import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile, CopperShape } from "../board.js";
-import { filledArea, islandsByNet, islandsOf, isPour, itemsByNet, type NetItem, touch } from "../connectivity.js";
+import { filledArea, islandsByNet, islandsOf, itemsByNet, largePours, type NetItem, touch } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
@@ -58,9 +58,6 @@ export function cutsBy(
   });
 }
 
-/** A piece of a plane that fills less than this share of its largest one is small. */
-const SMALL = 0.01;
-
 /**
  * Those of some ways that lead their pads to no more than small pieces of their planes on a filled board. Other vias
  * join these to the rest, which may be far off.
@@ -69,14 +66,12 @@ export function toSmallPieces(board: BoardFile, ways: readonly RoutedConnection[
   const byNet = itemsByNet(board, new Set(ways.map(({ net }) => net)));
   return ways.filter(({ net, from, to, drop, more = [] }) => {
     const items = byNet.get(net) ?? [];
-    const pours = items.filter(isPour);
-    const least = SMALL * Math.max(...pours.map((fill) => filledArea([fill])));
-    const large = pours.filter((fill) => filledArea([fill]) >= least);
+    const large = largePours(items);
     const drops = [drop, ...more.map((each) => each.drop)].flatMap((at) => (at ? [at] : []));
     const isEnd = (item: NetItem) =>
       (item.kind === "pad" && [from, to].includes(item.id)) ||
       (item.kind === "via" && drops.some((at) => distance(at, item.at) < item.r));
-    return pours.length > 0 && !items.some((item) => isEnd(item) && large.some((fill) => touch(item, fill)));
+    return large.length > 0 && !items.some((item) => isEnd(item) && large.some((fill) => touch(item, fill)));
   });
 }
 
