@@ -26,6 +26,18 @@ test("the board's minimums hold where a net's class asks for less, and Default's
   expect(copperSettings(planned, project).geometry("LED").clearance).toBe(0.25);
 });
 
+test("what a row's class leaves open comes from the other classes that the net is in", () => {
+  const classes = [
+    { name: "Default", clearance: 0.15 },
+    { name: "RELAY", track_width: 0.5 },
+    { name: "FAR", clearance: 1 },
+  ];
+  const project = JSON.stringify({ net_settings: { classes } });
+  const layout = { ...emptyLayout(), classes: [row("relay", "power", ["LOAD"])] };
+  const { geometry } = copperSettings(layout, project, new Map([["LOAD", ["RELAY", "FAR", "Default"]]]));
+  expect(geometry("LOAD")).toMatchObject({ width: 0.5, clearance: 1 });
+});
+
 test("a supply that no row lists is as wide as what is behind its fuse, whatever class its name falls into", () => {
   const settings = {
     classes: [

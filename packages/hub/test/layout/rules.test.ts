@@ -355,6 +355,9 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE) }, { layers }).said(205)[0]).toMatch(
       /^info board: Vesk recommends 2 layers \(.*\); the plan has 4\.$/,
     );
+    expect(check("layers", { board: boardOf(OUTLINE) }, { layers: { ...layers, count: 2 } }).said(205)).toEqual([
+      expect.stringMatching(/^info board plan: The board has 4 copper layers, and its layer plan says 2\. Call /),
+    ]);
   });
 
   it("need one whole ground plane", () => {

@@ -40,7 +40,11 @@ export function copperSettings(
     net === null ? [] : [kicadClasses?.get(net) ?? assignments.get(net) ?? []].flat();
   const classOf = (net: string | null, named: string | undefined): ProjectClass | undefined => {
     // KiCad fills from Default what a net's classes leave open, and doesn't always name it with them
-    const names = named === undefined ? [...givenTo(net), "Default"] : [named];
+    const names =
+      named === undefined
+        ? [...givenTo(net), "Default"]
+        : // by the person's patterns a net may be in other classes, too
+          [named, ...givenTo(net).filter((name) => name !== "Default")];
     const own = names.flatMap((name) => classes.find((each) => each.name === name) ?? []);
     // of several classes, the first that sets a value gives it
     const values = own.reverse().flatMap((each) => Object.entries(each).filter(([, value]) => value !== null));

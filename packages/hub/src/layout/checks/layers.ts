@@ -164,6 +164,9 @@ const isBesideGround = (layers: Layers, layer: string) =>
 const gapBeside = (row: Row, layer: string, { board, isGround, clearanceOf, rowClearance }: Layers): number =>
   pourGap(board, layer, isGround, clearanceOf, rowClearance(row));
 
+/** No layer plan has more copper layers. */
+const MOST_PLANNED = 6;
+
 function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
   const dense = density(board);
   const { count, reasons } = recommendLayers(dense, rows, fab);
@@ -177,6 +180,15 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
       "board",
       `Vesk recommends ${count} layers (${reasons[0]}); the ${plan ? "plan" : "board"} has ${planned}.`,
     );
+  const made = board.layers.copper;
+  if (plan && plan.count !== made)
+    out.hit("LW-205", "board", `The board has ${made} copper layers, and its layer plan says ${plan.count}.`, {
+      about: "plan",
+      names: [`${made}`],
+      ...(made <= MOST_PLANNED && {
+        call: `layout_edit layers {count: ${made}, reason}, or pcb_edit stackup {count: ${plan.count}} to build it as planned`,
+      }),
+    });
   return count;
 }
 
