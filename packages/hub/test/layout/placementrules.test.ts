@@ -208,7 +208,7 @@ describe("Anchors", () => {
     };
     expect(said("-3 0")).toEqual([]);
     expect(said("7 2")).toEqual(["warning rf: RF copper is 1.4 mm from switch-node copper (3 mm at least)."]);
-    expect(said("1 6.5")).toEqual(["warning switch nodes: Y1 is 0.5 mm from switch-node copper (5 mm at least)."]);
+    expect(said("1 6.5")).toEqual(["warning switch nodes: Y1 is 0.5 mm from switch-node copper (2 mm at least)."]);
   });
 
   it("hear no switch node through ground, but for its vias", () => {

@@ -12,7 +12,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
-import { escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
+import { bracketed, escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { courtyardOf, type EdgeSide } from "../edges.js";
@@ -134,9 +134,10 @@ function rfFromConverters(out: Verdicts, scene: Scene, rf: readonly Row[]) {
   // A balanced radio's own pins lie behind its balun.
   const beyond = lines.flatMap(t.on).flatMap(({ ref }) => (partIs(t, ref, isBalun) ? netsOf(t, ref) : []));
   const pins = unique([...lines, ...beyond]).flatMap((net) => (t.isGround(net) ? [] : t.on(net)));
+  const most = rule("LW-402").params.min;
   const gaps = switching.map((node) => ({
     gap: copperGap(copper, placedOf(board, nodeCopper(board, [node]))),
-    min: leastFrom(scene, node, pins, rule("LW-402").params.min),
+    min: leastFrom(scene, node, pins, most),
   }));
   const { gap, min } = greatest(gaps, (each) => each.min - each.gap)!;
   const least = Math.min(...gaps.map((each) => each.gap));
@@ -148,7 +149,9 @@ function rfFromConverters(out: Verdicts, scene: Scene, rf: readonly Row[]) {
       `RF copper is ${tenths(gap, min)} from switch-node copper (${figure(min, 1)} mm at least).`,
       { missed: [gap, min] },
     );
-  else out.fact("RF to converters", tenths(least));
+  // Only what a chip switches itself may be so near.
+  else
+    out.fact("RF to converters", `${tenths(least)}${bracketed(least < most && "a chip’s own, as near as its pins")}`);
 }
 
 /**
@@ -267,14 +270,17 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const fromCrystal = (ref: string) => {
     const pads = padsOf(board).flatMap((pad) => (pad.ref === ref ? padPiece(pad) : []));
     const pins = netsOf(t, ref).flatMap((net) => (t.isGround(net) || isSupply(t, net) ? [] : t.on(net)));
-    const gaps = hot.map(({ node, copper }) => ({ node, gap: openGap(board, copper, pads, min) }));
-    return Math.min(min, ...gaps.flatMap(({ node, gap }) => (gap < leastFrom(scene, node, pins, min) ? gap : [])));
+    const gaps = hot.map(({ node, copper }) => ({
+      gap: openGap(board, copper, pads, min),
+      min: leastFrom(scene, node, pins, min),
+    }));
+    return greatest(gaps, (each) => each.min - each.gap)!;
   };
   const near = [
-    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min) })),
-    ...crystals.map((ref) => ({ name: ref, gap: fromCrystal(ref) })),
+    ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min), min })),
+    ...crystals.map((ref) => ({ name: ref, ...fromCrystal(ref) })),
   ]
-    .filter(({ gap }) => gap < min)
+    .filter((each) => each.gap < each.min)
     .map((each) => ({ ...each, off: -each.gap }))
     .sort((a, b) => a.gap - b.gap);
   tellOnce(
@@ -283,10 +289,15 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
     ["LW-405", "switch nodes"],
     near,
     (left) => {
-      const list = left.map(({ name, gap }) => `${name} is ${tenths(gap, min)}`);
-      return `${firstFew(list, 6, ", ")} from switch-node copper (${min} mm at least).`;
+      const atLeast = (each: { min: number }) => `(${figure(each.min, 1)} mm at least)`;
+      const all = new Set(left.map(atLeast)).size === 1 ? ` ${atLeast(left[0]!)}` : "";
+      const list = left.map((each) => `${each.name} is ${tenths(each.gap, each.min)}${all ? "" : ` ${atLeast(each)}`}`);
+      return `${firstFew(list, 6, ", ")} from switch-node copper${all}.`;
     },
-    ([nearest]) => ({ missed: [nearest!.gap, min] }),
+    (left) => {
+      const { gap, min } = greatest(left, (each) => 1 - each.gap / each.min)!;
+      return { missed: [gap, min] };
+    },
   );
 }
 
