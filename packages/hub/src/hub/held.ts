@@ -9,6 +9,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { mustBeRedone } from "@gavrovesk/protocol/recorded";
 import { type DraftState, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { KicadSelection } from "@gavrovesk/protocol/wire/kicad";
 import { inside, PartialWriteError, UnwritableError } from "../design/write.js";
 import { openInKicadEditor, reveal as showInFiles } from "../desktop.js";
 import { readFile } from "../files.js";
@@ -238,16 +239,13 @@ export async function kicadShow(
   hub: Hub,
   projectId: string,
   target: { refs?: readonly string[]; net?: string },
-): Promise<{ shown: number; selection: { parts: readonly string[]; nets: readonly string[] } }> {
+): Promise<{ shown: number; selection: KicadSelection }> {
   const board = await boardFile(hub, projectId);
   if (!board) throw new Error("This design has no board.");
   return hub.kicadLink.show(board.abs, target).catch(inWords);
 }
 
-export async function kicadSelection(
-  hub: Hub,
-  projectId: string,
-): Promise<{ parts: readonly string[]; nets: readonly string[] } | null> {
+export async function kicadSelection(hub: Hub, projectId: string): Promise<KicadSelection | null> {
   const board = await boardFile(hub, projectId);
   return board && hub.kicadLink.selection(board.abs).catch(inWords);
 }

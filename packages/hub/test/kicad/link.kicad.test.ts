@@ -4,7 +4,7 @@ import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { KicadLink, sameBoard } from "@gavrovesk/hub/kicad/api/link";
 import { PbWriter } from "@gavrovesk/hub/kicad/api/protobuf";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { atomsOf, child, childrenOf } from "@gavrovesk/kicad/cst";
+import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import { expect, it } from "vitest";
 import { copyOf, kicadMajor, openEditor } from "../../../../testing/kicad.js";
 
@@ -34,6 +34,18 @@ it("follows a board editor from opening a board to its end", async () => {
     new Map(ids.map((id, i) => [id, nets[i]])),
   );
   expect(new Set((await link.selection(pcb))?.nets)).toEqual(new Set(nets));
+
+  // a click on a part selects a text or a line of it sooner than the part; the board's own texts belong to none
+  const idOf = (item: CstList) => atomsOf(child(item, "uuid"))[0]!;
+  const pick = async (item: CstList) => {
+    await api.clearSelection(board);
+    await api.select(board, [idOf(item)]);
+    return link.selection(pcb);
+  };
+  const u1 = childrenOf(saved.root, "footprint").find((item) => atomsOf(childrenOf(item, "property")[0])[1] === "U1")!;
+  const pieces = [childrenOf(u1, "property")[0]!, childrenOf(u1, "fp_text")[0]!];
+  for (const piece of pieces) expect(await pick(piece)).toEqual({ parts: ["U1"], nets: [] });
+  expect(await pick(childrenOf(saved.root, "gr_text")[0]!)).toEqual({ parts: [], nets: [], other: true });
 
   // parts and nets shown; one reference is in no board
   expect(await link.show(pcb, { refs: ["U1", "U999"] })).toEqual({ shown: 1, selection: { parts: ["U1"], nets: [] } });

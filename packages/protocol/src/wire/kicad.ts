@@ -22,4 +22,6 @@ export interface KicadMethods {
 export interface KicadSelection {
   parts: readonly string[];
   nets: readonly string[];
+  /** Something is selected that belongs to no part and no net, such as a text of the board's own. */
+  other?: true;
 }

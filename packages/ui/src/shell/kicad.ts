@@ -90,7 +90,7 @@ export function useKicad(
         const isOpen = design?.pcb && answer?.files.includes(design.pcb);
         if (!now) throw new Error(isOpen ? "KiCad’s live link does not answer" : "Board not open in KiCad");
         const things = now.parts.length > 0 ? now.parts.map((ref) => ({ ref })) : now.nets.map((net) => ({ net }));
-        if (things.length === 0) toasts.show({ text: "Nothing selected" });
+        if (things.length === 0) toasts.show({ text: now.other ? "No part or net selected" : "Nothing selected" });
         for (const thing of things) selection.add(thing);
         inspectFirst(now, selection.inspectTarget);
       }),

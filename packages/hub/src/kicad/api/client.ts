@@ -59,7 +59,16 @@ export interface OpenBoard {
 }
 
 export type ApiItem =
-  | { kind: "footprint"; id: string; ref: string; value: string; lib: string; pads: { id: string; net: string }[] }
+  | {
+      kind: "footprint";
+      id: string;
+      ref: string;
+      value: string;
+      lib: string;
+      pads: { id: string; net: string }[];
+      /** The ids of its texts and drawings. */
+      drawn: string[];
+    }
   | { kind: "pad" | "track" | "arc" | "via" | "zone"; id: string; net: string }
   | { kind: "other"; id: string; type: string };
 
@@ -222,10 +231,11 @@ const NETS = new Map([
 
 const BOARD_TYPES = "kiapi.board.types.";
 
-/** Types that `readItem` decodes; anything else on a board is "other". */
-export const KNOWN: ReadonlySet<string> = new Set(
-  ["FootprintInstance", ...NETS.keys(), "Zone"].map((name) => BOARD_TYPES + name),
-);
+/** The other types that are decoded; anything else may have any field first. */
+const READ = new Set(["FootprintInstance", "Zone", "Field", "BoardText", "BoardTextBox", "BoardGraphicShape"]);
+
+/** A footprint's reference, value, datasheet and description; its other fields are among its items. */
+const FIELDS = [7, 8, 9, 10];
 
 /** The footprints among board items. Threads call it. */
 export function readFootprints(items: readonly Uint8Array[]): FootprintItem[] {
@@ -235,28 +245,33 @@ export function readFootprints(items: readonly Uint8Array[]): FootprintItem[] {
 /** Decodes one board item, given as a protobuf Any. */
 export function readItem(any: PbReader): ApiItem {
   const type = any.string(1).replace(/^.*\//, "");
-  if (!KNOWN.has(type)) return { kind: "other", id: "", type };
+  const name = type.startsWith(BOARD_TYPES) ? type.slice(BOARD_TYPES.length) : "";
+  const copper = NETS.get(name as "Pad");
+  if (!copper && !READ.has(name)) return { kind: "other", id: "", type };
   const item = new PbReader(any.bytes(2));
+  if (name === "Field") return { kind: "other", id: fieldId(item), type };
   const id = item.message(1)?.string(1) ?? "";
-  const name = type.slice(BOARD_TYPES.length);
+  if (copper) return { kind: copper.kind, id, net: item.message(copper.field)?.string(2) ?? "" };
   if (name === "FootprintInstance") {
     const definition = item.message(6);
     const library = definition?.message(1);
+    const items = definition?.messages(11).map(readItem) ?? [];
     return {
       kind: "footprint",
       id,
       ref: fieldText(item.message(7)),
       value: fieldText(item.message(8)),
       lib: [library?.string(1), library?.string(2)].filter(Boolean).join(":"),
-      pads: (definition?.messages(11) ?? []).flatMap((child) => {
-        const pad = readItem(child);
-        return pad.kind === "pad" ? [{ id: pad.id, net: pad.net }] : [];
-      }),
+      pads: items.flatMap((child) => (child.kind === "pad" ? [{ id: child.id, net: child.net }] : [])),
+      drawn: [
+        ...FIELDS.flatMap((field) => item.messages(field).map(fieldId)),
+        ...items.flatMap((child) => (child.kind === "other" ? [child.id] : [])),
+      ],
     };
   }
   if (name === "Zone") return { kind: "zone", id, net: item.message(6)?.message(8)?.string(2) ?? "" };
-  const { kind, field } = NETS.get(name as "Pad")!;
-  return { kind, id, net: item.message(field)?.string(2) ?? "" };
+  return { kind: "other", id, type };
 }
 
 const fieldText = (field: PbReader | undefined) => field?.message(3)?.message(2)?.string(5) ?? "";
+const fieldId = (field: PbReader) => field.message(3)?.message(1)?.string(1) ?? "";

@@ -5,6 +5,7 @@
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { KicadSelection } from "@gavrovesk/protocol/wire/kicad";
 import { samePath } from "../../paths.js";
 import { offThread } from "../../threads.js";
 import { type ApiItem, type FootprintItem, KicadApi, KicadApiError, type OpenBoard } from "./client.js";
@@ -34,8 +35,8 @@ export interface LinkedBoard {
 
 export interface FootprintIndex {
   byRef: Map<string, FootprintItem>;
-  /** Pad id to its footprint's reference. */
-  padRef: Map<string, string>;
+  /** The id of a pad, a text or a drawing to its footprint's reference. */
+  partOf: Map<string, string>;
   /** Net name to the ids of its pads. */
   padsByNet: Map<string, string[]>;
 }
@@ -44,11 +45,6 @@ export interface FootprintIndex {
 export interface ShowTarget {
   refs?: readonly string[];
   net?: string;
-}
-
-export interface NamedSelection {
-  parts: string[];
-  nets: string[];
 }
 
 interface Timed<T> {
@@ -166,41 +162,37 @@ export class KicadLink {
   }
 
   /** What is selected on a board; null when no editor holds it. */
-  async selection(abs: string): Promise<NamedSelection | null> {
+  async selection(abs: string): Promise<KicadSelection | null> {
     const linked = await this.find(abs);
     if (!linked) return null;
     const items = await linked.api.selection(linked.board);
-    // A pad needs the footprints to be named: have them ready for the next question.
-    if (!this.#parts.has(abs) && !items.some(({ kind }) => kind === "pad"))
-      this.footprints(abs, linked).catch(() => {});
+    // A piece of a part needs the footprints to be named: have them ready for the next question.
+    if (!this.#parts.has(abs) && !items.some(isPiece)) this.footprints(abs, linked).catch(() => {});
     return this.named(abs, linked, items);
   }
 
-  async named(abs: string, linked: LinkedBoard, items: readonly ApiItem[]): Promise<NamedSelection> {
+  async named(abs: string, linked: LinkedBoard, items: readonly ApiItem[]): Promise<KicadSelection> {
     const parts = new Set<string>();
     const nets = new Set<string>();
-    let padRef: ReadonlyMap<string, string> | undefined;
+    let other = false;
+    // A click on a part's body selects the text on it rather than the part.
+    const partOf = items.some(isPiece)
+      ? await this.footprints(abs, linked).then(
+          (index) => index.partOf,
+          () => new Map<string, string>(),
+        )
+      : null;
     for (const item of items) {
-      if (item.kind === "other") continue;
-      if (item.kind === "footprint") {
-        if (item.ref !== "") parts.add(item.ref);
-        continue;
-      }
-      if (item.kind === "pad") {
-        padRef ??= await this.footprints(abs, linked).then(
-          (index) => index.padRef,
-          () => new Map(),
-        );
-        const ref = padRef.get(item.id);
-        if (ref) parts.add(ref);
-      }
-      if (item.net !== "") nets.add(item.net);
+      const ref = item.kind === "footprint" ? item.ref : partOf?.get(item.id);
+      if (ref) parts.add(ref);
+      else if (item.kind === "other") other = true;
+      if ("net" in item && item.net !== "") nets.add(item.net);
     }
-    return { parts: [...parts], nets: [...nets] };
+    return { parts: [...parts], nets: [...nets], ...(other && { other }) };
   }
 
   /** Selects parts, or a net's pads, in the board's editor and brings them into view. */
-  async show(abs: string, target: ShowTarget): Promise<{ shown: number; selection: NamedSelection }> {
+  async show(abs: string, target: ShowTarget): Promise<{ shown: number; selection: KicadSelection }> {
     const linked = await this.find(abs);
     if (!linked) throw new Error("The board is not open in KiCad.");
     const { api, board } = linked;
@@ -270,11 +262,12 @@ async function connect(socket: string): Promise<LinkConnection> {
 }
 
 function indexed(footprints: readonly FootprintItem[]): FootprintIndex {
-  const index: FootprintIndex = { byRef: new Map(), padRef: new Map(), padsByNet: new Map() };
+  const index: FootprintIndex = { byRef: new Map(), partOf: new Map(), padsByNet: new Map() };
   for (const footprint of footprints) {
     index.byRef.set(footprint.ref, footprint);
+    for (const id of footprint.drawn) index.partOf.set(id, footprint.ref);
     for (const { id, net } of footprint.pads) {
-      index.padRef.set(id, footprint.ref);
+      index.partOf.set(id, footprint.ref);
       if (net === "") continue;
       const pads = index.padsByNet.get(net);
       if (pads) pads.push(id);
@@ -284,7 +277,9 @@ function indexed(footprints: readonly FootprintItem[]): FootprintIndex {
   return index;
 }
 
-const footprintOf = (index: FootprintIndex, pad: string) => index.byRef.get(index.padRef.get(pad) ?? "");
+const isPiece = ({ kind }: ApiItem) => kind === "pad" || kind === "other";
+
+const footprintOf = (index: FootprintIndex, pad: string) => index.byRef.get(index.partOf.get(pad) ?? "");
 
 type PlacedPart = [reference: string, value: string, library: string];
 
