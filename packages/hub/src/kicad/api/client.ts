@@ -265,7 +265,7 @@ export function readItem(any: PbReader): ApiItem {
       pads: items.flatMap((child) => (child.kind === "pad" ? [{ id: child.id, net: child.net }] : [])),
       drawn: [
         ...FIELDS.flatMap((field) => item.messages(field).map(fieldId)),
-        ...items.flatMap((child) => (child.kind === "other" ? [child.id] : [])),
+        ...items.flatMap((child) => (child.kind === "other" && child.id ? [child.id] : [])),
       ],
     };
   }
