@@ -229,8 +229,9 @@ describe("The class table", () => {
 
   it("goes by the clearance that KiCad has, which the table may leave open, or not have written yet", () => {
     const said = (clearance: number | null, written: number) => {
-      const classes = [row("v", "power", [], { voltage: 325, clearance })];
-      const facts = factsOf({ classes: [{ name: "V", clearance: written }] });
+      const classes = [row("v", "power", ["L"], { voltage: 325, clearance })];
+      const kicadClasses = new Map([["L", ["V", "Default"]]]);
+      const facts = factsOf({ kicadClasses, classes: [{ name: "V", clearance: written }] });
       return saidBy("LW-103", checkPhase("classes", facts, planOf({ classes }), [])).filter((text) =>
         /^error/.test(text),
       );

@@ -5,7 +5,7 @@ import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import { mainsNets, PEAK } from "../classify/mains.js";
 import { pinWord } from "../classify/names.js";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
-import { fittedRefs, type LayoutFacts, rowClearance } from "../context.js";
+import { clearanceOf, fittedRefs, type LayoutFacts, rowClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
@@ -119,7 +119,7 @@ function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: Layout
       });
     }
     // What isn't in KiCad yet, no check of the board goes by.
-    const made = rowClearance({ kicad, clearance: null }, facts, { classes: [] });
+    const made = Math.min(...row.nets.map(clearanceOf(facts, { classes: [] })));
     const least = Math.min(clearance, maskedSpacing(voltage) ?? need);
     if (facts.design.pcb !== null && facts.classes.some(({ name }) => name === kicad) && made < least - 1e-9)
       out.hit(
