@@ -234,6 +234,11 @@ it("judges the design with a part's own value, whatever others were tried for it
     await call("sim_sweep", { bench: id, target, values });
     expect(await judged()).toMatchObject({ verdict: "2 pass" });
   }
+
+  const checks = [{ id: "free", measure: "corner" }];
+  await call("sim_bench_edit", { ops: [{ op: "set", id, patch: { checks, sweep } }] });
+  const said = await call("sim_run", { bench: id });
+  expect(said).toMatch(/^“—” of free, first with R1 100: 1\.\d+ kHz \(no limits\)$/m);
 });
 
 it("names the nets in its results as people write them", async () => {

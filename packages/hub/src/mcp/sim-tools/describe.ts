@@ -167,7 +167,12 @@ function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>, res
       point.ok ? point.run : `error: ${own[k] || "as above"}`,
     ]),
   );
-  return [`Sweep of ${target}:`, rows];
+  // A cell has no room for why; the first value tells it for the others.
+  const unjudged = checks.flatMap(({ id }, i) => {
+    const first = points.find(({ ok, checks }) => ok && checks[i]?.pass === null);
+    return first ? `“—” of ${id}, first with ${target} ${first.value || "—"}: ${first.checks[i]!.text}` : [];
+  });
+  return [`Sweep of ${target}:`, rows, ...unjudged];
 }
 
 function withoutModels(refs: readonly string[]): string {
