@@ -4,9 +4,10 @@
 import { type BoardFile, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOfShape, segmentShape } from "@gavrovesk/kicad/route";
-import { someEdge } from "@gavrovesk/kicad/spatial";
+import { fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
 import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 
 /** How KiCad writes a pad's or footprint's own joint to zones; the zone decides where there is none. */
 const THERMAL = "1";
@@ -30,13 +31,15 @@ export function spokedLayers(board: BoardFile, footprint: FootprintInfo, number:
     const joint = own.find((each) => each !== INHERITED);
     const shape = padShape(footprint, lists[i]!);
     const box = boxOfShape(shape);
-    const pours = poursOf(board, pad.net).filter((pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL));
-    // A spoke runs on into its pad, while a solid fill covers that.
-    return expandLayers(pad.layers).filter((layer) =>
-      pours.some(({ fills }) =>
-        fills.get(layer)?.some((polygon) => someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0)),
-      ),
-    );
+    const isSpoked = (pour: Pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL);
+    const isSpoke = (polygon: Point[]) => someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0);
+    const pours = poursOf(board, pad.net);
+    // A spoke runs on into its pad, while a solid fill covers that, also where it lies over one with spokes.
+    return expandLayers(pad.layers).filter((layer) => {
+      const polygons = (those: readonly Pour[]) => those.flatMap(({ fills }) => fills.get(layer) ?? []);
+      const isSolid = polygons(pours.filter((pour) => !isSpoked(pour))).some((each) => fillHolds(each, pad.at));
+      return !isSolid && polygons(pours.filter(isSpoked)).some(isSpoke);
+    });
   });
   return unique(layers);
 }

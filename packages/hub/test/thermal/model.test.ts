@@ -180,11 +180,12 @@ describe("a solve in its thread", () => {
 
 it("looks at the exposed pad for spokes, not at a lead of the same number", () => {
   const onGround = '(layers "F.Cu") (net 1 "GND")';
-  const toldOn = (x: number) => {
-    const spoke = `(filled_polygon (layer "F.Cu") (pts (xy ${x} 0) (xy ${x + 0.2} 0) (xy ${x + 0.2} 10) (xy ${x} 10)))`;
-    const zone = `(zone (net 1) (net_name "GND") (layer "F.Cu") (connect_pads (clearance 0.2)) ${spoke})`;
-    const board = boardOf('(net 1 "GND")', u1(pad("5", -10, 1, onGround), pad("5", 5, 9, onGround)), zone);
+  const zone = (x: number, width: number, joint = "") =>
+    `(zone (net 1) (net_name "GND") (layer "F.Cu") (connect_pads ${joint} (clearance 0.2)) (filled_polygon (layer "F.Cu") (pts (xy ${x} 0) (xy ${x + width} 0) (xy ${x + width} 30) (xy ${x} 30))))`;
+  const toldOn = (...zones: string[]) => {
+    const board = boardOf('(net 1 "GND")', u1(pad("5", -10, 1, onGround), pad("5", 5, 9, onGround)), ...zones);
     return spokedLayers(board, board.footprint("U1")!, "5");
   };
-  expect([5, 20].map(toldOn)).toEqual([[], ["F.Cu"]]);
+  const spoke = zone(20, 0.2);
+  expect([toldOn(zone(5, 0.2)), toldOn(spoke), toldOn(spoke, zone(0, 40, "yes"))]).toEqual([[], ["F.Cu"], []]);
 });
