@@ -275,7 +275,11 @@ describe("The class table", () => {
 
   it("asks for no impedance where any will do", () => {
     const radio = netlistOf(
-      { RFI_P: "U1.1 FL1.1", RFI_N: "U1.2 FL1.2", "USB_D+": "U1.3 J1.1" },
+      {
+        ...{ RFI_P: "U1.1 FL1.1", RFI_N: "U1.2 FL1.2", "USB_D+": "U1.3 J1.1" },
+        ...{ RX_P: "U1.4 L1.1 C1.1", RX_N: "U1.5 L1.2 C2.1", DATA_P: "U1.6 L2.1", DATA_N: "U1.7 L2.2" },
+        ...{ OUT_P: "L2.4 J2.1", OUT_N: "L2.3 J2.2" },
+      },
       { FL1: { footprint: "RF_Converter:Balun" } },
     );
     const said = (...pair: [string, string]) => {
@@ -283,6 +287,8 @@ describe("The class table", () => {
       return saidBy("LW-104", checkPhase("classes", factsOf({ netlist: radio }), planOf({ classes }), []));
     };
     expect(said("RFI_P", "RFI_N"), "between a radio and its balun").toEqual([]);
+    expect(said("RX_P", "RX_N"), "between a radio and a coil from line to line").toEqual([]);
+    expect(said("DATA_P", "DATA_N"), "in front of a common-mode choke").toHaveLength(1);
     expect(said("CANH", "CANL")).toEqual([]);
     expect(said("USB_D+", "USB_D-")).toEqual([
       expect.stringMatching(/^error targets: bus \(diff\) has no impedance target/),

@@ -9,7 +9,7 @@ import { clearanceOf, fittedRefs, type LayoutFacts, rowClearance } from "../cont
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
-import { isAtBalun } from "../roles/match.js";
+import { balancedLines } from "../roles/match.js";
 import { topology } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
@@ -151,9 +151,8 @@ function unguarded(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord
 
 function untargeted(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {
   const { kinds } = rule("LW-104").params;
-  const parts = new Map(netlist?.parts.map((part) => [part.ref, part]));
-  const balanced = new Set(netlist?.nets.flatMap((net) => (isAtBalun(net, parts) ? net.name : [])));
-  const isBalanced = ({ kind, nets }: ClassRow) => kind === "diff" && nets.every((net) => balanced.has(net));
+  const balanced = netlist && balancedLines(netlist);
+  const isBalanced = ({ kind, nets }: ClassRow) => kind === "diff" && nets.every((net) => balanced?.has(net));
   const rows = layout.classes.filter(
     (row) => kinds.includes(row.kind) && !row.target && !isFree(row) && !isBalanced(row),
   );

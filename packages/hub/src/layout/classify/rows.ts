@@ -10,7 +10,7 @@ import { firstFew, toleranceText } from "@gavrovesk/protocol/text";
 import { frequenciesIn, hertzText } from "../checks/radio.js";
 import type { Lines } from "../finepitch.js";
 import { widthBasis, widthForKind } from "../ipc.js";
-import { isAtBalun } from "../roles/match.js";
+import { balancedLines } from "../roles/match.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
@@ -72,7 +72,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
   };
   const classes = [...groupBy(nets, rowKey).values()].map((own) => {
     const row = rowOf(own, claims, pairs);
-    if (row.kind === "rf" || row.kind === "diff") addTarget(row, own, parts);
+    if (row.kind === "rf" || row.kind === "diff") addTarget(row, own, netlist);
     if (row.kind === "rf") addFrequency(row, own, parts);
     if (row.kind === "power" || row.kind === "switching") {
       addCurrent(row, currents, input);
@@ -191,7 +191,7 @@ const NAMED_OHMS = /(?<![\d.])(\d{2,3})[ _]?(?:ohms?|Ω|Ω|R)(?![a-z])/i;
 
 export const namedOhms = (kicadClass: string): number | null => Number(NAMED_OHMS.exec(kicadClass)?.[1]) || null;
 
-function addTarget(row: ProposedClass, nets: readonly NetlistNet[], parts: ReadonlyMap<string, NetlistPart>): void {
+function addTarget(row: ProposedClass, nets: readonly NetlistNet[], netlist: Netlist): void {
   const mode = row.kind === "rf" ? "single" : "diff";
   const known = interfaceOfNets(nets, mode);
   const own = namedOhms(row.kicad);
@@ -203,7 +203,7 @@ function addTarget(row: ProposedClass, nets: readonly NetlistNet[], parts: Reado
     return;
   }
   if (!known) {
-    const isBalanced = mode === "diff" && nets.every((net) => isAtBalun(net, parts));
+    const isBalanced = mode === "diff" && nets.every(({ name }) => balancedLines(netlist).has(name));
     row.evidence.push(
       isBalanced
         ? "Target: none; it leads to a balun, as the chip's maker draws it"

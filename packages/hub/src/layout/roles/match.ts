@@ -4,6 +4,7 @@
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import {
   ANALOG_PIN,
@@ -38,9 +39,27 @@ export const matchedNets = (t: NetTopology, ends: readonly string[]): Map<string
 export const switchedNets = (t: NetTopology, lines: readonly string[]): Map<string, string> =>
   waysToChips(t, lines, (net) => t.on(net).some(({ ref, node }) => isRfPort(node, t.parts.get(ref))));
 
-/** Whether a net leads to a balun: what lies before that is as the chip's maker draws it, and of no known impedance. */
-export const isAtBalun = ({ nodes }: Pick<NetlistNet, "nodes">, parts: ReadonlyMap<string, Told>): boolean =>
-  nodes.some(({ ref }) => parts.has(ref) && isBalun(parts.get(ref)!));
+/**
+ * The nets that lead to a balun: what lies before that is as the chip's maker draws it, and of no known impedance. One of
+ * single parts has a coil from line to line, which no other pair could work with.
+ */
+export const balancedLines = once(({ parts, nets }: Netlist): ReadonlySet<string> => {
+  const known = new Map(parts.map((part) => [part.ref, part]));
+  const those = (test: (part: Told) => boolean, { nodes }: NetlistNet) =>
+    nodes.flatMap(({ ref }) => (known.has(ref) && test(known.get(ref)!) ? ref : []));
+  const atBaluns = nets.filter((net) => those(isBalun, net).length > 0);
+  const ends = groupBy(
+    nets.flatMap((net) => those(isCoil, net).map((coil) => ({ coil, net }))),
+    ({ coil }) => coil,
+  );
+  const joined = [...ends.values()].flatMap((own) => {
+    const [one, other] = own.map(({ net }) => net);
+    if (own.length !== 2 || one === other) return [];
+    const chips = those(isChip, one!);
+    return those(isChip, other!).some((ref) => chips.includes(ref)) ? [one!, other!] : [];
+  });
+  return new Set([...atBaluns, ...joined].map(({ name }) => name));
+});
 
 /**
  * The nets between baluns and their chips, each with both: a transmitter's or a bias line may lead there beside the
