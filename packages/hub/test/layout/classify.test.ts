@@ -608,7 +608,7 @@ describe("proposed classes", () => {
     expect(high!.evidence[1]).toBe(
       "Current 1.2 A from Brief tree: 5V · 1.2 A; a supply's 1 mm per ampere, up to 0.5 mm: 0.5 mm",
     );
-    const little = { ...brief, diagrams: [{ id: "tree", mermaid: 'a -->|"5V · 100 mA"| b' }] };
+    const little = { ...brief, diagrams: [{ id: "tree", mermaid: "p -->|330 mA| a -->|5V, up to 100 mA| b" }] };
     const told = proposeClasses({ netlist, brief: little as Brief }).classes.flatMap(({ evidence }) => evidence);
     expect(told).toContain("Current 0.1 A from Brief tree: 5V · 100 mA; the board’s default track width: 0.2 mm");
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);

@@ -12,8 +12,10 @@ export interface RailCurrent {
   from: string;
 }
 
-/** The label of a Mermaid edge, such as |"5V · 1.2 A"|. */
-const EDGE_LABEL = /\|\s*"?([^"|·]*?)\s*·\s*([\d.]+)\s*(mA|A)\b[^|]*\|/g;
+/** The label of a Mermaid edge, such as |"5V · 1.2 A"| or |12 V, up to 100 mA|. */
+const EDGE_LABEL = /\|([^|]+)\|/g;
+const CURRENT = /(?<![\w.])([\d.]+)\s*(mA|A)\b/;
+const AMOUNT = /\s(?:up to|at most|max\.?|about|at)\s*$/i;
 const OUTPUT_PIN = /^(?:V?OUT\d*|VO)$/i;
 
 /** The largest current of each rail, by `railKey`. */
@@ -28,8 +30,14 @@ export function briefCurrents(
   };
 
   for (const { id, mermaid } of brief?.diagrams ?? []) {
-    for (const [, rail = "", value = "", unit = ""] of mermaid.matchAll(EDGE_LABEL))
-      keep(rail, Number(value), unit, `Brief ${id}: ${rail.trim()} · ${value} ${unit}`);
+    for (const [, label = ""] of mermaid.matchAll(EDGE_LABEL)) {
+      const found = CURRENT.exec(label);
+      if (!found) continue;
+      const [, value, unit] = found;
+      const before = label.slice(0, found.index).replace(AMOUNT, "").replaceAll('"', "");
+      const rail = before.split(/[·,;(]/)[0]!.trim();
+      if (rail) keep(rail, Number(value), unit!, `Brief ${id}: ${rail} · ${value} ${unit}`);
+    }
   }
   for (const { id, needs, refs } of brief?.functions ?? []) {
     const need = needs.find(({ param, unit }) => /^I_?out$/i.test(param) && (unit === "A" || unit === "mA"));

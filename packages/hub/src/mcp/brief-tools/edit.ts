@@ -84,7 +84,7 @@ export const briefDiagram = tool(
   "brief_diagram",
   {
     title: "Add or replace a Brief diagram",
-    description: `Adds or replaces a diagram of the Brief, written in Mermaid. It is parsed before it is saved; a syntax error is answered with its line and column. Use the id blocks for the block diagram (flowchart LR) and power for the power tree (flowchart TD, with rails and currents on the edges). A node whose id is a function id or a reference designator opens that item. Keep labels short; no click lines and no HTML. A new diagram needs title, kind (${DIAGRAM_KINDS.join(", ")}) and mermaid.`,
+    description: `Adds or replaces a diagram of the Brief, written in Mermaid. It is parsed before it is saved; a syntax error is answered with its line and column. Use the id blocks for the block diagram (flowchart LR) and power for the power tree (flowchart TD, with rails and currents on the edges: |3V3 · 150 mA|). A node whose id is a function id or a reference designator opens that item. Keep labels short; no click lines and no HTML. A new diagram needs title, kind (${DIAGRAM_KINDS.join(", ")}) and mermaid.`,
     inputSchema: z.object({
       id: slug.describe("blocks for the block diagram, power for the power tree"),
       title: z.string().min(1).max(LIMITS.title).optional(),
