@@ -224,6 +224,18 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("take a radio's frequency from its antenna, and else from what the Brief asks of the radio", () => {
+    const texts = ["LoRa in the band of 863 to 870 MHz", "A processor of 48 MHz"];
+    const requirements = texts.map((text, i) => ({ id: `REQ-${i + 1}`, text }));
+    const rate = (value: string) => {
+      const netlist = netlistOf({ FEED: "U1.1 AE1.1" }, { AE1: { lib: "Device:Antenna", value } });
+      const brief = { diagrams: [], functions: [], requirements } as unknown as Brief;
+      return proposeClasses({ netlist, brief }).classes.map((row) => [row.rate, row.evidence.at(-1)]);
+    };
+    expect(rate("Chip 2.4 GHz")).toEqual([["2.4 GHz", "Frequency: 2.4 GHz, as AE1 tells"]]);
+    expect(rate("Whip")).toEqual([["870 MHz", "Frequency: 870 MHz, as REQ-1 tells"]]);
+  });
+
   it("take a tag's coil for no 50 Ω line", () => {
     const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
     const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);

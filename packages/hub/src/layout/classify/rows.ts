@@ -22,7 +22,7 @@ export interface ClassInput {
   netlist: Netlist;
   /** Each net's KiCad classes; the first counts. */
   kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
-  brief?: Pick<Brief, "diagrams" | "functions"> | null;
+  brief?: (Pick<Brief, "diagrams" | "functions"> & Partial<Pick<Brief, "requirements">>) | null;
   /** The rise that widths are sized for, in °C. */
   deltaT?: number;
   /** No class gets narrower tracks than this, in mm. */
@@ -73,7 +73,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
   const classes = [...groupBy(nets, rowKey).values()].map((own) => {
     const row = rowOf(own, claims, pairs);
     if (row.kind === "rf" || row.kind === "diff") addTarget(row, own, netlist);
-    if (row.kind === "rf") addFrequency(row, own, parts);
+    if (row.kind === "rf") addFrequency(row, own, parts, brief?.requirements);
     if (row.kind === "power" || row.kind === "switching") {
       addCurrent(row, currents, input);
       const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
@@ -174,16 +174,34 @@ function shareWidths(rows: readonly ProposedClass[]): void {
   }
 }
 
-/** An antenna’s value or its footprint often tells its band; what sits on its lines is judged at that. */
-function addFrequency(row: ProposedClass, nets: readonly NetlistNet[], parts: ReadonlyMap<string, NetlistPart>): void {
+/** What a requirement calls a radio, whose frequencies are no clock's. */
+const RADIO =
+  /\b(?:antennas?|radio|wireless|RF|ISM|LoRa(?:WAN)?|Wi-?Fi|WLAN|Bluetooth|BLE|Zigbee|Thread|GNSS|GPS|LTE)\b/i;
+
+/**
+ * An antenna’s value or its footprint often tells its band, and else the Brief; what sits on its lines is judged at
+ * that.
+ */
+function addFrequency(
+  row: ProposedClass,
+  nets: readonly NetlistNet[],
+  parts: ReadonlyMap<string, NetlistPart>,
+  requirements: Brief["requirements"] = [],
+): void {
+  if (row.rate !== null) return;
   const ends = unique(nets.flatMap(({ nodes }) => nodes.map(({ ref }) => parts.get(ref)))).filter(isRfPart);
-  const told = ends.flatMap((part) => {
+  const byPart = ends.flatMap((part) => {
     const bands = [part!.value, part!.footprint].map(frequenciesIn).find(({ length }) => length > 0);
-    return bands ? [{ ref: part!.ref, bands }] : [];
+    return bands ? [{ from: part!.ref, bands }] : [];
   });
-  if (row.rate !== null || told.length === 0) return;
+  const byBrief = requirements.flatMap(({ id, text }) => {
+    const bands = RADIO.test(text) ? frequenciesIn(text) : [];
+    return bands.length > 0 ? [{ from: id, bands }] : [];
+  });
+  const told = byPart.length > 0 ? byPart : byBrief;
+  if (told.length === 0) return;
   row.rate = unique(told.flatMap(({ bands }) => bands.map(hertzText))).join(", ");
-  row.evidence.push(`Frequency: ${row.rate}, as ${told.map(({ ref }) => ref).join(", ")} tells`);
+  row.evidence.push(`Frequency: ${row.rate}, as ${told.map(({ from }) => from).join(", ")} tells`);
 }
 
 /** The impedance in the name of a KiCad class: 90Ohm-diff_CSI, 100R. */
