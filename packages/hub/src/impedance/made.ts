@@ -38,7 +38,7 @@ function drawnLines(facts: LayoutFacts, board: BoardFile, { classes }: LayoutRec
     );
     const main = mainSection(sections);
     if (!target || !main) return [];
-    const { w, s, g, kind } = main;
+    const { w, s, g, gMax, kind } = main;
     const ohms =
       stack && kind !== "launch"
         ? ohmsOfSection(main, (line) => solve({ ...line, stackup: { layers: stack }, mask }))
@@ -50,6 +50,7 @@ function drawnLines(facts: LayoutFacts, board: BoardFile, { classes }: LayoutRec
           ...(s === null ? { width: w } : { pair: { width: w, gap: s } }),
           ...(layers && { layers: unique(own.flatMap((line) => line.layers)) }),
           beside: g,
+          ...(gMax !== undefined && { besideMax: gMax }),
           missed: ohms !== null && Math.abs(ohms - target.ohms) > target.tolerance * target.ohms ? ohms : null,
         },
       ],

@@ -398,7 +398,7 @@ describe("the order notes", () => {
       { id: "gnd", kicad: "Default", target: null, width: null, pair: null, pairs: [], layers: null },
       {
         ...{ id: "rf", kicad: "RF_50", target: { mode: "single", ohms: 50, tolerance: 0.1 } },
-        ...{ width: 0.5, pair: null, pairs: [], layers: ["F.Cu"], beside: 0.2, missed: 58.71 },
+        ...{ width: 0.5, pair: null, pairs: [], layers: ["F.Cu"], beside: 0.2, besideMax: 0.585, missed: 58.71 },
       },
       {
         ...{ id: "usb", kicad: "", target: { mode: "diff", ohms: 90, tolerance: 0.15 } },
@@ -457,7 +457,7 @@ Quantity             20
 Layers               2
 PCB thickness        1.6 mm
 Impedance control    Requested, but JLCPCB controls impedance on 4–32 layer boards only
-Controlled lines     RF_50 50 Ω ±10%, 0.5 mm wide on F.Cu with ground 0.2 mm beside it (that comes to 58.7 Ω); usb 90 Ω differential ±15%, 0.3 mm wide, 0.2 mm apart; figured on 1.51 mm of εr 4.5
+Controlled lines     RF_50 50 Ω ±10%, 0.5 mm wide on F.Cu with ground 0.2 mm beside it, 0.585 mm on its other side (that comes to 58.7 Ω); usb 90 Ω differential ±15%, 0.3 mm wide, 0.2 mm apart; figured on 1.51 mm of εr 4.5
 Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes

@@ -93,6 +93,8 @@ describe("the check of routed lines", () => {
     const made = new Map(madeLines(factsOf({ board }), plan, []));
     expect(made.get("rf")).toMatchObject({ width: 0.3, layers: ["F.Cu"], beside: 0.15 });
     expect(made.get("feed")).not.toHaveProperty("width");
+    const bare = boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground[0]!);
+    expect(madeLines(factsOf({ board: bare }), plan, [])[0]).toMatchObject(["rf", { beside: 0.15, besideMax: null }]);
   });
 
   it("measures a track under a wider pad as the pad's copper", async () => {

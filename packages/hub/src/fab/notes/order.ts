@@ -230,10 +230,15 @@ function controlledLines(form: Form, { profile: { profile, board } }: NotesInput
 const targetText = ({ mode, ohms, tolerance }: NonNullable<ControlledClass["target"]>): string =>
   `${ohms} Ω${mode === "diff" ? " differential" : ""} ${toleranceText(tolerance)}`;
 
-function drawnAs({ target, width, pair, layers, beside, missed }: ControlledClass, names?: OwnNames): string {
+function drawnAs(line: ControlledClass, names?: OwnNames): string {
+  const { target, width, pair, layers, beside, besideMax, missed } = line;
   const single = width !== null && `${width} mm wide`;
   const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
-  const ground = size && typeof beside === "number" && `with ground ${round4(beside)} mm beside it`;
+  const farther = typeof besideMax === "number" ? `, ${round4(besideMax)} mm on its other side` : " on one side only";
+  const ground =
+    size &&
+    typeof beside === "number" &&
+    `with ground ${round4(beside)} mm beside it${besideMax === undefined ? "" : farther}`;
   const off = size && typeof missed === "number" && `(that comes to ${missed.toFixed(1)} Ω)`;
   return joined([size, layers && `on ${layers.map((layer) => layerLabel(layer, names)).join(", ")}`, ground, off], " ");
 }

@@ -125,6 +125,8 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
 export interface PlannedLine {
   /** How far from them ground is poured beside them, in mm; null without any. */
   beside: number | null;
+  /** The same on their other side where that differs; null without any there. */
+  besideMax?: number | null;
   /** Their impedance where it misses the target. */
   missed: number | null;
 }
