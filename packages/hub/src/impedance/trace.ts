@@ -357,9 +357,12 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly n
 }
 
 function endPad({ name, at, layers, size }: NetPad, { pieces, path }: NetRoute, around: Surroundings): EndPad {
-  const { copper } = around;
   const layer = layers.find((one) => one === "F.Cu" || one === "B.Cu") ?? layers[0]!;
-  const ref = layer === "F.Cu" ? copper[1] : layer === "B.Cu" ? copper.at(-2) : undefined;
+  const inward =
+    layer === "F.Cu" ? around.copper.slice(1) : layer === "B.Cu" ? around.copper.slice(0, -1).reverse() : [];
+  // Each plane has a hole round a drilled pad.
+  const isUnder = (one: string) => layers.length > 1 || around.planes.references(one)?.holds(at);
+  const ref = inward.find(isUnder);
   const own = Math.min(...size);
   const isOver = ({ pts, width }: NetPiece) =>
     chords(pts).some((ends) => segmentDistance(at, ...ends) <= (width - own) / 2);

@@ -85,6 +85,14 @@ describe("the check of routed lines", () => {
     expect(findings).toEqual([]);
   });
 
+  it("takes a launch over the plane that lies under it, not over a bare layer or a void", async () => {
+    const solver = async ({ refs }: ImpedanceInput) => ({ z0: refs![0] === "B.Cu" ? 90 : 50, zdiff: null, delay: 6 });
+    const plane = filled("GND", "B.Cu", "", -5, -5, 10, 5);
+    const traced = traceLines(boardOf(STACKUP, ...ENDS, LINE, plane), [RF]);
+    const { lines } = await impedanceCheck(traced, solver, fabOf());
+    expect(lines[0]!.launches.map(({ z }) => z)).toEqual([90, null]);
+  });
+
   it("tells the fab of lines as they are drawn, and of others as they are planned", () => {
     const planned = { kicad: "RF", width: 0.5, clearance: 0.2, target: RF.target, layers: ["B.Cu"] };
     const plan = planOf({ classes: [row("rf", "rf", ["A"], planned), row("feed", "rf", ["B"], planned)] });
