@@ -39,11 +39,13 @@ export function startBackground(): void {
 
 async function watchAgents(): Promise<void> {
   const status = await lookAtHub();
+  // Also without an answer: they may have ended with a hub that is not started any more.
+  const agents = state.running.length;
+  menuBar?.set({ agents, ...(status?.remote && { remote: status.remote }) });
+  keepAwake(agents > 0);
   if (!status) return;
-  const { running, ended, remote } = status;
-  menuBar?.set({ agents: running.length, ...(remote && { remote }) });
-  keepAwake(running.length > 0);
 
+  const { ended } = status;
   const fresh = ended.filter(({ seq }) => lastSeq !== null && seq > lastSeq);
   lastSeq = Math.max(lastSeq ?? 0, ...ended.map(({ seq }) => seq));
   if (windowFocused()) return;
