@@ -75,6 +75,9 @@ export function withDeleted(names: Names, earlier: readonly Names[]): Names {
 
 const DELETED = /_deleted\d*/;
 
+/** Whether a name was put aside for a part or net that is gone. */
+export const isDeleted = (name: string): boolean => DELETED.test(name);
+
 /** A net has the name of its pin: "Net-(R7-Pad1)". */
 const asDeleted = (name: string, nth: number): string =>
   name.replace(/-\([^-)]*|$/, (part) => `${part}_deleted${nth > 1 ? nth : ""}`);

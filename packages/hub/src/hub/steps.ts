@@ -4,6 +4,7 @@ import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { wasBehindSince } from "@gavrovesk/protocol/clock";
 import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
@@ -18,11 +19,12 @@ import {
   type ThreadItemOf,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { joined, messageOf } from "@gavrovesk/protocol/text";
+import { firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import type { EditorBoard, HeldNow } from "../design/types.js";
 import type { FileWrite } from "../design/write.js";
+import { isDeleted } from "../docstore/newnames.js";
 import { readFile } from "../files.js";
 import { type Beside, type Sources, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -369,6 +371,34 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
       const where = lacking.length < files.length ? ` in ${someFiles(lacking)}` : ": they are not in the design";
       return `${told}, then KiCad’s save took them back${where}.`;
     });
+}
+
+/** Those of one annotation that an agent is told: of hundreds it reads the rest when it needs them. */
+const NAMES_TOLD = 60;
+
+/**
+ * The line that tells an agent which parts and nets have other names since a time, or null: it goes on from what it has
+ * read, and the "R7" of that may be another part by now.
+ */
+export function namedAnewSince({ renumbered = [] }: ProjectState, since: number): string | null {
+  const later = renumbered.filter(({ savedAt, at = savedAt }) => at > since);
+  const told = (["parts", "nets"] as const).flatMap((kind) => {
+    let names: (readonly [was: string, is: string])[] = [];
+    for (const step of later) {
+      const next = new Map(step[kind]);
+      const known = new Set(names.map(([, is]) => is));
+      names = [
+        ...names.map(([was, is]) => [was, next.get(is) ?? is] as const),
+        ...step[kind].filter(([was]) => !known.has(was)),
+      ];
+    }
+    return names.flatMap(([was, is]) => {
+      if (was === is || isDeleted(was) || isUnnamed(was)) return [];
+      return isDeleted(is) ? `the earlier ${was} is gone` : `${was} is ${is} now`;
+    });
+  });
+  if (told.length === 0) return null;
+  return `Parts or nets have other names since your last message: ${firstFew(told, NAMES_TOLD, ", ")}.`;
 }
 
 /** The line that tells an agent what changed in the design since its last turn, or null. */

@@ -34,8 +34,8 @@ import {
 } from "./core.js";
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
-import { noteNames } from "./renumbered.js";
-import { changedOutside, countAtEnd, snapshot, stagedSince } from "./steps.js";
+import { followNames, noteNames } from "./renumbered.js";
+import { changedOutside, countAtEnd, namedAnewSince, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -293,7 +293,14 @@ export async function start(
     live = await driverFor(hub, threadId, options);
     const brief = await hub.brief();
     await brief.probe(projectId);
-    const outside = previous ? [...stagedSince(hub, thread), await changedOutside(hub, thread)] : [];
+    const project = entryOf(hub.state.projects, projectId);
+    const outside = previous
+      ? [
+          ...stagedSince(hub, thread),
+          await changedOutside(hub, thread),
+          project ? namedAnewSince(project, previous.at) : null,
+        ]
+      : [];
     const message = withContext(text, {
       mode,
       previous: previous?.kind === "message" ? previous.mode : undefined,
@@ -330,6 +337,8 @@ async function recordBase(hub: Hub, projectId: string, threadId: string, turnId:
   const tree = commit && (await history.treeOf(commit).catch(() => null));
   hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
   await noteNames(hub, projectId, commit).catch(logFailure("Noting whose names the documents have"));
+  // The person may have annotated the schematic and saved it just now, of which the agent has to be told.
+  await followNames(hub, projectId);
 }
 
 /** Ends a turn that was stopped before the agent had its message. */

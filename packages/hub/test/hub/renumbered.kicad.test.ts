@@ -30,6 +30,19 @@ const found = async ({ hub, projectId }: Stage) => {
 const swapped = (text: string) =>
   text.replace(/((?:"Reference"|\(reference) )"P([13])"/g, (_, head, n) => `${head}"P${4 - n}"`);
 
+it("tells an agent which parts were annotated anew since its last message", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, root, projectId } = scene;
+  const file = join(root, "ecc83-pp.kicad_sch");
+  const threadId = hub.createThread(projectId);
+  for (const [i, text] of ["One.", "Two."].entries()) {
+    await hub.send(threadId, text);
+    await scene.turns(threadId, i + 1);
+    writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  }
+  expect(scene.heard().at(-1)).toContain("names since your last message: P1 is P3 now, P3 is P1 now.");
+});
+
 it("has the plan, comments and the order follow their parts, there and back", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, root, projectId } = scene;

@@ -8,6 +8,7 @@ import {
   changedOutside,
   firstStep,
   keptStep,
+  namedAnewSince,
   ownStep,
   snapshot,
   stagedSince,
@@ -19,6 +20,7 @@ import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { ProjectState } from "@gavrovesk/protocol/state";
 import { afterEach, expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
@@ -341,3 +343,40 @@ it.each([
     expect(await changedOutside(scene.hub, scene.thread(threadId))).toContain("amp.kicad_sch");
   },
 );
+
+it("tells an agent what is called otherwise since its last message", () => {
+  const named = (at: number, parts: [string, string][], nets: [string, string][] = []) => ({
+    at,
+    savedAt: 0,
+    parts,
+    nets,
+  });
+  const renumbered = [
+    named(1, [["R1", "R2"]]),
+    named(
+      3,
+      [
+        ["R7", "R12"],
+        ["R12", "R7"],
+        ["R5", "R5_deleted"],
+        ["R8", "R5"],
+      ],
+      [
+        ["/LAMP", "/LED"],
+        ["Net-(R7-A)", "Net-(R12-A)"],
+      ],
+    ),
+    named(
+      4,
+      [
+        ["R12", "R20"],
+        ["R9", "R10"],
+      ],
+      [["/LED", "/LAMP"]],
+    ),
+  ];
+  const told = (since: number) => namedAnewSince({ renumbered } as unknown as ProjectState, since);
+  const names = "R7 is R20 now, R12 is R7 now, the earlier R5 is gone, R8 is R5 now, R9 is R10 now";
+  expect(told(2)).toBe(`Parts or nets have other names since your last message: ${names}.`);
+  expect(told(4)).toBeNull();
+});
