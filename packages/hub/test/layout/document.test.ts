@@ -150,6 +150,7 @@ describe("operations", () => {
     [{ op: "class", id: "more", kind: "power", kicad: "P", nets: ["VIN"] }, "VIN is in class rows rail and more"],
     [{ op: "anchor", ref: "J1" }, "J1 is already an edge item; a part is"],
     [{ op: "passive", ref: "C99" }, "C99: no such part in the design."],
+    [{ op: "edge", id: "H9", kind: "mount" }, "H9: the board has no such hole yet. pcb_edit mounting_hole"],
     [
       { op: "passive", ref: "C6", anchor: "U1.7" },
       "anchor: C6 has no pin on U1.7's net (/SDA); name a pin on one of its own nets (GND, Net-(U1-XIN)).",

@@ -66,6 +66,9 @@ export function edge(draft: Draft, op: LayoutOp<"edge">): Touched {
   const keepout = isLayoutSlug(id);
   if (!keepout && !REFERENCE.test(id))
     refuse(`${id}: an edge item is a reference (J6, H1) or a snake_case keepout id.`);
+  const isHole = op.kind === "mount" || !!op.hole;
+  if (!keepout && isHole && draft.context.names?.refs.has(id) === false)
+    refuse(`${id}: the board has no such hole yet. pcb_edit mounting_hole {at, size, ref} drills one.`);
   const known = keepout ? slugged(draft, "edge", id) : part(draft, "edge", id).known;
   const item =
     known ??
