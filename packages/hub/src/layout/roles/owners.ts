@@ -23,6 +23,8 @@ export interface Owner {
   pins: readonly NetPin[];
   /** Whether the rail comes from it, which is not stable without a large capacitor. */
   isSource: boolean;
+  /** Whether it switches its current in from the rail. */
+  isSwitched: boolean;
   /** Itself, or the chip that switches the coil. */
   chip: string;
   /** The one that a capacitor is drawn beside which this one gets, as it has none of its own. */
@@ -112,8 +114,9 @@ function ownersOn(
       ? netsOf(t, pin.ref).flatMap((net) => switchPins.get(net) ?? [])
       : [];
     const by = switched.find(({ ref }) => !fed.has(ref));
-    return by ? [{ ref: pin.ref, pins: [pin], isSource: true, chip: by.ref }] : [];
+    return by ? [{ ref: pin.ref, pins: [pin], isSource: true, isSwitched: false, chip: by.ref }] : [];
   });
+  const converters = new Set([...switchPins.values()].map(({ ref }) => ref));
   const makers = new Set(outlets.map(({ chip }) => chip));
   // A symbol may call a charger's switched input an output.
   const isSource = (pin: NetPin) => pin.node.type === "power_out" && !isNamedInput(t, pin);
@@ -128,7 +131,8 @@ function ownersOn(
   const byChip = groupBy(chips, (pin) => `${pin.ref} ${isSource(pin)}`);
   const own = [...byChip.values()].map((pins): Owner => {
     const { ref } = pins[0]!;
-    return { ref, pins, isSource: isSource(pins[0]!), chip: ref };
+    const isSwitched = converters.has(ref) && pins.some((pin) => isInputPin(t, pin));
+    return { ref, pins, isSource: isSource(pins[0]!), isSwitched, chip: ref };
   });
   return [...outlets, ...own];
 }
@@ -274,11 +278,14 @@ function dealtOut(
     const hasEqual = [...dealt].some(([other, each]) => each === from && areEqual(t, other, cap));
     return isBulk(t, cap) && (isConverter(from) ? hasEqual : !hasEqual && away(to, cap).seeming >= FAR);
   };
+  /** A converter needs the only one more than a load switch before it, or a linear regulator. */
+  const yields = (from: Owner, to: Owner) => from.isSource && !isConverter(from) && to.isSwitched;
   const lenders = new Map<string, string>();
   for (const owner of owners.filter((each) => !has(each))) {
     const farther = (cap: string) => away(owner, cap).seeming - away(dealt.get(cap)!, cap).seeming;
+    const canSpare = (from: Owner, cap: string) => (has(from, cap) ? !isKept(cap, from, owner) : yields(from, owner));
     const spare = [...dealt].flatMap(([cap, from]) =>
-      suits(owner, cap) && farther(cap) <= GIVEN && has(from, cap) && !isKept(cap, from, owner) ? cap : [],
+      suits(owner, cap) && farther(cap) <= GIVEN && canSpare(from, cap) ? cap : [],
     );
     const cap = greatest(spare, (each) => -farther(each));
     if (cap === undefined) continue;
