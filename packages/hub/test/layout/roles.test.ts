@@ -470,6 +470,44 @@ describe("what parts are for", () => {
     expect(served()[3]).toBe("bulk U4");
   });
 
+  it("leaves the only capacitor between a load switch and a converter to the converter, and none to another chip", () => {
+    const midway = (load: string, line: string) => {
+      const pins = { "+5V": `U1.1:VOUT:power_out C1.1 U2.1:${load}:power_in L1.1`, [line]: `U2.2:${line} L1.2` };
+      const { t } = modelsOf(netlistOf({ ...pins, GND: "C1.2 U2.3:GND" }, { C1: { value: "10u" } }));
+      return servedAt(t, { U1: [0, 0], C1: [20, 0], U2: [45, 0] })[0];
+    };
+    expect([midway("IN", "SW"), midway("VDD", "SENSE")]).toEqual(["C1 U2", "C1 U1"]);
+  });
+
+  it("stands the largest capacitor of a chip's own converter at its coil, the others at the pins it feeds", () => {
+    const { roles } = modelsOf(
+      netlistOf(
+        {
+          "/LX": "U1.47:VLXSMPS:power_in L1.1",
+          "/V1V5": "L1.2 U1.45:VFBSMPS:input U1.29:VDDRF:power_in C1.1 C2.1",
+          GND: "C1.2 C2.2 U1.48:VSS:power_in",
+        },
+        { C1: { value: "100n" }, C2: { value: "470n" } },
+      ),
+    );
+    expect(roles.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["C1 undefined", "C2 L1", "L1 U1"]);
+  });
+
+  it("stands a charger's thermistor at the cell, and a resistor in its place at the charger", () => {
+    const nets = {
+      "/TS": "U1.1:TS TH1.1 R1.1",
+      "/BAT": "U1.2:BAT:power_out J2.1",
+      // A processor with a cell for its clock measures something else.
+      "/ADC": "U2.1:PA0 TH2.1",
+      "/VBAT": "U2.2:VBAT:power_in J3.1",
+      GND: "TH1.2 TH2.2 R1.2 J2.2 J3.2 U1.8:VSS",
+    };
+    const ntc = { lib: "Device:Thermistor_NTC", footprint: "Resistor_SMD:R_0402_1005Metric" };
+    const { roles } = modelsOf(netlistOf(nets, { TH1: ntc, TH2: ntc }));
+    const served = roles.map(({ ref, anchor }) => `${ref} ${anchor?.ref}.${anchor?.pin}`);
+    expect(served).toEqual(["R1 U1.1", "TH1 J2.2", "TH2 U2.1"]);
+  });
+
   it.each([
     ["100nF", 1e-7],
     ["4u7", 4.7e-6],

@@ -111,6 +111,8 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
     t.on(net).every(({ ref }) => ref === anchor?.ref || partIs(t, ref, isCap) || partIs(t, ref, isCoil));
   place(serving("filter").filter(isOwn));
   place(serving("series").filter(({ ref }) => partIs(t, ref, isCoil)));
+  // What smooths a chip's own supply stands at the coil that this comes through.
+  place(serving("decoupling").filter(({ anchor }) => anchor !== null && partIs(t, anchor.ref, isCoil)));
   atAnchors("crystal-load");
   for (const { ref, anchor } of serving("feedback"))
     if (anchor) placePart(progress, ref, anchor, quietSide(progress, anchor));

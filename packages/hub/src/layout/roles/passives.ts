@@ -13,6 +13,7 @@ import { matchParts } from "./match.js";
 import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
+  isBattery,
   isCap,
   isCard,
   isChip,
@@ -27,12 +28,15 @@ import {
   isRes,
   isShunt,
   isSwitch,
+  isThermometer,
   isTvs,
+  isVariable,
 } from "./parts.js";
 import {
   boostOutput,
   isControl,
   isInputPin,
+  isOwnSwitch,
   isSupply,
   isSwitchPin,
   linesOf,
@@ -79,6 +83,9 @@ const HOLDING = 5;
 export const FEEDBACK = /^(?:V?FB[NP+-]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
 /** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
 const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-W]|\d)?$/i;
+/** Where a charger has its cell, and where it reads how warm that is. */
+const CELL = /^V?BATT?\d*$/i;
+const WARMTH = /^(?:V?TS\d?|V?NTC|V?TH(?:ERM|M|B)?|TBATT?|BTS)$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
 const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
@@ -172,6 +179,8 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   const { t, gap, places, switchPin, match } = circuit;
   const matched = match.get(part.ref);
   if (matched) return serving(nets.some(t.isGround) ? "filter" : "series", matched, "matches an RF line");
+  const cell = isThermometer(part) && isVariable(part) && cellOf(circuit, linesOf(t, part.ref));
+  if (cell) return serving("pull", cell, `measures the cell at ${cell.ref}`);
   if (isCap(part)) return capacitorRole(circuit, part, nets);
   if (isCoil(part)) return circuit.isOutlet(part) ? null : coilRole(circuit, nets);
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
@@ -256,6 +265,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
     const boosted = boostedPin(circuit, part, other);
     if (boosted) return serving("hot-loop", boosted, `${boosted.ref}'s output cap`);
+    const coil = smoothed(circuit, part, other);
+    if (coil) return serving("decoupling", coil, `smooths what comes through ${coil.ref}`);
     if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
       const output = steadied(circuit, part, other);
       if (output) return serving("decoupling", output, `keeps ${output.ref} stable`);
@@ -329,6 +340,20 @@ function steadied({ t, places, ownersOn }: Circuit, cap: NetlistPart, rail: stri
   if (!output) return undefined;
   const own = [...ownersOn(rail)].flatMap(([ref, each]) => (each === owner && isLarge(t, ref) ? ref : []));
   return greatest(own, (ref) => -drawnApart(places, output, ref)) === cap.ref ? output : undefined;
+}
+
+/**
+ * The coil that a rail comes through from a chip's own small converter: the largest of several capacitors stands there,
+ * the others at that chip's pins.
+ */
+function smoothed({ t, places }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const isOutlet = ({ ref }: NetPin) =>
+    partIs(t, ref, isCoil) && netsOf(t, ref).some((net) => net !== rail && isOwnSwitch(t, net));
+  const coil = t.on(rail).find(isOutlet);
+  const caps = coil ? unique(t.on(rail).map(({ ref }) => ref)).filter((ref) => partIs(t, ref, isCap)) : [];
+  if (!coil || caps.length < 2) return;
+  const nearest = caps.toSorted((a, b) => nearerFirst(drawnApart(places, coil, a), drawnApart(places, coil, b)));
+  return greatest(nearest, (ref) => farads(t.parts.get(ref)!.value) ?? 0) === cap.ref ? coil : undefined;
 }
 
 /** Ferrites too. */
@@ -409,6 +434,18 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
     return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
+}
+
+/** The ground terminal of the cell that a charger has, which reads how warm that is by one of some lines. */
+function cellOf({ t, ics }: Circuit, lines: readonly string[]): NetPin | undefined {
+  const charged = lines
+    .flatMap(ics)
+    .filter(({ fn }) => WARMTH.test(fn))
+    .flatMap(({ ref }) => pinsOfPart(t, ref))
+    .filter(({ fn }) => CELL.test(fn));
+  const isCell = ({ ref }: NetPin) => [isConnector, isBattery].some((is) => partIs(t, ref, is));
+  const cells = charged.flatMap(({ net }) => t.on(net)).filter(isCell);
+  return cells.flatMap(({ ref }) => pinsOfPart(t, ref)).find(({ net }) => t.isGround(net));
 }
 
 /** Whether a net is a rail behind a fuse or a bead, which may feed nothing but what is plugged in. */
