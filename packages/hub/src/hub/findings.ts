@@ -277,8 +277,8 @@ const errorsIn = (findings: readonly { severity: string }[]) =>
   findings.filter(({ severity }) => severity === "error").length;
 
 async function measuredLines(hub: Hub, projectId: string): Promise<BoardImpedance> {
-  const { impedanceBoard } = await import("../impedance/answers.js");
-  return impedanceBoard(hub, projectId, { nets: [], uncontrolled: true });
+  const { ALL_LINES, impedanceBoard } = await import("../impedance/answers.js");
+  return impedanceBoard(hub, projectId, ALL_LINES);
 }
 
 function namedLines({ from, lines }: BoardImpedance): ControlledLine[] {

@@ -48,11 +48,16 @@ export async function measureLines(
   return { ...report, from: found.from, boardSha: facts.boardSha };
 }
 
-/** How each class's controlled lines are made. A project whose design can't be read has none. */
+/** All that the design's findings tell of: what asks for the same lines has them traced once. */
+export const ALL_LINES: LineChoice = { nets: [], uncontrolled: true };
+
+/** How each class's controlled lines are made. */
 export async function linesMade(hub: Hub, projectId: string, layout: LayoutRecord): Promise<[string, MadeLine][]> {
   if (!layout.classes.some(({ target }) => target)) return [];
   const survey = await hub.walk().survey(projectId);
-  return survey.askOnce(MADE, named<typeof madeLines>("madeLines"), layout, []);
+  const found = await survey.askOnce(TRACE, named<typeof traceDesign>("traceDesign"), layout, [ALL_LINES]);
+  const lines = found?.traced.lines.map(({ report }) => report) ?? [];
+  return survey.ask(MADE, named<typeof madeLines>("madeLines"), layout, [lines]);
 }
 
 /** Each client's latest request. Looking up the fab takes its time, so requests may reach the queue out of order. */

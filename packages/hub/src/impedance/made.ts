@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
-import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { type PlannedLine, plannedLines } from "../layout/checks/layers.js";
 import { tlineStack } from "../layout/checks/survey.js";
 import type { ProposedClass } from "../layout/classify.js";
@@ -12,23 +12,27 @@ import { type LayoutFacts, maskOfFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { solve } from "../layout/solve.js";
 import { ohmsOfSection } from "./solve.js";
-import { traceLines } from "./trace.js";
 
 /** A class's values go for those that its lines have on the board. */
 export type MadeLine = PlannedLine & Partial<Pick<ClassRow, "width" | "pair" | "layers">>;
 
-/** A study of the walk. Of lines that aren't drawn yet it tells the plan. */
+/** A study of the walk, on the lines as they were traced. Of those that aren't drawn yet it tells the plan. */
 export function madeLines(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
+  traced: readonly LineReport[],
 ): [id: string, line: MadeLine][] {
-  const drawn = facts.board ? drawnLines(facts, facts.board, layout) : [];
+  const drawn = facts.board ? drawnLines(facts, facts.board, layout, traced) : [];
   return [...drawn, ...plannedLines(facts, layout, proposal, new Set(drawn.map(([id]) => id)))];
 }
 
-function drawnLines(facts: LayoutFacts, board: BoardFile, { classes }: LayoutRecord): [id: string, line: MadeLine][] {
-  const lines = traceLines(board, classes).lines.map(({ report }) => report);
+function drawnLines(
+  facts: LayoutFacts,
+  board: BoardFile,
+  { classes }: LayoutRecord,
+  lines: readonly LineReport[],
+): [id: string, line: MadeLine][] {
   const stack = tlineStack(board);
   const mask = maskOfFacts(facts);
   return classes.flatMap(({ id, target, nets, layers }): [string, MadeLine][] => {

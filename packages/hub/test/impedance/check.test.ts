@@ -9,6 +9,7 @@ import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
 import { describeCheck, stillChecking } from "@gavrovesk/hub/mcp/impedance-tools/describe";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
@@ -98,11 +99,15 @@ describe("the check of routed lines", () => {
     const plan = planOf({ classes: [row("rf", "rf", ["A"], planned), row("feed", "rf", ["B"], planned)] });
     const ground = [filled("GND", "F.Cu", "", -5, 0.3, 25, 5), filled("GND", "F.Cu", "", -5, -5, 25, -0.3)];
     const board = boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ...ground);
-    const made = new Map(madeLines(factsOf({ board }), plan, []));
+    const madeOn = (board: BoardFile) => {
+      const traced = traceLines(board, plan.classes).lines.map(({ report }) => report);
+      return new Map(madeLines(factsOf({ board }), plan, [], traced));
+    };
+    const made = madeOn(board);
     expect(made.get("rf")).toMatchObject({ width: 0.3, layers: ["F.Cu"], beside: 0.15 });
     expect(made.get("feed")).not.toHaveProperty("width");
     const bare = boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground[0]!);
-    expect(madeLines(factsOf({ board: bare }), plan, [])[0]).toMatchObject(["rf", { beside: 0.15, besideMax: null }]);
+    expect(madeOn(bare).get("rf")).toMatchObject({ beside: 0.15, besideMax: null });
   });
 
   it("measures a track under a wider pad as the pad's copper", async () => {

@@ -237,7 +237,9 @@ describe("The class table", () => {
       );
     };
     expect([said(null, 3), said(3, 3)]).toEqual([[], []]);
-    expect(said(3, 0.2)).toEqual([expect.stringMatching(/is to keep 3 mm, and KiCad’s DRC holds it to 0\.2 mm/)]);
+    expect(said(3, 0.2)).toEqual([
+      expect.stringMatching(/is to keep 3 mm, and by its classes in KiCad it keeps 0\.2 mm/),
+    ]);
     expect(said(null, 0.2)).toEqual([expect.stringMatching(/its clearance is 0\.2 mm/)]);
   });
 

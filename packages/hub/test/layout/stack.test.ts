@@ -1,4 +1,5 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
+import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
 import { outlineLoops } from "@gavrovesk/hub/layout/edges";
 import type { LayerPlan } from "@gavrovesk/hub/layout/model";
 import { allRules, rule } from "@gavrovesk/hub/layout/rules";
@@ -98,6 +99,12 @@ it("says for how many layers a line's width is worked out, where the board has a
   expect(labels).toEqual([
     expect.stringMatching(/ \(for 2 layers, where the board has 4\)$/),
     expect.not.stringMatching(/where/),
+  ]);
+  const planned = { count: 4, template: "JLC04161H-7628" } as const;
+  const made = templateStackup(stackupTemplate(fabOf("jlcpcb"), planned.template)!)!;
+  expect([made, board].map((stackup) => geometryStackup(stackup, fabOf("jlcpcb"), planned, 4)?.label)).toEqual([
+    planned.template,
+    `${planned.template} (as planned, which the board’s stackup is not)`,
   ]);
 });
 

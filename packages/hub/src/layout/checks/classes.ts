@@ -125,7 +125,7 @@ function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: Layout
       out.hit(
         "LW-103",
         id,
-        `${id} at ${voltage} V is to keep ${clearance} mm, and KiCad’s DRC holds it to ${made} mm: write the table into the project.`,
+        `${id} at ${voltage} V is to keep ${clearance} mm, and by its classes in KiCad it keeps ${made} mm: write the table into the project.`,
         { names: ["KiCad"], off: least - made, call: "pcb_edit netclasses" },
       );
     const limits = spacingLimits(voltage);

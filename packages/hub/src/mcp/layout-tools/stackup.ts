@@ -113,7 +113,13 @@ export function geometryStackup(
   expected: number,
 ): StackupChoice | null {
   const named = (template: string, label = template) => ({ label, stackup: { template } });
-  if (plan?.template) return named(plan.template);
+  if (plan?.template) {
+    const isMade = boardPreset(stackup, fab)?.name === plan.template;
+    return named(
+      plan.template,
+      isMade ? plan.template : `${plan.template} (as planned, which the board’s stackup is not)`,
+    );
+  }
   if (!plan || plan.count === stackup.copper) {
     const layers = calcLayers(stackup);
     if (layers) return { label: "the board’s stackup", stackup: { layers } };
