@@ -147,8 +147,8 @@ it.each([
 it("takes no figure for a proof that depends on a part without a model, and doubts one that depends on a default part", () => {
   const pins = { "/VCC": "power_in", "/EN": "open_collector", "/LED": "input" };
   const powered = {
-    parts: ["V1", "R1", "R2", "D1", "U1", "U2"].map((ref) => ({ ...netlist.parts[0]!, ref })),
-    nets: ["/VCC", "/EN", "/LED", "/OUT"].map((name) => {
+    parts: ["V1", "R1", "R2", "D1", "D2", "U1", "U2"].map((ref) => ({ ...netlist.parts[0]!, ref })),
+    nets: ["/VCC", "/EN", "/LED", "/OUT", "/COIL"].map((name) => {
       const type = pins[name as keyof typeof pins];
       return { name, netClass: null, nodes: type ? [{ ref: "U1", pin: "1", fn: null, type }] : [] };
     }),
@@ -157,6 +157,8 @@ it("takes no figure for a proof that depends on a part without a model, and doub
     "V1 /VCC GND 5",
     "R1 /VCC /LED 330",
     "D1 /LED GND __D1",
+    // Nothing flows to where a relay is left out.
+    "D2 /COIL /LED __D2",
     "R2 /VCC /EN 10k",
     "XU2 /EN /OUT amp",
     "U1 __U1",
@@ -173,7 +175,7 @@ it("takes no figure for a proof that depends on a part without a model, and doub
   }));
   const { of } = render({ probes }, null, { ...design, netlist: powered, circuit: read });
   const checks = probes.map((measure, i) => ({ id: `c${i}`, measure, pass: true, text: "0 A (≤ 1 A)" }));
-  const judged = proven(of, powered, ["D1"], { measures, checks });
+  const judged = proven(of, powered, ["D1", "D2"], { measures, checks });
   expect(judged.checks.map(({ pass }) => pass)).toEqual([true, null, true, true, null, null]);
   expect(judged.checks[1]!.text).toBe("0 A (≤ 1 A), not judged: U1 is left out");
   expect(judged.doubts).toEqual(["Passed with ngspice’s default model for D1, not with a model of its own: c2, c3"]);

@@ -117,6 +117,19 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
     return others.some((node) => reached.has(node));
   };
 
+  /** Those of two pins through which nothing flows, such as a diode at a relay that is left out. */
+  const idleFor = (probed: ReadonlySet<string>): Set<Element> => {
+    const idle = new Set<Element>();
+    const isEnd = (node: string, element: Element) =>
+      node !== "0" && !probed.has(node) && beside.get(node)!.every((one) => one === element || idle.has(one));
+    for (let known = -1; known < idle.size; ) {
+      known = idle.size;
+      for (const element of all)
+        if ("RLCD".includes(element.letter) && element.nodes!.some((node) => isEnd(node, element))) idle.add(element);
+    }
+    return idle;
+  };
+
   return (of: string): { elements: Set<string>; missing: string[]; isCut: boolean } => {
     const { current, args } = readProbe(of);
     const probed = current
@@ -132,6 +145,7 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
     const from = probed ? probed.nodes! : read ? nodesOf : beside.keys();
     const reached = new Set([...from].filter((node) => !held.has(node)));
     const elements = new Set(probed ? [probed.ref] : []);
+    const idle = idleFor(reached);
     /** The held nets between which something can flow there. */
     const ends = new Set<string>();
     let hasSource = false;
@@ -139,7 +153,7 @@ function dependence(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">) {
     for (const node of reached)
       for (const element of beside.get(node) ?? []) {
         if (onlyListens(element, node)) continue;
-        elements.add(element.ref);
+        if (!idle.has(element)) elements.add(element.ref);
         hasSource ||= isSource(element);
         if (conducts(element)) for (const end of element.nodes!) if (held.has(end)) ends.add(end);
         for (const { nodes } of [element, ...(coupled.get(element.name) ?? [])])
