@@ -2,7 +2,6 @@
 // would have saved, and what KiCad's netlist must show once it reads the result. A refused operation throws `EditError`
 // and the whole call yields nothing.
 
-import { firstFew } from "@gavrovesk/protocol/text";
 import { EditError } from "./errors.js";
 import { broughtSupplies } from "./ops/bare.js";
 import type { Call } from "./ops/call.js";
@@ -112,8 +111,7 @@ export function editSheet(
   for (const label of passedLabels(call)) call.summary.push(`a wire passes over ${label}, and so is on that net`);
   const loose = looseEnds(call).map(({ x, y }) => spot([x, y]));
   if (loose.length > 0) call.summary.push(`nothing is at ${loose.join(", ")}, where a wire ends`);
-  const off = offSheet(call);
-  if (off.length > 0) call.summary.push(`outside the sheet’s frame: ${firstFew(off, 8, ", ")}`);
+  call.summary.push(...offSheet(call));
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),

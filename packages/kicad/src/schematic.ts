@@ -438,6 +438,9 @@ export function paperOf(root: CstList): readonly [width: number, height: number]
   return more.includes("portrait") ? [height, width] : [width, height];
 }
 
+/** What the title block of KiCad's own drawing sheet takes of the paper's lower right corner, in mm. */
+export const TITLE_BLOCK = { width: 120, height: 45 };
+
 /** An item's turn, in degrees. */
 export const angleAt = (item: CstList): number => numberOf(atomsOf(child(item, "at"))[2]);
 

@@ -1,5 +1,6 @@
 // Where a sheet has room for new parts: the largest rectangles that its drawing leaves free.
 
+import { TITLE_BLOCK } from "@gavrovesk/kicad/schematic";
 import type { Box } from "@gavrovesk/protocol/box";
 
 const MARGIN = 12.7;
@@ -9,8 +10,6 @@ const APART = 2.54;
 /** What a small part takes with a label at each end. */
 const LEAST = { short: 12.7, long: 25.4 };
 const AREAS = 3;
-/** What KiCad's title block takes of the lower right corner, margin included. */
-const TITLE = { width: 120, height: 45 };
 
 /** The largest free rectangles, inside the drawing too, none within another. */
 export function freeAreas(drawn: readonly Box[], width: number, height: number): string {
@@ -23,7 +22,7 @@ export function freeAreas(drawn: readonly Box[], width: number, height: number):
       taken[y]!.fill(1, Math.max(0, Math.floor(cell(x1 - apart))), Math.max(0, Math.ceil(cell(x2 + apart))));
   };
   for (const box of drawn) fill(box);
-  fill({ x1: width - TITLE.width, y1: height - TITLE.height, x2: width, y2: height }, 0);
+  fill({ x1: width - TITLE_BLOCK.width, y1: height - TITLE_BLOCK.height, x2: width, y2: height }, 0);
 
   const found: string[] = [];
   while (found.length < AREAS) {

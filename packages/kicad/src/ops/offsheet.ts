@@ -1,7 +1,9 @@
-// Tells which parts and labels the call put where the sheet is not drawn any more: on its frame, or beside the paper.
+// Tells which parts and labels the call put where nothing is to be drawn: on the sheet's frame or its title block, or
+// beside the paper.
 
+import { firstFew } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
-import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, uuidOf } from "../schematic.js";
+import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, TITLE_BLOCK, uuidOf } from "../schematic.js";
 import { LABELS } from "../sheetitems.js";
 import { labelBox } from "../sheettexts.js";
 import { type Call, spot } from "./call.js";
@@ -13,13 +15,20 @@ const FRAME = 10;
 export function offSheet(call: Call): string[] {
   const [width, height] = paperOf(call.sheet.root);
   const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
-  return itemsOf(call.sheet).flatMap((item) => {
-    if (before.has(idOf(item))) return [];
+  const outside: string[] = [];
+  const onTitle: string[] = [];
+  for (const item of itemsOf(call.sheet)) {
+    if (before.has(idOf(item))) continue;
     const { x, y } = pointAt(item);
     const { x1, y1, x2, y2 } = item.name === "symbol" ? { x1: x, y1: y, x2: x, y2: y } : labelBox(item);
-    if (x1 >= FRAME && y1 >= FRAME && x2 <= width - FRAME && y2 <= height - FRAME) return [];
-    return `${nameOf(item, call.paths)} at ${spot([x, y])}`;
-  });
+    const isInside = x1 >= FRAME && y1 >= FRAME && x2 <= width - FRAME && y2 <= height - FRAME;
+    const isOnTitle = x2 > width - TITLE_BLOCK.width && y2 > height - TITLE_BLOCK.height;
+    if (!isInside || isOnTitle) (isInside ? onTitle : outside).push(`${nameOf(item, call.paths)} at ${spot([x, y])}`);
+  }
+  return [
+    ...(outside.length > 0 ? [`outside the sheet’s frame: ${firstFew(outside, 8, ", ")}`] : []),
+    ...(onTitle.length > 0 ? [`on the sheet’s title block: ${firstFew(onTitle, 8, ", ")}`] : []),
+  ];
 }
 
 /** A power symbol is known by its net. */
