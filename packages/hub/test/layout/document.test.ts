@@ -76,6 +76,16 @@ it("names the clearance that a class needs for its voltage as soon as that is gi
   ]);
 });
 
+it("says that KiCad keeps a clearance which is taken out of a row", () => {
+  const row = { op: "class", id: "hv", kind: "power", kicad: "HV", nets: ["VIN"], clearance: null };
+  const notes = (own: number) => {
+    const clearances = { least: 0, usual: 0.2, ofClass: new Map([["HV", own]]) };
+    return apply(emptyLayout(), [row], { clearances }).notes;
+  };
+  expect(notes(3)).toEqual(["hv: KiCad's class HV keeps its clearance of 3 mm until a row gives it another."]);
+  expect(notes(0.2)).toEqual([]);
+});
+
 it("says that a controlled line's gap can't be had where the ground's own class keeps more", () => {
   const notes = (clearance: number, ...more: object[]) => {
     const usb = { op: "class", id: "usb", adopt: true, clearance } as const;

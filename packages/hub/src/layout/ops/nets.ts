@@ -64,6 +64,17 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
       `${row.id}: ${row.voltage} V needs a clearance of ${spacing} mm${under} (IPC-2221); give it to the row.`,
     );
   }
+  const { ofClass, usual } = draft.context.clearances ?? {};
+  const kept = op.clearance === null ? ofClass?.get(row.kicad) : undefined;
+  if (
+    kept !== undefined &&
+    kept !== usual &&
+    row.kicad !== "Default" &&
+    plannedClearance(draft.layout, row.kicad) === undefined
+  )
+    draft.notes.push(
+      `${row.id}: KiCad's class ${row.kicad} keeps its clearance of ${kept} mm until a row gives it another.`,
+    );
   const limits = isTold ? spacingLimits(row.voltage) : "";
   if (limits) draft.notes.push(`${row.id}: ${limits}`);
   for (const [p, n] of row.pairs)
