@@ -69,6 +69,18 @@ export function allOf(names: readonly (string | number)[]): string {
 export const firstFew = (entries: readonly string[], most: number, between: string, beforeRest = " "): string =>
   `${entries.slice(0, most).join(between)}${entries.length > most ? `${beforeRest}+${entries.length - most}` : ""}`;
 
+/**
+ * Which of a thing's texts holds a query, in any case of letters. It is the number of texts for one whose words lie in
+ * several of them ("100nF 0805"), and -1 for one that isn't there.
+ */
+export function placeOfQuery(query: string, texts: readonly string[]): number {
+  const wanted = query.trim().toLowerCase();
+  const lower = texts.map((text) => text.toLowerCase());
+  const at = lower.findIndex((text) => text.includes(wanted));
+  const isSpread = at < 0 && wanted.split(/\s+/).every((word) => lower.some((text) => text.includes(word)));
+  return isSpread ? texts.length : at;
+}
+
 /** A pattern that matches just this text. */
 export const escapeRegExp = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
 

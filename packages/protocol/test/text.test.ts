@@ -1,4 +1,4 @@
-import { timeMark, toleranceText, wildcards, withTimes } from "@gavrovesk/protocol/text";
+import { placeOfQuery, timeMark, toleranceText, wildcards, withTimes } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 
 it.each([
@@ -10,6 +10,15 @@ it.each([
   [`${"*a".repeat(20)}*b`, "a".repeat(3000), false],
 ])("compares %s with a text, in no time", (glob, text, matches) => {
   expect(wildcards(glob).test(text)).toBe(matches);
+});
+
+it.each([
+  ["100N", 1],
+  ["0805 100nf", 3],
+  ["100nF 0603", -1],
+  [" ", 0],
+])("looks for “%s” in what a part is called", (query, place) => {
+  expect(placeOfQuery(query, ["C1", "100nF", "Capacitor_SMD:C_0805_2012Metric"])).toBe(place);
 });
 
 it("has a page write the times in a sentence of the hub's", () => {

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { placeOfQuery } from "@gavrovesk/protocol/text";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
 import { kicadRecentProjects } from "../desktop.js";
 import { readFile, scratchRm } from "../files.js";
@@ -93,7 +94,7 @@ export class LibraryService {
     });
     const described = index.searchUsedByFunction(query, limit, own).filter((hit) => !keys.has(partKey(hit)));
     return {
-      inDesign: partsHolding(netlist?.parts ?? [], query.trim().toLowerCase()).slice(0, limit),
+      inDesign: query.trim() ? partsHolding(netlist?.parts ?? [], query).slice(0, limit) : [],
       used: [...named, ...described].slice(0, limit),
       symbols: index.searchSymbols(query, limit, isKnown),
       footprints: await Promise.all(footprints),
@@ -208,9 +209,8 @@ export class LibraryService {
   }
 }
 
-function partsHolding(parts: readonly NetlistPart[], lower: string): NetlistPart[] {
-  if (lower === "") return [];
-  return parts.filter(({ ref, value, footprint, lib = "", fields }) =>
-    [ref, value, footprint, lib, ...Object.values(fields)].some((text) => text.toLowerCase().includes(lower)),
+const partsHolding = (parts: readonly NetlistPart[], query: string): NetlistPart[] =>
+  parts.filter(
+    ({ ref, value, footprint, lib = "", fields }) =>
+      placeOfQuery(query, [ref, value, footprint, lib, ...Object.values(fields)]) >= 0,
   );
-}

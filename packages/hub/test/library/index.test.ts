@@ -71,6 +71,7 @@ it("finds what was typed first, and takes no word for a pattern", async () => {
     lm317: ["LM317", "LM317L", "XLM317"],
     "lm317 ég": ["LM317"],
     '"TO-220"': ["LM317"],
+    "XLM-317": ["XLM317"],
     r: ["R", "R_1"],
     _: ["R_1"],
     "%": [],

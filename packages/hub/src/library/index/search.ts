@@ -124,7 +124,7 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
     CASE WHEN name = :typed COLLATE NOCASE THEN 0 WHEN ${like("name", "begins")} THEN 1000 + length(name)
       WHEN ${like("name", "holds")} AND ${like(SPACED_NAME, "inRow")} THEN 2000 + length(name) ELSE 3000 END,
     ${match ? `rank * iif(${count} IN (${numbers.join()}), ${FITS}, 1)` : "length(name)"} LIMIT :limit`;
-  return db.prepare<object, Row>(sql).all({
+  const found = db.prepare<object, Row>(sql).all({
     match,
     typed,
     limit,
@@ -137,6 +137,9 @@ function search<Row>(db: Db, table: keyof typeof TABLES, query: string, limit: n
     inRow: `% ${literal(typed.replace(/[_-]/g, " "))} %`,
     ...Object.fromEntries(short.map((word, i) => [`short${i}`, `%${literal(word)}%`])),
   });
+  // Part numbers have more between their pieces than one says: "LM1117-3.3" is LM1117MP-3.3, or LM1117DT-3.3.
+  const apart = typed.replace(/(?<=\w)[-_](?=\w)/g, " ");
+  return found.length > 0 || apart === typed ? found : search(db, table, apart, limit);
 }
 
 /**

@@ -5,7 +5,7 @@ import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { allOf, plural } from "@gavrovesk/protocol/text";
+import { allOf, placeOfQuery, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { within } from "../../within.js";
@@ -130,22 +130,21 @@ export const partsFind = tool(
   {
     title: "Find parts",
     description:
-      "Parts whose reference, value, footprint or any field contains the query, in any case of letters; all parts when it is empty.",
+      "Parts whose reference, value, footprint or any field contains the query, in any case of letters, or that have all its words in several of these (“100nF 0805”); all parts when it is empty.",
     inputSchema: z.object({ query: z.string().optional(), limit }),
     annotations: READS,
   },
   async (chat, { query = "", limit = ROWS }) => {
     const { parts } = await netlist(chat);
-    const wanted = query.trim().toLowerCase();
     const place = ({ ref, value, footprint, fields }: NetlistPart) =>
-      [ref, value, footprint, ...Object.values(fields)].findIndex((word) => word.toLowerCase().includes(wanted));
+      placeOfQuery(query, [ref, value, footprint, ...Object.values(fields)]);
     // What a part is called says more than a link to its datasheet.
     const hits = parts
       .map((part) => ({ part, at: place(part) }))
       .filter(({ at }) => at >= 0)
       .sort((a, b) => Math.min(a.at, 2) - Math.min(b.at, 2) || naturalOrder(a.part.ref, b.part.ref))
       .map(({ part }) => part);
-    if (hits.length === 0) return text(wanted ? `No parts match “${query.trim()}”.` : "No parts in this design.");
+    if (hits.length === 0) return text(query.trim() ? `No parts match “${query.trim()}”.` : "No parts in this design.");
     return text(listing("part", hits, limit, ["Ref", "Value", "Footprint", "Part number", "Sheet"], partLine));
   },
 );
