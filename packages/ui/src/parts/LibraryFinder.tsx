@@ -19,7 +19,7 @@ import {
 } from "./hits.js";
 import { PartPreviews, type WantedPictures } from "./PartPreviews.js";
 import { Fact, OutLink, SupplierField } from "./pieces.js";
-import { HitButton, HitList, useLibrarySearch } from "./search.js";
+import { HitButton, HitList, MoreHits, useLibrarySearch } from "./search.js";
 
 export interface LibraryFinderProps {
   projectId: string;
@@ -39,7 +39,7 @@ const SKIPPED =
 export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: LibraryFinderProps) {
   const [text, setText] = useKept(`find ${context ?? ""}`, seed);
   const [pick, setPick] = useState<Found | null>(null);
-  const { answer, error, busy } = useLibrarySearch(projectId, text, HITS);
+  const { answer, error, busy, shown } = useLibrarySearch(projectId, text, HITS);
   const problems = useAsk("library.status", { projectId }).answer?.problems ?? [];
   const result = text.trim() ? answer : null;
   const { inDesign = [], used = [], symbols = [], footprints = [], progress } = result ?? {};
@@ -87,17 +87,22 @@ export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: L
             <>
               <h3 className="label">In this design</h3>
               <div className="wrap">
-                {inDesign.map(({ ref }) => (
+                {inDesign.slice(0, shown.most).map(({ ref }) => (
                   <RefChip key={ref} part={ref} />
                 ))}
+                <MoreHits count={inDesign.length} shown={shown} />
               </div>
             </>
           )}
-          <HitList title="On earlier boards" earlier>
+          <HitList title="On earlier boards" earlier shown={shown}>
             {used.map((hit) => row({ kind: "used", hit }))}
           </HitList>
-          <HitList title="Installed symbols">{symbols.map((hit) => row({ kind: "symbol", hit }))}</HitList>
-          <HitList title="Installed footprints">{footprints.map((hit) => row({ kind: "footprint", hit }))}</HitList>
+          <HitList title="Installed symbols" shown={shown}>
+            {symbols.map((hit) => row({ kind: "symbol", hit }))}
+          </HitList>
+          <HitList title="Installed footprints" shown={shown}>
+            {footprints.map((hit) => row({ kind: "footprint", hit }))}
+          </HitList>
         </div>
       )}
     </div>

@@ -83,15 +83,16 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
     props.onCancel();
   };
   const isAmount = isAmountFor(info.ref, text);
-  const { answer, error, busy } = useLibrarySearch(projectId, pick ? "" : text, isAmount ? AMOUNT_HITS : HITS);
+  const searched = useLibrarySearch(projectId, pick ? "" : text, HITS, isAmount ? AMOUNT_HITS : 0);
+  const { answer, error, busy, shown } = searched;
   if (pick) {
     return <Review {...props} pick={pick} onDone={onDone} onGiveUp={giveUp} onBack={() => setPick(null)} />;
   }
 
   // The search begins with the part's value. A resistor's is in the names of digital
   // transistors, an IC's is its own: "4017".
-  const used = (isAmount ? ofAmount(answer?.used ?? [], info.ref, text) : (answer?.used ?? [])).slice(0, HITS);
-  const symbols = (answer?.symbols ?? []).slice(0, HITS);
+  const used = isAmount ? ofAmount(answer?.used ?? [], info.ref, text) : (answer?.used ?? []);
+  const symbols = answer?.symbols ?? [];
   const found = text === info.value && isAmount ? [] : symbols;
   const row = (key: string, pick: SwapPick, line: string) => (
     <div key={key} className="item">
@@ -112,17 +113,17 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
         onChange={(search) => setChoice({ search, pick })}
       />
       <ErrorNotice error={error} />
-      <HitList title="Same symbol">
+      <HitList title="Same symbol" shown={shown}>
         {info.libId === null ? [] : [row("own", ownPick(info, info.libId, text), "Another value or part number")]}
       </HitList>
-      <HitList title="On earlier boards" earlier>
+      <HitList title="On earlier boards" earlier shown={shown}>
         {used.map((hit) => {
           const { libId, footprint, value, mpn, lcsc, datasheet } = hit;
           const pick = { label: value || libId, symbol: libId, footprint, value, mpn, lcsc, datasheet };
           return row(foundKey({ kind: "used", hit }), pick, joined([libId, libName(footprint), mpn || lcsc], " · "));
         })}
       </HitList>
-      <HitList title="Installed symbols">
+      <HitList title="Installed symbols" shown={shown}>
         {found.map((hit) =>
           row(libIdOf(hit), { label: libIdOf(hit), symbol: libIdOf(hit) }, hit.description || hit.value),
         )}

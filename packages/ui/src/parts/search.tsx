@@ -4,16 +4,29 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { LibrarySearch } from "@gavrovesk/protocol/wire/library";
 import { type ReactNode, useEffect, useState } from "react";
 import { useClient } from "../client.js";
-import { Icon } from "../kit.js";
+import { Icon, useKeyedState } from "../kit.js";
 
 const PAUSE_MS = 180;
+/** What a list grows to; the hub answers one more, which tells that it goes on. */
+const MOST_HITS = 99;
 /** While the index is being built, the same text finds more each time. */
 const INDEXING_MS = 1500;
 
-/** The last answer stays until the next one comes, also through a failure. A blank text asks nothing. */
-export function useLibrarySearch(projectId: string, text: string, limit: number) {
+/** How much of each list shows, and how to see more of it. */
+export interface Shown {
+  most: number;
+  onMore: (() => void) | null;
+}
+
+/**
+ * The last answer stays until the next one comes, also through a failure. A blank text asks nothing. At first each list
+ * shows `first` rows; `from` is how many to choose these from.
+ */
+export function useLibrarySearch(projectId: string, text: string, first: number, from = 0) {
   const client = useClient();
   const query = text.trim();
+  const [most, setMost] = useKeyedState(query, first);
+  const limit = Math.max(most + 1, from);
   const [last, setLast] = useState({ query: "", answer: null as LibrarySearch | null, error: null as string | null });
   useEffect(() => {
     if (!query) return;
@@ -33,11 +46,34 @@ export function useLibrarySearch(projectId: string, text: string, limit: number)
       clearTimeout(timer);
     };
   }, [client, projectId, query, limit]);
-  return { answer: last.answer, error: query ? last.error : null, busy: query !== "" && query !== last.query };
+  return {
+    answer: last.answer,
+    error: query ? last.error : null,
+    busy: query !== "" && query !== last.query,
+    shown: { most, onMore: most < MOST_HITS ? () => setMost(MOST_HITS) : null } satisfies Shown,
+  };
+}
+
+/** Below a list that goes on. */
+export function MoreHits({ count, shown: { most, onMore } }: { count: number; shown: Shown }) {
+  if (count <= most) return null;
+  if (!onMore) return <p className="small faint">The first {most}. Type more to narrow the search.</p>;
+  return (
+    <button type="button" className="button ghost sm" onClick={onMore}>
+      More
+    </button>
+  );
+}
+
+interface HitListProps {
+  title: string;
+  earlier?: boolean;
+  shown: Shown;
+  children: ReactNode[];
 }
 
 /** Nothing without rows. */
-export function HitList({ title, earlier, children }: { title: string; earlier?: boolean; children: ReactNode[] }) {
+export function HitList({ title, earlier, shown, children }: HitListProps) {
   if (children.length === 0) return null;
   return (
     <section className="hits" aria-label={title}>
@@ -45,7 +81,8 @@ export function HitList({ title, earlier, children }: { title: string; earlier?:
         {earlier && <Icon c="earlier" />}
         {title}
       </h3>
-      <div className="list">{children}</div>
+      <div className="list">{children.slice(0, shown.most)}</div>
+      <MoreHits count={children.length} shown={shown} />
     </section>
   );
 }

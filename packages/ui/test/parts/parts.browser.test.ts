@@ -457,7 +457,8 @@ test("an agent proposes, and the person agrees, reads, rejects, finds and choose
   await row(page, "MCP1700-3302").getByText("Rejected").waitFor();
 
   await button(page, "Find part").click();
-  await field(page, "Search").fill("LD1117S33");
+  await field(page, "Search").fill("1117");
+  await button(drawer(page), "More").click();
   await page.getByRole("button", { name: /^Regulator_Linear:LD1117S33TR_SOT223 / }).click();
   await drawer(page).locator("img.symbol").waitFor();
   await look(page, "brief-finder");
