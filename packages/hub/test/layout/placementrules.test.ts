@@ -1,6 +1,7 @@
 import { asPlaced, floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
 import { copperWays, shortestWay } from "@gavrovesk/hub/layout/checks/routing/ways";
+import { rectGap } from "@gavrovesk/hub/layout/floorplan";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
@@ -159,6 +160,24 @@ describe("Anchors", () => {
       expect(Math.sign((x1 + x2) / 2 - 30), JSON.stringify(regions)).toBe(side);
     },
   );
+
+  it("leave room between a dangerous voltage and what has no part at it", () => {
+    const netlist = netlistOf({ LINE: "J1.1 K1.1", A: "U1.1 R1.1", B: "U1.2 R1.2" });
+    const board = boardOf(
+      OUTLINE,
+      part("J1", "12 5", ["LINE", "0 0", 2]),
+      part("K1", "12 15", ["LINE", "0 0", 2]),
+      part("U1", "60 60", ["A", "0 0"], ["B", "1 0"]),
+      part("R1", "70 60", ["A", "0 0"], ["B", "1 0"]),
+    );
+    const gapAt = (voltage: number) => {
+      const plan = planOf({ classes: [row("line", "high-voltage", ["LINE"], { voltage })] });
+      const [x1, y1, x2, y2] = floorplanFor(factsOf({ netlist, board }), plan, [])!.regions[0]!.box;
+      return rectGap({ x1, y1, x2, y2 }, { x1: 11, y1: 4, x2: 13, y2: 6 });
+    };
+    expect(gapAt(48)).toBeLessThan(3);
+    expect(gapAt(325)).toBeGreaterThanOrEqual(6);
+  });
 
   it("tell of a crystal whose tracks go a long way round", () => {
     const net = "Net-(U1-XIN)";

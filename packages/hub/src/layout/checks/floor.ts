@@ -3,7 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
-import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type BoardModel, blockSlug, boardModel } from "../blocks.js";
@@ -12,14 +12,15 @@ import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
 import { sidesTaken } from "../floorplan/sides.js";
 import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
+import { touchSpacing } from "../ipc.js";
 import type { BoardSide, LayoutRecord } from "../model.js";
 import { leftUnlessNamed } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
-import { type Area, boxTaken, drilledPads } from "../slots.js";
+import { type Area, boxTaken, drilledPads, padExtent } from "../slots.js";
 import { type PlacedAnew, radioFeeds } from "./feeds.js";
-import { type PlacementFacts, placementFacts } from "./placed.js";
-import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
+import { type PlacementFacts, placementFacts, type Row } from "./placed.js";
+import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
 
 const models = new WeakMap<PlacementFacts, BoardModel>();
 
@@ -89,7 +90,7 @@ export function floorInputFrom(
   board: BoardFile,
   model: BoardModel,
   layout: LayoutRecord,
-  { t, roles, decoupling, pad }: PlacementFacts,
+  { t, roles, rows, decoupling, pad }: PlacementFacts,
 ): FloorInput {
   const { box: outline, chords } = outlineOf(board);
   const pinned = pinnedParts(board, layout);
@@ -113,6 +114,7 @@ export function floorInputFrom(
       // One that names parts by their groups alone.
       ...layout.regions.flatMap(({ blocks, box }) => (blocks.length === 0 ? [fromBox(box)] : [])),
     ],
+    live: liveIn(board, rows),
     parts: floorParts(board, pinned),
     pinned,
     edgeParts: edgePartsOf(board, layout),
@@ -121,6 +123,18 @@ export function floorInputFrom(
     recorded: layout.regions.map(({ id, blocks, box }) => ({ id, blocks, box: fromBox(box) })),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
+  };
+}
+
+/** The parts at a dangerous voltage, and how far others keep from their pads. */
+function liveIn(board: BoardFile, rows: readonly Row[]): NonNullable<FloorInput["live"]> {
+  const spacing = new Map(
+    rows.flatMap(({ nets, voltage }) => nets.map((net) => [net, touchSpacing(voltage)] as const)),
+  );
+  const pads = [...padsByNet(board)].flatMap(([net, pads]) => (spacing.get(net) ? pads : []));
+  return {
+    parts: new Set(pads.map(({ part }) => part.reference)),
+    areas: pads.map((pad) => grow(padExtent(pad), spacing.get(pad.net!)!)),
   };
 }
 

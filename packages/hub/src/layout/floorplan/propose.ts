@@ -419,6 +419,8 @@ function siteOf(
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
+  const { live } = input;
+  const isLive = live && section.refs.some((ref) => live.parts.has(ref));
   const standing = [...(input.feeds ?? [])].filter(([, { to }]) => input.parts.get(to)?.onBoard);
   const feeds = standing.flatMap(([chip, feed]) => (section.refs.includes(chip) ? feed : []));
   const fences = [...regions].flatMap(([other, region]) =>
@@ -432,6 +434,7 @@ function siteOf(
     obstacles: [
       ...regionsOn(regions, section.sides, gap),
       ...input.keepouts,
+      ...(live && !isLive ? live.areas : []),
       ...others.flatMap(([, part]) => takenOn(part, section.sides)),
     ],
     neighbours: sections.flatMap((other) => {
