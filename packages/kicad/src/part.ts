@@ -5,6 +5,7 @@ export {
   clipSegment,
   detectPitch,
   footprintText,
+  isThru,
   type LandPad,
   type LandPattern,
   type PartCheck,

@@ -146,7 +146,7 @@ describe("checks before a part is saved", () => {
     ["two mounting pads", land("X", row(2, 0.5, 0.6, { number: "" })), ["overlapping"]],
     ["round pads side by side", land("TO-18", can("circle")), []],
     ["square ones there", land("TO-18", can("rect")), ["2 and 3 are 0.05 mm apart"]],
-    ["a drill as wide as its pad", land("X", row(1, 1, 1, { kind: "thru", drill: 1 })), ["1 drill (1 mm) is not"]],
+    ["a drill as wide as its pad", land("X", row(1, 1, 1, { drill: 1 })), ["1 drill (1 mm) is not"]],
     ["the pitch of the name", land("SO_P0.50mm", row(2, 0.5, 0.3)), []],
     ["another pitch than the name's", land("SO_P0.65mm", row(2, 0.5, 0.3)), ["pitch 0.65 mm, but the pads are 0.5 mm"]],
     [

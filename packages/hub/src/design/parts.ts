@@ -9,6 +9,7 @@ import {
   describeSymbol,
   detectPitch,
   footprintText,
+  isThru,
   type PartCheck,
   type PartSpec,
   symbolForm,
@@ -90,7 +91,7 @@ function footprintLine({ footprint }: PartSpec, library: string, numbers: readon
     return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers).size} pads` : ""})`;
   const { name, pads, body } = footprint;
   const pitch = detectPitch(pads, name);
-  const mounting = pads.every(({ kind = "smd" }) => kind === "smd") ? "surface mount" : "through hole";
+  const mounting = pads.some(isThru) ? "through hole" : "surface mount";
   return `Footprint ${library}:${name}: ${pads.length} pads${pitch ? `, pitch ${pitch} mm` : ""}, body ${body.width} × ${body.height} mm, ${mounting}`;
 }
 

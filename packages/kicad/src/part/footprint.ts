@@ -11,6 +11,7 @@ export interface LandPad {
   at: [number, number];
   size: [number, number];
   shape?: "rect" | "roundrect" | "circle" | "oval" | undefined;
+  /** By default one with a drill is "thru". */
   kind?: "smd" | "thru" | undefined;
   drill?: number | undefined;
 }
@@ -70,8 +71,9 @@ const union = (boxes: Edges[]): Edges => ({
   y1: Math.max(...boxes.map((box) => box.y1)),
 });
 
-const shapeOf = ({ shape, kind, number }: LandPad) =>
-  shape ?? (kind === "thru" ? (number === "1" ? "rect" : "circle") : "roundrect");
+export const isThru = ({ kind, drill }: LandPad): boolean => (kind ? kind === "thru" : drill !== undefined);
+
+const shapeOf = (pad: LandPad) => pad.shape ?? (isThru(pad) ? (pad.number === "1" ? "rect" : "circle") : "roundrect");
 
 /** The radius of a roundrect's corners, as a share of its shorter side. */
 const ROUNDING = 0.25;
@@ -140,7 +142,7 @@ export function footprintText(land: LandPattern, kicad: 9 | 10 = 9): string {
     land.tags ? L("tags", str(land.tags)) : undefined,
     field("Reference", "REF**", courtyard.y0 - 1, "F.SilkS"),
     field("Value", land.name, courtyard.y1 + 1, "F.Fab"),
-    L("attr", land.pads.every((pad) => pad.kind !== "thru") ? "smd" : "through_hole"),
+    L("attr", land.pads.some(isThru) ? "through_hole" : "smd"),
     kicad === 10 && L("duplicate_pad_numbers_are_jumpers", "no"),
     ...silkscreen(land.pads, body),
     pinOneDot(land.pads),
@@ -235,7 +237,7 @@ function fabrication({ x0, y0, x1, y1 }: Edges): KicadExpr {
 }
 
 function padForm(pad: LandPad): KicadExpr {
-  const thru = pad.kind === "thru";
+  const thru = isThru(pad);
   const shape = shapeOf(pad);
   const layers = thru ? ["*.Cu", "*.Mask"] : ["F.Cu", "F.Mask", "F.Paste"];
   return L(
@@ -343,8 +345,9 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
     }
   }
 
-  for (const { kind, number, drill = 0, size } of pads) {
-    if (kind === "thru" && drill >= Math.min(...size)) {
+  for (const pad of pads) {
+    const { number, drill = 0, size } = pad;
+    if (isThru(pad) && drill >= Math.min(...size)) {
       add("error", `Pad ${number} drill (${drill} mm) is not smaller than the pad`);
     }
   }

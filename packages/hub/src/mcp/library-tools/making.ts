@@ -12,7 +12,7 @@ export const partMake = tool(
     title: "Make a part",
     description: `Makes a KiCad symbol and footprint from a description of the part, as read off its datasheet, and has KiCad read both. For a part that no installed library and no earlier board has; nothing goes into the project until part_save.
 Pins: every pin of the package with its number, name and electrical type (power_in for supplies and ground; input, output or bidirectional for signals; passive for parts like resistors; no_connect for NC pins). The symbol has supplies at the top, ground at the bottom, inputs left and outputs right; a pin's side overrides that.
-Footprint: an existing library footprint ("Lib:Name"), or a land pattern from the datasheet: pads with their number, center (at) and size in mm, the origin at the package's center and y down as in KiCad's footprint editor, of kind "smd" (the default) or "thru" with a drill; the body's size; and a name after KiCad's library conventions. Mounting pads have the number "".
+Footprint: an existing library footprint ("Lib:Name"), or a land pattern from the datasheet: pads with their number, center (at) and size in mm, the origin at the package's center and y down as in KiCad's footprint editor, of kind "smd" or, with a drill, "thru"; the body's size; and a name after KiCad's library conventions. Mounting pads have the number "".
 The answer lists where each pin went, and the checks: pins without pads, pads too close, a pitch that disagrees with the name.`,
     inputSchema: partSpecSchema,
     annotations: WRITES,
