@@ -5,6 +5,7 @@ import type { NewNames } from "@gavrovesk/protocol/events";
 import { isRecord, isText } from "@gavrovesk/protocol/json";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
+import { DELETED } from "@gavrovesk/protocol/newnames";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 
 /** How a document follows new names once, though the hub may be killed meanwhile. */
@@ -72,11 +73,6 @@ export function withDeleted(names: Names, earlier: readonly Names[]): Names {
     ),
   ];
 }
-
-const DELETED = /_deleted\d*/;
-
-/** Whether a name was put aside for a part or net that is gone. */
-export const isDeleted = (name: string): boolean => DELETED.test(name);
 
 /** A net has the name of its pin: "Net-(R7-Pad1)". */
 const asDeleted = (name: string, nth: number): string =>

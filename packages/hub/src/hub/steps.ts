@@ -9,6 +9,7 @@ import { wasBehindSince } from "@gavrovesk/protocol/clock";
 import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
+import { DELETED, namesSince } from "@gavrovesk/protocol/newnames";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { CHANGED_OUTSIDE, HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -24,7 +25,6 @@ import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import type { EditorBoard, HeldNow } from "../design/types.js";
 import type { FileWrite } from "../design/write.js";
-import { isDeleted } from "../docstore/newnames.js";
 import { readFile } from "../files.js";
 import { type Beside, type Sources, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -380,23 +380,11 @@ const NAMES_TOLD = 60;
  * The line that tells an agent which parts and nets have other names since a time, or null: it goes on from what it has
  * read, and the "R7" of that may be another part by now.
  */
-export function namedAnewSince({ renumbered = [] }: ProjectState, since: number): string | null {
-  const later = renumbered.filter(({ savedAt, at = savedAt }) => at > since);
-  const told = (["parts", "nets"] as const).flatMap((kind) => {
-    let names: (readonly [was: string, is: string])[] = [];
-    for (const step of later) {
-      const next = new Map(step[kind]);
-      const known = new Set(names.map(([, is]) => is));
-      names = [
-        ...names.map(([was, is]) => [was, next.get(is) ?? is] as const),
-        ...step[kind].filter(([was]) => !known.has(was)),
-      ];
-    }
-    return names.flatMap(([was, is]) => {
-      if (was === is || isDeleted(was) || isUnnamed(was)) return [];
-      return isDeleted(is) ? `the earlier ${was} is gone` : `${was} is ${is} now`;
-    });
-  });
+export function namedAnewSince(project: Pick<ProjectState, "renumbered">, since: number): string | null {
+  const { parts, nets } = namesSince(project, since);
+  const told = [...parts, ...nets.filter(([was]) => !isUnnamed(was))].map(([was, is]) =>
+    DELETED.test(is) ? `the earlier ${was} is gone` : `${was} is ${is} now`,
+  );
   if (told.length === 0) return null;
   return `Parts or nets have other names since your last message: ${firstFew(told, NAMES_TOLD, ", ")}.`;
 }

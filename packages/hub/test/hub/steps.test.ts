@@ -20,7 +20,6 @@ import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
-import type { ProjectState } from "@gavrovesk/protocol/state";
 import { afterEach, expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
@@ -375,7 +374,7 @@ it("tells an agent what is called otherwise since its last message", () => {
       [["/LED", "/LAMP"]],
     ),
   ];
-  const told = (since: number) => namedAnewSince({ renumbered } as unknown as ProjectState, since);
+  const told = (since: number) => namedAnewSince({ renumbered }, since);
   const names = "R7 is R20 now, R12 is R7 now, the earlier R5 is gone, R8 is R5 now, R9 is R10 now";
   expect(told(2)).toBe(`Parts or nets have other names since your last message: ${names}.`);
   expect(told(4)).toBeNull();

@@ -2,8 +2,9 @@
 // person scrolls towards them. Give it the chat's id as `key`.
 
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
-import { type ComponentType, memo, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { Boundary, Icon, Spinner, useNow, useOnChange } from "../kit.js";
+import { type ComponentType, memo, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { Boundary, DesignContext, Icon, Spinner, useDesign, useNow, useOnChange } from "../kit.js";
+import { indexThen } from "../lib/design-index.js";
 import { onClock } from "../lib/time.js";
 import { type ResumeState, resumeState } from "../lib/turns.js";
 import type { ChatActions } from "../shell/actions.js";
@@ -78,7 +79,9 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
         )}
         {entries.slice(first).map((entry) => (
           <Boundary key={entry.key}>
-            <Row entry={entry} chat={chat} summarized={summary?.turnId} />
+            <SaidThen at={"calls" in entry ? entry.calls[0]!.at : entry.item.at} project={project}>
+              <Row entry={entry} chat={chat} summarized={summary?.turnId} />
+            </SaidThen>
           </Boundary>
         ))}
         <StreamingReply threadId={thread.id} />
@@ -110,6 +113,17 @@ export const ChatTimeline = memo(function ChatTimeline({ sending, pinned, onResu
     </section>
   );
 });
+
+/** Parts and nets in it are those that had these names then. */
+function SaidThen({ at, project, children }: { at: number; project: ProjectState; children: ReactNode }) {
+  const design = useDesign();
+  const { renumbered } = project;
+  const then = useMemo(() => {
+    const index = design.index && indexThen(design.index, { renumbered }, at);
+    return index === design.index ? design : { ...design, index };
+  }, [design, renumbered, at]);
+  return <DesignContext value={then}>{children}</DesignContext>;
+}
 
 /** `summarized` is the turn that the summary card is about. */
 function Row({ entry, chat, summarized }: { entry: Entry; chat: Chat; summarized: string | undefined }) {

@@ -58,7 +58,7 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
     for (const node of area.current?.querySelectorAll<SVGElement>(".node[data-id]") ?? []) {
       const id = node.dataset.id!;
       const part = index?.parts.get(id);
-      markLinked(node, ownTip(id) ?? (part && `${id} · ${part.value}`));
+      markLinked(node, ownTip(id) ?? (part && `${part.ref} · ${part.value}`));
     }
   });
 
@@ -70,7 +70,7 @@ export function DiagramFigure({ text, title = "Diagram", caption, kind, linked, 
     event.preventDefault();
     const address = link?.getAttribute("href") ?? "";
     if (/^https:\/\//i.test(address)) open(address, "_blank", "noopener,noreferrer");
-    else if (id && !link) ownTip(id) === undefined ? openRef(id, event.shiftKey) : onNode?.(id);
+    else if (id && !link) ownTip(id) === undefined ? openRef(index!.parts.get(id)!.ref, event.shiftKey) : onNode?.(id);
   };
 
   return (

@@ -12,6 +12,7 @@ import { type DragPayload, dragProps } from "./drag.js";
 import { useRowTab } from "./rows.js";
 
 export interface Design {
+  /** Around what was said earlier, by the names of then; see `indexThen`. */
   index: DesignIndex | null;
   brief: BriefMap | null;
   /** The project's board as it is now. */
@@ -41,12 +42,13 @@ export function RefChip(props: { part: string; pin?: string; note?: string; chil
   const { part, pin, note, children } = props;
   const { index, openRef } = useDesign();
   const known = index?.parts.get(part);
+  const ref = known?.ref ?? part;
   const text = pin ? `${part}.${pin}` : part;
-  const net = pin && index?.pinNet.get(text);
-  const facts = [part, known?.value, libName(known?.footprint), net && `pin ${pin} on ${unescapeNet(net)}`];
+  const net = pin && index?.nets.get(index.pinNet.get(text) ?? "")?.name;
+  const facts = [ref, known?.value, libName(known?.footprint), net && `pin ${pin} on ${unescapeNet(net)}`];
   const lines = [facts.filter(Boolean).join(" · "), note, INSPECT_HINT];
   return (
-    <Chip look="part" text={text} lines={lines} payload={{ ref: part }} open={(shift) => openRef(part, shift)}>
+    <Chip look="part" text={text} lines={lines} payload={{ ref }} open={(shift) => openRef(ref, shift)}>
       {children}
     </Chip>
   );
@@ -72,8 +74,9 @@ export function NetChip(props: { name: string; full?: boolean; note?: string; ch
   const { name, full, note, children } = props;
   const { index, openNet } = useDesign();
   const net = index?.nets.get(name);
+  const nameNow = net?.name ?? name;
   const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass} in the schematic`;
-  const facts = [unescapeNet(name), net && plural(net.nodes.length, "pin"), netClass];
+  const facts = [unescapeNet(nameNow), net && plural(net.nodes.length, "pin"), netClass];
   const text = full ? unescapeNet(name) : (index?.display.get(name) ?? name);
   return (
     <Chip
@@ -81,8 +84,8 @@ export function NetChip(props: { name: string; full?: boolean; note?: string; ch
       text={text}
       lines={[facts.filter(Boolean).join(" · "), note, INSPECT_HINT]}
       label={children ? undefined : text}
-      payload={{ net: name }}
-      open={(shift) => openNet(name, shift)}
+      payload={{ net: nameNow }}
+      open={(shift) => openNet(nameNow, shift)}
     >
       {children ?? <Breakable text={text} />}
     </Chip>

@@ -1,8 +1,11 @@
 // The netlist and the Brief as chips look names up in them. An index is replaced whole, never edited.
 
+import type { NewNames } from "@gavrovesk/protocol/events";
 import { lastSegment, netAliases, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { namesSince } from "@gavrovesk/protocol/newnames";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { ProjectState } from "@gavrovesk/protocol/state";
 import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
 
 type Net = Netlist["nets"][number];
@@ -47,6 +50,46 @@ export function designIndex({ parts, nets }: Netlist): DesignIndex {
     display,
     pinNet,
     pinsOf,
+  };
+}
+
+const earlier = new WeakMap<DesignIndex, Map<string, DesignIndex>>();
+
+/** For what was said at a time: by the names of then, each with the part or net as it is called now. */
+export function indexThen(index: DesignIndex, project: Pick<ProjectState, "renumbered">, at: number): DesignIndex {
+  const later = project.renumbered?.filter(({ savedAt, at: since = savedAt }) => since > at) ?? [];
+  if (later.length === 0) return index;
+  const key = later.map(({ savedAt, at: since = savedAt }) => since).join();
+  const known = earlier.get(index) ?? new Map<string, DesignIndex>();
+  earlier.set(index, known);
+  const { parts, nets } = namesSince(project, at);
+  const then = known.get(key) ?? withNames(index, namesThen(parts), namesThen(nets));
+  known.set(key, then);
+  return then;
+}
+
+type NameThen = (name: string) => string | null;
+
+/** Null for what came later, under the name of something else. */
+function namesThen(names: NewNames["parts"]): NameThen {
+  const then = new Map<string, string | null>(names.map(([was]) => [was, null]));
+  for (const [was, is] of names) then.set(is, was);
+  return (name) => (then.has(name) ? then.get(name)! : name);
+}
+
+function withNames({ parts, nets }: DesignIndex, partThen: NameThen, netThen: NameThen): DesignIndex {
+  const renamed = <Item>(items: Iterable<Item>, nameOf: (item: Item) => string | null) =>
+    [...items].flatMap((item) => {
+      const name = nameOf(item);
+      return name === null ? [] : [[name, item] as const];
+    });
+  const netsThen = renamed(nets.values(), ({ name }) => netThen(name));
+  const nodesThen = (net: Net) =>
+    renamed(net.nodes, ({ ref }) => partThen(ref)).map(([ref, node]) => ({ ...node, ref }));
+  return {
+    ...designIndex({ parts: [], nets: netsThen.map(([name, net]) => ({ ...net, name, nodes: nodesThen(net) })) }),
+    parts: new Map(renamed(parts.values(), ({ ref }) => partThen(ref))),
+    nets: new Map(netsThen),
   };
 }
 

@@ -5,7 +5,7 @@ import { chipLinker, type MarkdownNode } from "../../src/chat/markdown/chips.js"
 import { diagramId } from "../../src/chat/markdown/SaveDiagramBox.js";
 import { withInstructions } from "../../src/chat/sending.js";
 import { groupTimeline, splitDetails } from "../../src/chat/timeline/entries.js";
-import { designIndex, netByAlias } from "../../src/lib/design-index.js";
+import { designIndex, indexThen, netByAlias } from "../../src/lib/design-index.js";
 import { toolSummary, toolTarget } from "../../src/lib/tool-calls.js";
 import { toolTitle } from "../../src/lib/tool-words.js";
 
@@ -86,6 +86,32 @@ test("a net's full name means that net, though a sheet has one of its own whose 
     null,
     "/left/OUT",
   ]);
+});
+
+test("what was said before a new annotation means the parts and nets that had these names then", () => {
+  const nets = [
+    { name: "/SDA", nodes: [{ ref: "R1", pin: "1" }] },
+    { name: "/SCL", nodes: [{ ref: "R2", pin: "1" }] },
+  ];
+  const now = designIndex({ parts: ["R1", "R2", "R3"].map((ref) => ({ ref })), nets } as never);
+  const swapped = [
+    ["R1", "R2"],
+    ["R2", "R1"],
+    ["R3", "R3_deleted"],
+  ] as const;
+  const renumbered = [{ parts: swapped, nets: [["/A/DATA", "/SDA"] as const], savedAt: 1, at: 5 }];
+  const then = indexThen(now, { renumbered }, 4);
+  expect([...then.parts].map(([was, { ref }]) => [was, ref])).toEqual([
+    ["R2", "R1"],
+    ["R1", "R2"],
+  ]);
+  expect(["DATA", "SDA", "SCL"].map((name) => then.nets.get(netByAlias(then, name) ?? "")?.name)).toEqual([
+    "/SDA",
+    undefined,
+    "/SCL",
+  ]);
+  expect(then.pinNet.get("R2.1")).toBe("/A/DATA");
+  expect(indexThen(now, { renumbered }, 5)).toBe(now);
 });
 
 test.each([
