@@ -188,8 +188,8 @@ const Picture = memo(({ layout, markers }: { layout: PlotLayout; markers: readon
     markers
       .filter(({ kind }) => (kind === "band") === band)
       .map((marker) => <Marker key={JSON.stringify(marker)} marker={marker} layout={layout} />);
-  // A switcher's current fills its whole height, and would cover the voltage beside it.
-  const drawnOrder = layout.curves.toSorted((a, b) => b.rises - a.rises);
+  // Of curves that lie on each other all are seen, in turn.
+  const dashes = (over: number, dashed = false) => (over > 0 ? `6 ${6 * over}` : dashed ? "5 3" : undefined);
   return (
     <>
       <clipPath id={clip}>
@@ -199,9 +199,9 @@ const Picture = memo(({ layout, markers }: { layout: PlotLayout; markers: readon
       <Frame layout={layout} />
       <g clipPath={`url(#${clip})`}>
         {drawn(false)}
-        {drawnOrder.map(({ id, color, dashed, path, dots }) => (
+        {layout.drawn.map(({ id, color, dashed, over, path, dots }) => (
           <g key={id} style={{ color }}>
-            <path className="curve" d={path} strokeDasharray={dashed ? "5 3" : undefined} />
+            <path className="curve" d={path} strokeDasharray={dashes(over, dashed)} />
             {dots.map(([cx, cy]) => (
               <circle key={`${cx} ${cy}`} cx={cx} cy={cy} r={2} />
             ))}

@@ -39,6 +39,18 @@ test("a y axis makes room for long labels", () => {
   expect([left([0, 3.3]), left([3.3, 3.30002])]).toEqual([46, 59]);
 });
 
+test("a curve that lies on another one all along is told from it", () => {
+  const axes = { x: { label: "t" }, y: { label: "U", unit: "V" }, y2: { label: "I", unit: "A" } };
+  const curve = (id: string, y: number[], axis?: "right") => ({ id, label: id, x: [0, 1, 2], y, axis });
+  const curves = [curve("U", [0, 3, 1]), curve("I", [0, 3e-3, 1e-3], "right"), curve("U2", [0, 3, 2])];
+  const { drawn } = plotLayout(curves, axes, null, 600, 300);
+  expect(drawn.map(({ id, over }) => [id, over])).toEqual([
+    ["U", 0],
+    ["I", 1],
+    ["U2", 0],
+  ]);
+});
+
 test("scales go both ways, also over a flat domain", () => {
   const log = makeScale("log", [1, 100], [200, 0]);
   expect([log.map(10), log.invert(50), makeScale("lin", [3, 3], [10, 20]).map(3)]).toEqual(near([100, 10 ** 1.5, 10]));

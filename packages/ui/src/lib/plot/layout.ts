@@ -44,10 +44,30 @@ export function plotLayout(visible: readonly Curve[], axes: Axes, zoom: Span | n
     const points = decimate(curve.x, curve.y, x.scale, on.scale);
     const dotted = curve.points && sampleCount(curve) <= MOST_DOTS;
     const dots = dotted ? points.filter((point) => point !== null) : [];
-    return { ...curve, on, path: svgPath(points), dots, rises: risesOf(points) };
+    return { ...curve, on, points, path: svgPath(points), dots };
   });
-  return { box: { left, right, top, bottom }, x, y, y2, curves };
+  return { box: { left, right, top, bottom }, x, y, y2, curves, drawn: drawnOrder(curves) };
 }
+
+/**
+ * The lowest first: a switcher's current fills its whole height, and would cover the voltage beside it. `over` counts
+ * the curves that one covers all along, as a resistor's current does its voltage on an axis of its own.
+ */
+function drawnOrder<Drawn extends { points: readonly (Point | null)[] }>(curves: readonly Drawn[]) {
+  const rises = new Map(curves.map((curve) => [curve, risesOf(curve.points)]));
+  const order = curves.toSorted((a, b) => rises.get(b)! - rises.get(a)!);
+  return order.map((curve, i) => ({
+    ...curve,
+    over: order.slice(0, i).filter(({ points }) => isSameLine(points, curve.points)).length,
+  }));
+}
+
+const isSameLine = (a: readonly (Point | null)[], b: readonly (Point | null)[]): boolean =>
+  a.length === b.length &&
+  a.every((point, i) => {
+    const other = b[i]!;
+    return point && other ? Math.hypot(point[0] - other[0], point[1] - other[1]) < 1 : point === other;
+  });
 
 /** How far a curve goes up and down in all, in pixels. */
 function risesOf(points: readonly (Point | null)[]): number {
