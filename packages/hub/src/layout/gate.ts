@@ -1,6 +1,7 @@
 // Decides from the layout plan and the chat whether a `pcb_edit` call may be made at all, before its fields are
 // checked. Each refusal tells the agent what to do instead; the first rule that applies decides which one it reads.
 
+import { isDeepStrictEqual } from "node:util";
 import type { ThreadMode } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
@@ -36,7 +37,15 @@ export interface GateContext {
 type Asked = Readonly<Record<string, unknown>> & { op: BoardOpName };
 
 /** An operation as it was sent or as it is carried out. */
-type Moving = { op: PcbOp["op"]; ref?: unknown; refs?: unknown; axis?: unknown; by?: unknown };
+type Moving = { op: PcbOp["op"] } & Partial<
+  Record<"ref" | "refs" | "axis" | "by" | "at" | "rotation" | "side", unknown>
+>;
+
+/** Whether an operation puts a part back to where it is fixed, which the person may have moved it from in KiCad. */
+function isReturn({ op, ref, at, rotation, side }: Moving, edges: LayoutRecord["edges"]): boolean {
+  const fixed = edges.find(({ id }) => id === ref)?.fixed;
+  return op === "place" && !!fixed && isDeepStrictEqual({ at, rotation, side }, fixed);
+}
 
 const WHOLE = PCB_OPS.filter((op) => kindOf(op) === "whole");
 
@@ -67,11 +76,12 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
  */
 export function movesFixed({ edges }: LayoutRecord, ops: readonly Moving[]): string | null {
   const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));
-  for (const { op, ref, refs, axis, by } of ops) {
-    if (isStill({ op, by })) continue;
+  for (const each of ops) {
+    const { op, ref, refs, axis, by } = each;
+    if (isStill({ op, by }) || isReturn(each, edges)) continue;
     const kind = kindOf(op);
     const moved: readonly unknown[] = kind === "part" ? [ref] : kind === "parts" && Array.isArray(refs) ? refs : [];
-    const held = moved.find((each) => typeof each === "string" && fixed.has(each));
+    const held = moved.find((one) => typeof one === "string" && fixed.has(one));
     if (held === undefined) continue;
     const refusal = `Not done: ${held} is fixed for fit; the person placed it, and it stays where it is.`;
     if (op === "align")

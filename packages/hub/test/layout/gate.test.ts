@@ -79,6 +79,12 @@ test.each([
   expect(pcbGate({ ...plan, decisions: [] }, [other], direct)).toBeNull();
 });
 
+test("has a part that is fixed for fit brought back there, where the person has moved it in KiCad", () => {
+  const back = { op: "place", ref: "J3", at: [0, 0], rotation: 0, side: "front", tracks: "remove" };
+  expect(pcbGate(plan, [back], direct)).toBeNull();
+  expect(pcbGate(plan, [{ ...back, at: [0, 1] }], direct)).toMatch(/^Not done: J3 is fixed for fit/);
+});
+
 test("has the reference of a fixed part settled", () => {
   expect(pcbGate(plan, [{ op: "move", ref: "J3", by: [0, 0] }], direct)).toBeNull();
 });

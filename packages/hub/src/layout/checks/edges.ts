@@ -116,8 +116,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     );
 
   if (!layout.edges.some(({ fixed }) => fixed)) out.skip("LW-308", "No part is fixed.");
-  for (const { target, text, names, at } of layout.edges.flatMap((item) => fixedHits(board, item)))
-    out.hit("LW-308", target, text, { names, at });
+  for (const { target, text, names, at, call } of layout.edges.flatMap((item) => fixedHits(board, item)))
+    out.hit("LW-308", target, text, { names, at, call });
 }
 
 /** How a part that is fixed for fit has left its place. */
@@ -136,7 +136,9 @@ export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" |
     ", ",
   );
   const text = `${id} is fixed for fit at ${spot(fixed.at, 3)} and has ${changes}; put it back where the person placed it.`;
-  return changes ? [hit("LW-308", id, text, { names: [changes], at: fixed.at })] : [];
+  const place = `at: [${fixed.at.join(", ")}], rotation: ${fixed.rotation}, side: "${fixed.side}"`;
+  const call = `pcb_edit place {ref: "${id}", ${place}, tracks: "remove", reason}, or layout_edit edge {id: "${id}", fixed: true, reason} where the person wants it as it stands now`;
+  return changes ? [hit("LW-308", id, text, { names: [changes], at: fixed.at, call })] : [];
 }
 
 function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoops, facts: LayoutFacts) {

@@ -67,7 +67,9 @@ function withoutMoves(hits: readonly RuleHit[], board: BoardFile, layout: Layout
   return hits.map((hit) => {
     const [, ref] = MOVES.exec(hit.call ?? "") ?? [];
     const isLocked = ref !== undefined && board.footprint(ref)?.locked === true;
-    if (ref === undefined || !(isLocked || fixed.has(ref))) return hit;
+    // Where the plan has fixed it, it may go back to.
+    const isFixed = ref !== undefined && fixed.has(ref) && hit.rule !== "LW-308";
+    if (!isLocked && !isFixed) return hit;
     const { call: _, ...told } = hit;
     return { ...told, text: `${hit.text} ${ref} is ${isLocked ? "locked in KiCad" : "fixed in the plan"}.` };
   });
