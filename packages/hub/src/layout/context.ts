@@ -34,6 +34,8 @@ export interface LayoutFacts extends NetSettings {
   defaults: { width: number; clearance: number };
   copperEdge: number | null;
   boardRules: BoardRules;
+  /** Whether the board has custom rules that hold copper apart. */
+  hasSpacingRules?: boolean;
   /** Parsed when first asked for. */
   readonly schematic: SchematicProject | null;
   /** Each net's classes, highest priority first. */

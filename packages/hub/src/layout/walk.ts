@@ -13,7 +13,7 @@ import { knownHash, readFile, sha256 } from "../files.js";
 import { librariesSha, runChecks } from "../kicad/checks.js";
 import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
-import { projectVars, readProject, rulesFile } from "../kicad/project.js";
+import { customRules, projectVars, readProject, rulesFile } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { remember } from "../remember.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
@@ -224,6 +224,7 @@ export class Walk {
       defaults: { width: length("track_width"), clearance: length("clearance") },
       copperEdge: copperEdgeRule(project),
       boardRules: boardRules(project),
+      hasSpacingRules: /\(constraint\s+(?:physical_)?(?:clearance|creepage)\b/.test(await customRules(root, pro)),
       kicadClasses: resolved ?? (netlist && netlistClasses(netlist)),
       classSource: resolved ? "pcbnew" : netlist && "netlist",
       checks,

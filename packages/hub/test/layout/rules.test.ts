@@ -262,6 +262,11 @@ describe("The class table", () => {
     };
     expect(said(null)).toEqual([expect.stringMatching(/^error mains voltage: (?:(?:L|N|L_F|L_SW)(?:, | )){4}carry/)]);
     expect(said(325).filter((text) => text.startsWith("error"))).toEqual([]);
+    const limits = (hasSpacingRules: boolean) => {
+      const classes = [row("live", "power", ["L"], { voltage: 325, clearance: 3 })];
+      return saidBy("LW-103", checkPhase("classes", factsOf({ hasSpacingRules }), planOf({ classes }), [])).join();
+    };
+    expect([limits(false), limits(true)].map((text) => text.includes("No check here measures"))).toEqual([true, false]);
 
     const named = (...nets: [string, string]) => {
       const [live, neutral] = nets;

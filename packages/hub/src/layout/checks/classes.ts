@@ -128,7 +128,7 @@ function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: Layout
         `${id} at ${voltage} V is to keep ${clearance} mm, and by its classes in KiCad it keeps ${made} mm: write the table into the project.`,
         { names: ["KiCad"], off: least - made, call: "pcb_edit netclasses" },
       );
-    const limits = spacingLimits(voltage);
+    const limits = spacingLimits(voltage, facts.hasSpacingRules);
     if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
   }
 }

@@ -43,7 +43,9 @@ export interface LayoutOpsContext {
   /** What the classes of the ground nets keep from other copper, in mm. */
   groundClearances?: ReadonlyMap<string, number> | undefined;
   /** What the board's copper keeps apart at least, in mm: all of it, and that of the project's net classes. */
-  clearances?: { least: number; usual: number; ofClass: ReadonlyMap<string, number> } | undefined;
+  clearances?:
+    | { least: number; usual: number; ofClass: ReadonlyMap<string, number>; hasRules?: boolean | undefined }
+    | undefined;
   /** What a rule finds there now, which is to be waived; it may name its target more closely. */
   findingOf?: ((rule: string, target: string) => Pick<RuleHit, "target" | "names" | "off"> | undefined) | undefined;
   /** Of the parts that belong at an edge, how they stand on the board. */

@@ -75,7 +75,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
     draft.notes.push(
       `${row.id}: KiCad's class ${row.kicad} keeps its clearance of ${kept} mm until a row gives it another.`,
     );
-  const limits = isTold ? spacingLimits(row.voltage) : "";
+  const limits = isTold ? spacingLimits(row.voltage, draft.context.clearances?.hasRules) : "";
   if (limits) draft.notes.push(`${row.id}: ${limits}`);
   for (const [p, n] of row.pairs)
     if (!row.nets.includes(p) || !row.nets.includes(n)) refuse(`pair ${p}/${n}: both nets must be in the row's nets.`);

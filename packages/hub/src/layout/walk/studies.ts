@@ -33,6 +33,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     clearances: {
       least: boardRules.minClearance ?? 0,
       usual: defaults.clearance,
+      hasRules: facts.hasSpacingRules,
       ofClass: new Map(
         classes.flatMap(({ name, clearance }) => (typeof clearance === "number" ? [[name, clearance] as const] : [])),
       ),
