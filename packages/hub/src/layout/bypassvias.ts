@@ -3,11 +3,14 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { wholePads } from "@gavrovesk/kicad/route";
+import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { ViaOp } from "../design/pcbops/types.js";
 import { copperWays, drawnPads, shortestWay } from "./checks/routing/ways.js";
 import { isOverPlane } from "./matchvias.js";
 import type { RoutingStep } from "./model.js";
+import { wayToPlane } from "./planeways.js";
 import { isCap, toldOf } from "./roles/parts.js";
 import { rule } from "./rules.js";
 
@@ -35,6 +38,38 @@ export function bypassVias(
       return isLed || !isDrawn(net, near) ? [] : { op: "via" as const, net, near, stub: true, group: id };
     });
   });
+}
+
+/** How far from a track a via may end on the piece of a plane that the track cuts off, in mm. */
+const AROUND = 5;
+
+/**
+ * Tells of the capacitors whose vias led to the plane before some tracks were drawn, and end on a small piece of it
+ * since. `told` are the pads of which that is said already.
+ */
+export function cutOffNote(
+  before: BoardFile,
+  after: BoardFile,
+  routed: readonly Pick<RoutedConnection, "path">[],
+  told: readonly string[],
+): string | null {
+  const { max } = rule("LW-504").params;
+  const near = routed.map(({ path }) =>
+    grow(boxOf(path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points))), AROUND),
+  );
+  const lost = after
+    .footprints()
+    .filter(isCapacitor)
+    .flatMap(({ reference, pads }) =>
+      pads.flatMap(({ net = "", number, at }) => {
+        const pad = { name: `${reference}.${number}`, net, at };
+        if (!isGround(net) || told.includes(pad.name) || !near.some((box) => boxesMeet(box, boxOf([at])))) return [];
+        return wayToPlane(after, pad, max) > 0 && wayToPlane(before, pad, max) === 0 ? `${pad.name} (${net})` : [];
+      }),
+    );
+  return lost.length > 0
+    ? `These tracks cut the planes below capacitors, whose vias end on small pieces of them now, so that their currents go on by other vias, maybe a long way round: ${lost.join(", ")}. Draw the tracks round them elsewhere, or move their parts.`
+    : null;
 }
 
 export const bypassNote = (vias: readonly { net: string; near: string }[]): string =>

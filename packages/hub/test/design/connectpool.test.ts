@@ -2,7 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
-import { bypassVias, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
+import { bypassVias, cutOffNote, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
@@ -670,6 +670,29 @@ it("tells of the ground that a step has taken from below a crystal's line", () =
   expect(told(-1)).toMatch(/^The ground below crystals’ lines is gone, .*: XO \(3\.9 mm\)\. /);
   // The gap round one track is no loss, and of what the step draws itself the rules tell.
   expect([told(-4), told(-1, "XO")]).toEqual([null, null]);
+});
+
+it("tells of the capacitors whose vias a step has cut off from the plane", () => {
+  const on = (...fills: string[]) =>
+    boardOf(
+      edge,
+      part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"]),
+      track("GND", "0 0", "0 1"),
+      via("GND", "0 1"),
+      ...fills,
+    );
+  const plane = (from: number) => filled("GND", "B.Cu", "", from, -20, 60, 40);
+  const [whole, cut] = [on(plane(-5)), on(plane(2), filled("GND", "B.Cu", "", -1, 0, 1, 2))];
+  const routed = [{ path: [{ layer: "B.Cu", points: [[1.5, -5] as Point, [1.5, 5] as Point] }] }];
+  expect(cutOffNote(whole, cut, routed, [])).toMatch(
+    /^These tracks cut the planes below capacitors, .*: C1\.2 \(GND\)\./,
+  );
+  // Of the second one it is said already, and the third was so before.
+  expect([
+    cutOffNote(whole, whole, routed, []),
+    cutOffNote(whole, cut, routed, ["C1.2"]),
+    cutOffNote(cut, cut, routed, []),
+  ]).toEqual([null, null, null]);
 });
 
 it("leads a converter's supply round its coil, not between that's pads", () => {

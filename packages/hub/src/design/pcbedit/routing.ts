@@ -25,7 +25,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { bypassNote, bypassVias, isCapacitor } from "../../layout/bypassvias.js";
+import { bypassNote, bypassVias, cutOffNote, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
 import { farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
@@ -342,6 +342,12 @@ async function draw(
     underNodesNote([...routed, ...rejoined], result.board, settings),
     acrossCrystalsNote([...routed, ...rejoined], result.board, settings),
     groundLostNote(board, result.board, settings, drawnNets),
+    cutOffNote(
+      board,
+      result.board,
+      [...routed, ...rejoined],
+      rejoined.map(({ from }) => from),
+    ),
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     aloneNote(routed, spec),

@@ -2,17 +2,16 @@
 // that is drawn: a track may part a pad from the via that stands next to it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type FillItem, filledArea, itemsByNet, largePours, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
-import { once } from "@gavrovesk/kicad/util";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import type { NetItem } from "@gavrovesk/kicad/connectivity";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
+import { wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
 import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
-import { isHole } from "./routing/sheet.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
@@ -46,9 +45,8 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
     const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
     if (d <= max && !isLost) {
-      const isToPlane = isReached && leadsToPlane(board, ground.net, pinName(ground));
-      const on = isToPlane ? shortestWay(copperWays(board, ground.net), at, reach, isToPlane) : 0;
-      if (on <= max) continue;
+      const on = wayToPlane(board, { name: pinName(ground), net: ground.net, at }, max, reach);
+      if (on === 0) continue;
       const next = Number.isFinite(on)
         ? `the nearest to the plane is ${tenths(on)} away by copper`
         : `copper leads to none to the plane within ${reach} mm`;
@@ -59,25 +57,6 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     const call = `pcb_edit with via {net: "${ground.net}", near: "${pinName(ground)}"}`;
     out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at, call });
   }
-}
-
-/** Of each ground net that was asked for, its copper, and of its pours the large pieces. */
-const grounds = once((_: BoardFile) => new Map<string, { items: readonly NetItem[]; large: FillItem[] }>());
-
-/**
- * Tells the vias that lead from a pad's layer to the plane on others, and not to a piece of it that tracks have cut
- * off. Null for a pad that lies in the plane itself, or whose net has none on other layers.
- */
-function leadsToPlane(board: BoardFile, net: string, id: string): ((item: NetItem) => boolean) | null {
-  const known = grounds(board).get(net);
-  const items = known?.items ?? itemsByNet(board, new Set([net])).get(net) ?? [];
-  const large = known?.large ?? largePours(items);
-  grounds(board).set(net, { items, large });
-  const pad = items.find((item) => item.id === id);
-  const plane = greatest(large, (fill) => filledArea([fill]));
-  if (!pad || !plane || touch(pad, plane)) return null;
-  const others = large.filter(({ layers }) => [...layers].every((layer) => !pad.layers.has(layer)));
-  return others.length > 0 ? (item) => isHole(item) && others.some((fill) => touch(item, fill)) : null;
 }
 
 /**

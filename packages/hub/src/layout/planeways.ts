@@ -1,0 +1,45 @@
+// Whether a pad's vias lead to its plane. Tracks on that layer may have cut off the piece on which they end: all is
+// joined then, as KiCad finds, but by other vias, and what flows there goes a long way round.
+
+import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
+import { type FillItem, filledArea, itemsByNet, largePours, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
+import { once } from "@gavrovesk/kicad/util";
+import { greatest } from "@gavrovesk/protocol/lists";
+import { isHole } from "./checks/routing/sheet.js";
+import { copperWays, shortestWay } from "./checks/routing/ways.js";
+
+/** A pad as REF.PIN. */
+export interface PlanePad extends Pick<PadInfo, "at"> {
+  name: string;
+  net: string;
+}
+
+/** Of each net that was asked for, its copper, and of its pours the large pieces. */
+const known = once((_: BoardFile) => new Map<string, { items: readonly NetItem[]; large: FillItem[] }>());
+
+/**
+ * Tells the vias that lead from a pad's layer to the plane on others, and not to a small piece of it. Null for a pad
+ * that lies in the plane itself, or whose net has none on other layers.
+ */
+function leadsToPlane(board: BoardFile, { name, net }: PlanePad): ((item: NetItem) => boolean) | null {
+  const items = known(board).get(net)?.items ?? itemsByNet(board, new Set([net])).get(net) ?? [];
+  const large = known(board).get(net)?.large ?? largePours(items);
+  known(board).set(net, { items, large });
+  const pad = items.find((item) => item.id === name);
+  const plane = greatest(large, (fill) => filledArea([fill]));
+  if (!pad || !plane || touch(pad, plane)) return null;
+  const others = large.filter(({ layers }) => [...layers].every((layer) => !pad.layers.has(layer)));
+  return others.length > 0 ? (item) => isHole(item) && others.some((fill) => touch(item, fill)) : null;
+}
+
+/**
+ * Of a pad with vias no more than `beside` away by copper, how far the next one is that leads to the plane, if none of
+ * those does: infinite beyond `within`. 0 for all other pads.
+ */
+export function wayToPlane(board: BoardFile, pad: PlanePad, beside: number, within = beside): number {
+  const ways = copperWays(board, pad.net);
+  if (shortestWay(ways, pad.at, within) > beside) return 0;
+  const isToPlane = leadsToPlane(board, pad);
+  const way = isToPlane ? shortestWay(ways, pad.at, within, isToPlane) : 0;
+  return way > beside ? way : 0;
+}
