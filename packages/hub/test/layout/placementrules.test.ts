@@ -543,8 +543,10 @@ describe("Placement", () => {
   });
 
   it("tells of a capacitor beside its pin that the tracks reach only by a long way round", () => {
-    const netlist = netlistOf({ "+3V3": "U1.1:VDD:power_in C1.1", GND: "C1.2" });
-    const parts = [part("U1", "0 0", ["+3V3", "0 0"]), part("C1", "2 0", ["+3V3", "0 0"], ["GND", "0 1"])];
+    // C2 comes first along the tracks
+    const netlist = netlistOf({ "+3V3": "U1.1:VDD:power_in C1.1 C2.1", GND: "C1.2 C2.2" });
+    const cap = (ref: string, at: string) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 1"]);
+    const parts = [part("U1", "0 0", ["+3V3", "0 0"]), cap("C1", "2 0"), cap("C2", "2 4")];
     const said = (...copper: string[]) =>
       check("placement", { netlist, board: boardOf(...parts, ...copper) }, { classes }).said(503);
     const round = [track("+3V3", "0 0", "0 10"), track("+3V3", "0 10", "2 10"), track("+3V3", "2 10", "2 0")];

@@ -342,7 +342,8 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
       });
       // One that is still to be joined may get a short way.
       if (ways.some(({ way, most }) => way === null || way <= most)) continue;
-      const { cap, d, way } = greatest(ways, (each) => -each.way!)!;
+      // The nearest is the easiest to join, though the tracks may lead to another one before it.
+      const { cap, d, way } = greatest(ways, (each) => -each.d)!;
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
       out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at, off: way! });
     }
