@@ -769,6 +769,10 @@ describe("The rules on routed copper", () => {
     expect(check("routing", shorted, { classes: [RF], steps }).said(614)).toEqual([
       "info steps: 1 of 1 steps not done: RS-1 Feed (RF shorted).",
     ]);
+    const unsolved = boardOf(PLANE, line(0.35));
+    expect(check("routing", { board: unsolved }, { classes: [RF], steps }).said(614), "without a stackup").toEqual([
+      "info steps: 1 of 1 steps not done: RS-1 Feed (no impedance result for RF).",
+    ]);
   });
 
   it("tell of a ground of which nobody knows where its current comes in", () => {

@@ -200,22 +200,35 @@ function judge(
   const { kind, nets } = step;
   const { hits, facts } = copperRules(layout, board, new Set(nets), mask);
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
-  const unmeasured = nets.filter(
-    (net) =>
-      isControlled(layout, net) &&
-      !measured.some(({ line }) => hitOn(line, net)) &&
-      // What is told besides, such as a plane that is cut by its pads, stands for no measurement.
-      !hits.some(({ rule, target, on }) => rule === IMPEDANCE && on === undefined && hitOn(target, net)),
-  );
-  const lengths = unmeasured.map((net) => ({ net, ...measurable(board, net) }));
-  /** Those whose copper all lies within their pads. */
-  const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
-  // A controlled line is done only once it was measured.
-  const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
+  const { missing, short } = unmeasuredIn(layout, board, nets, { hits, lines: measured.map(({ line }) => line) });
   const isClean = open === 0 && shorted.length === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
   const isDrawn = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
   const unled = isDrawn ? lacksVia(layout, board, step, project) : undefined;
   return { done: isDrawn && unled === undefined, hits, measured, missing, short, unled };
+}
+
+/**
+ * The controlled nets without an impedance result, `short` being those whose copper all lies within their pads. A
+ * line that is long enough is done only once it was measured.
+ *
+ * @param lines those that were measured
+ */
+export function unmeasuredIn(
+  layout: LayoutRecord,
+  board: BoardFile,
+  nets: readonly string[],
+  { hits, lines }: { hits: readonly RuleHit[]; lines: readonly string[] },
+) {
+  const unmeasured = nets.filter(
+    (net) =>
+      isControlled(layout, net) &&
+      !lines.some((line) => hitOn(line, net)) &&
+      // What is told besides, such as a plane that is cut by its pads, stands for no measurement.
+      !hits.some(({ rule, target, on }) => rule === IMPEDANCE && on === undefined && hitOn(target, net)),
+  );
+  const lengths = unmeasured.map((net) => ({ net, ...measurable(board, net) }));
+  const short = lengths.filter(({ copper, measurable: clear }) => copper > 0 && clear === 0);
+  return { missing: unmeasured.filter((net) => !short.some((each) => each.net === net)), short };
 }
 
 /**

@@ -2,10 +2,10 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
-import { errorsOf, goneNets, heldBy, shortedIn } from "../../design/pcbedit/steps.js";
+import { errorsOf, goneNets, heldBy, shortedIn, unmeasuredIn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
-import { drcOf, opensOf } from "./reports.js";
+import { drcOf, openNets, opensOf } from "./reports.js";
 import { judgeCopper } from "./routing.js";
 import { hit, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, some } from "./words.js";
@@ -20,11 +20,16 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const [done, deferred] = ["done", "deferred"].map((wanted) => steps.filter(({ state }) => state === wanted).length);
   out.fact("Steps", joined([`${done} of ${steps.length} done`, !!deferred && `${deferred} deferred`], ", "));
   const found: RuleHit[] = [];
+  const lines: string[] = [];
   const copper: Verdicts = {
     ...out,
     hit: (...args) => {
       found.push(hit(...args));
       out.hit(...args);
+    },
+    fact: (label, value, more) => {
+      if (more?.line !== undefined) lines.push(more.line);
+      out.fact(label, value, more);
     },
   };
   judgeCopper(copper, { board, layout, nets: null, deltaT: layout.settings.deltaT, mask: maskOfFacts(facts) });
@@ -32,11 +37,18 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const note = (target: string, text: string) => out.hit("LW-614", target, text, { severity: "info" });
   const errors = errorsOf(layout, found);
   const drc = drcOf(facts);
-  const left = steps.flatMap(({ id, title, state, nets }) => {
+  const isOpen = openNets(facts, board);
+  const left = steps.flatMap(({ id, title, kind, state, nets, gone }) => {
     if (state === "done" || state === "deferred") return [];
+    const isMade = kind !== "planes" && gone.length === 0 && !nets.some(isOpen);
+    const { missing } = isMade ? unmeasuredIn(layout, board, nets, { hits: found, lines }) : { missing: [] };
     const shorted = typeof drc === "string" ? [] : shortedIn({ nets }, drc);
-    const held = joined([heldBy(nets, errors), shorted.length > 0 && `${shorted.join(", ")} shorted`], ", ");
-    return `${id} ${title}${bracketed(held)}`;
+    const held = [
+      heldBy(nets, errors),
+      shorted.length > 0 && `${shorted.join(", ")} shorted`,
+      missing.length > 0 && `no impedance result for ${missing.join(", ")}`,
+    ];
+    return `${id} ${title}${bracketed(joined(held, ", "))}`;
   });
   if (left.length > 0)
     note("steps", `${left.length} of ${steps.length} steps not done: ${some(left, 6, "; ", "; …")}.`);

@@ -92,7 +92,7 @@ export function tellOverlaps(
 const missingIn = once((board: BoardFile) => connectivity(board).unrouted);
 
 /** Tells of a net whether it lacks a connection. While DRC can't tell, our own reading does. */
-function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolean {
+export function openNets(facts: LayoutFacts, board: BoardFile): (net: string) => boolean {
   const open = opensOf(facts);
   if (typeof open === "string") {
     const nets = new Set(missingIn(board).map(({ net }) => net));
