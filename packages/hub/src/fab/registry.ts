@@ -1,8 +1,9 @@
 // The fabs that the hub knows, from data/fabs.json. A fault in the data fails the loading of this module; after that no
 // lookup fails, and an unknown fab is the generic one. Records are shared: never change one.
 
-import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
+import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import type { ImpedanceFab } from "@gavrovesk/protocol/impedance";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabSummary } from "@gavrovesk/protocol/wire/fab";
 import { readFileSync } from "../files.js";
 import { dataPath } from "../shipped/data.js";
@@ -69,11 +70,36 @@ export const sourcingNumber = (fab: Fab): string =>
   fab.sourcing.by === "distributor" ? `${sourcingLabel(fab)} number` : sourcingLabel(fab);
 
 /** What to do about parts that lack it. */
-export function numberAdvice(fab: Fab): string {
+export function numberAdvice(fab: Fab, lacking: readonly PartFields[]): string {
   const label = sourcingLabel(fab);
-  const article = /^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a";
-  return `Add ${article} ${label} field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too.`;
+  const advice = `Add ${articleOf(label)} ${label} field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too.`;
+  return joined([advice, ...(fab.sourcing.by === "mpn" ? byDistributor(lacking) : byMpn(lacking, fab.sourcing))], " ");
 }
+
+const articleOf = (label: string) => (/^(?:LCSC$|MPN$|[aeiou])/i.test(label) ? "an" : "a");
+
+const have = (count: number, label: string) => {
+  const what = `${articleOf(label)} ${label}`;
+  return plural(count, `of them has ${what}`, `of them have ${what}`);
+};
+
+/** The ways out for parts that name their maker's number, but not the distributor's. */
+function byMpn(lacking: readonly PartFields[], { distributor }: { distributor: string }): string[] {
+  const count = lacking.filter(mpnOf).length;
+  const others = fabs().flatMap((fab) => (fab.sourcing.by === "mpn" ? fab.name : []));
+  const way = `${distributor}’s catalogue finds the number by it, and fabs that buy by MPN (${others.join(", ")} in the profile) need none.`;
+  return count > 0 ? [`${have(count, "MPN")}: ${way}`] : [];
+}
+
+/** The same for parts with a distributor's number alone, as those of many libraries have it. */
+const byDistributor = (lacking: readonly PartFields[]): string[] =>
+  fabs().flatMap((other) => {
+    const { sourcing } = other;
+    if (sourcing.by === "mpn") return [];
+    const count = lacking.filter((fields) => distributorPart(fields, sourcing.distributor)).length;
+    if (count === 0) return [];
+    return `${have(count, sourcingLabel(other))} number, by which ${other.name} buys: choose that as the fab in the profile, if it is to make them.`;
+  });
 
 /** None for a template of another fab: the calculation then takes that one's mask and rules. */
 export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefined {

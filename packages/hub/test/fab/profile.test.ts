@@ -373,11 +373,15 @@ describe("the profile", () => {
     expect(said("economic", JLC)).toEqual([
       [
         "error",
-        "JLCPCB assembles parts by their LCSC number: 2 parts without one on the board would be left off (R1, R2). Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too.",
+        "JLCPCB assembles parts by their LCSC number: 2 parts without one on the board would be left off (R1, R2). Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 2 of them have an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
         "No LCSC: R1, R2",
       ],
     ]);
     expect([said("none", JLC), said("standard", GENERIC)]).toEqual([[], []]);
+    for (const part of parts) part.fields = new Map(part.ref === "R1" ? [["JLCPCB Part #", "C1"]] : []);
+    expect(said("standard", GENERIC)[0]![1]).toMatch(
+      /too\. 1 of them has an LCSC number, by which JLCPCB buys: choose that as the fab in the profile, if it is to make/,
+    );
   });
 });
 

@@ -1,10 +1,10 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import type { PartFields } from "@gavrovesk/protocol/fabs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { type Fab, fabs, numberAdvice, sourcingLabel } from "../registry.js";
+import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
 import type { RotationCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 
@@ -31,19 +31,19 @@ export interface SortedParts {
   misnamed: readonly string[];
   /** Of those with the fab's number that KiCad places, but keeps out of the BOM. */
   unlisted: readonly string[];
-  /** How many of those without the fab's number have an MPN. */
-  withMpn: number;
+  /** The fields of those without the fab's number. */
+  lacking: readonly PartFields[];
 }
 
 /** Of what is wrong with the numbers that the fab buys by. */
 export const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
 export function assemblyFindings(
-  { placed, lines, unnumbered, withMpn, misnamed, unlisted }: SortedParts,
+  { placed, lines, unnumbered, lacking, misnamed, unlisted }: SortedParts,
   fab: Fab,
 ): FabFinding[] {
   return [
-    ...withoutNumber(sortedNames(unnumbered), withMpn, fab),
+    ...withoutNumber(sortedNames(unnumbered), lacking, fab),
     ...lines.flatMap((line) => mixedFootprints(line, fab)),
     ...unturned(placed, fab),
     ...sides(placed, fab),
@@ -52,23 +52,12 @@ export function assemblyFindings(
   ];
 }
 
-function withoutNumber(refs: string[], withMpn: number, fab: Fab): FabFinding[] {
+function withoutNumber(refs: string[], lacking: readonly PartFields[], fab: Fab): FabFinding[] {
   if (refs.length === 0) return [];
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
-  const text = joined(
-    [`Not assembled, no ${what}: ${firstOf(refs)}. ${numberAdvice(fab)}`, withMpn > 0 && byMpn(withMpn, fab)],
-    " ",
-  );
+  const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${numberAdvice(fab, lacking)}`;
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
-}
-
-/** The ways out for parts that name their maker's number, but not the distributor's. */
-function byMpn(count: number, { sourcing }: Fab): string {
-  if (sourcing.by === "mpn") return "";
-  const others = fabs().flatMap((fab) => (fab.sourcing.by === "mpn" ? fab.name : []));
-  const have = plural(count, "of them has an MPN", "of them have an MPN");
-  return `${have}: ${sourcing.distributor}’s catalogue finds the number by it, and fabs that buy by MPN (${others.join(", ")} in the profile) need none.`;
 }
 
 function mixedFootprints(line: readonly PlacedPart[], fab: Fab): FabFinding[] {

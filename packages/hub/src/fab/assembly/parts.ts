@@ -110,8 +110,8 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
-  const known = new Set(footprints.flatMap(({ reference, properties }) => (mpnOf(properties) ? reference : [])));
-  const withMpn = unnumbered.filter((ref) => known.has(ref)).length;
+  const fields = new Map(footprints.map(({ reference, properties }) => [reference, properties]));
+  const lacking = unnumbered.map((ref) => fields.get(ref)!);
   const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
@@ -123,7 +123,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
-    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, unlisted: [...unlisted], withMpn }, fab),
+    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, unlisted: [...unlisted], lacking }, fab),
   };
 }
 
@@ -143,9 +143,9 @@ export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
   return sha256([...new Set(bought)].sort(plainOrder).join("\n"));
 }
 
-/** The references of those that the fab could not buy. */
-export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] =>
-  sortedNames(parts.flatMap(({ ref, fields }) => (isPartRef(ref) && partNumber(fields, fab) === "" ? ref : [])));
+/** Those that the fab could not buy. */
+export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): BoughtPart[] =>
+  parts.filter(({ ref, fields }) => isPartRef(ref) && partNumber(fields, fab) === "");
 
 /** The number that the fab buys a part by, or an empty text. */
 export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>

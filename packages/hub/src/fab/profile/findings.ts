@@ -1,10 +1,12 @@
 // Where a profile disagrees with the board or with what its fab offers, and what it still leaves open.
 
 import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
+import type { BoughtPart } from "../board.js";
 import { isFor, matchFabTemplate } from "../matching.js";
 import { type Fab, fabOf, numberAdvice, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
@@ -19,13 +21,13 @@ type Told = [severity: FabSeverity, text: string, short?: string];
 type Found = Generator<Told>;
 
 /**
- * `bottom` are the references of the assembled parts there, `unnumbered` of those without the number the fab buys by.
+ * `bottom` are the references of the assembled parts there, `unnumbered` the parts without the number the fab buys by.
  */
 export function profileFindings(
   profile: FabProfile,
   board: BoardFab | null,
   bottom: readonly string[] = [],
-  unnumbered: readonly string[] = [],
+  unnumbered: readonly BoughtPart[] = [],
 ): FabFinding[] {
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
@@ -142,10 +144,15 @@ function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, 
 }
 
 /** Said before the order files are written, which say it as the same error in the same short text. */
-export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] {
-  if (refs.length === 0) return [];
+export function numberFindings(fab: Fab, parts: readonly BoughtPart[]): FabFinding[] {
+  if (parts.length === 0) return [];
+  const refs = sortedNames(parts.map(({ ref }) => ref));
+  const advice = numberAdvice(
+    fab,
+    parts.map(({ fields }) => fields),
+  );
   const what = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
-  const text = `${what}: ${plural(refs.length, "part")} without one on the board would be left off (${firstOf(refs, 8)}). ${numberAdvice(fab)}`;
+  const text = `${what}: ${plural(refs.length, "part")} without one on the board would be left off (${firstOf(refs, 8)}). ${advice}`;
   return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
