@@ -18,6 +18,9 @@ export interface PartPlace {
   rotation: number;
   /** It lies off the board, as a new part does that waits for its place. */
   outside: boolean;
+  /** As the board has them, which may be behind the schematic. */
+  value: string;
+  footprint: string;
 }
 
 /** A thread takes longer to start than a board of this size takes to read. */
@@ -39,11 +42,15 @@ export async function readPlaces(file: string): Promise<Map<string, PartPlace>> 
   const { box } = boardOutline(board);
   for (const item of childrenOf(board.root, "footprint")) {
     const footprint = glance(item);
-    const ref = properties(footprint).get("Reference") ?? "";
+    const fields = properties(footprint);
+    const ref = fields.get("Reference") ?? "";
     if (places.has(ref)) continue;
     const [x = 0, y = 0, rotation = 0] = atomsOf(child(footprint, "at")).map(Number);
     const side = board.layer(firstAtom(footprint, "layer")) === "B.Cu" ? "bottom" : "top";
-    places.set(ref, { side, x, y, rotation, outside: box !== null && !boxHolds(box, [x, y]) });
+    places.set(ref, {
+      ...{ side, x, y, rotation, outside: box !== null && !boxHolds(box, [x, y]) },
+      ...{ value: fields.get("Value") ?? "", footprint: atomsOf(footprint)[0] ?? "" },
+    });
   }
   return places;
 }

@@ -72,6 +72,15 @@ test("parts and nets are told as KiCad's netlist has them", async () => {
   }
 });
 
+test("a part is told with what its board has otherwise, by which it is ordered", async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const file = join(stage.root, "ecc83-pp.kicad_pcb");
+  expect(await call("part_get", { ref: "R4" })).not.toContain("The board still has");
+  writeFileSync(file, readFileSync(file, "utf8").replace('"Value" "47K"', '"Value" "48K"'));
+  const told = await Promise.all(["R1", "R2", "R3", "R4"].map((ref) => call("part_get", { ref })));
+  expect(told.join("\n").match(/The board still has 48K, and order files go by it/g)).toHaveLength(1);
+});
+
 test("what is drawn outside the project's folder alone isn't told as shown in the schematic", async () => {
   const { call, stage } = await chat({ design: join(DEMOS, "pic_programmer"), kicads: KICADS });
   const sheet = join(stage.root, "pic_programmer.kicad_sch");

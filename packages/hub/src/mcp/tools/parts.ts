@@ -1,11 +1,12 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { classWords, isSinglePinNet, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
 import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { allOf, placeOfQuery, plural } from "@gavrovesk/protocol/text";
+import { allOf, joined, placeOfQuery, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { within } from "../../within.js";
@@ -57,6 +58,7 @@ export const partGet = tool(
         `# ${part.ref}: ${part.value}`,
         `Footprint: ${part.footprint || "—"}${part.lib ? ` · symbol ${part.lib}` : ""}`,
         `Sheet: ${sheetName(part.sheet)} · placed ${placed(place)}${part.dnp ? " · DO NOT POPULATE" : ""}${part.excludeFromBom ? " · not in the BOM" : ""}`,
+        place ? behind(part, place) : "",
         fields.length > 0 ? `Fields: ${fields.join(" · ")}` : "",
         table(
           ["Pin", "Function", "Type", "Net"],
@@ -72,6 +74,17 @@ export const partGet = tool(
     );
   },
 );
+
+/** What the board has otherwise: it is made, and the order files go by it. */
+function behind({ value, footprint }: NetlistPart, board: PartPlace): string {
+  const others = [
+    // KiCad's netlist has no text variables left.
+    board.value !== value && !board.value.includes("${") && (board.value || "no value"),
+    footprint !== "" && itemName(board.footprint) !== itemName(footprint) && itemName(board.footprint),
+  ];
+  const told = joined(others, ", ");
+  return told && `The board still has ${told}, and order files go by it: pcb_edit sync.`;
+}
 
 function placed(place: PartPlace | undefined): string {
   if (!place) return "not on the board";
