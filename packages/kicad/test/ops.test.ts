@@ -518,7 +518,7 @@ test("a part or label that is put outside the sheet's frame is told, and only by
   expect(told()).toEqual(["outside the sheet’s frame: R2 at (295, 80), the label AN_SDA_THAT_IS_LONG at (276, 46.19)"]);
   expect(told([place({ at: [60, 50] })])).toEqual([]);
   const low = run("root.kicad_sch", [[place({ at: [170, 180] }), place({ at: [200, 180] })]]).summary;
-  expect(low.filter((line) => line.startsWith("on "))).toEqual(["on the sheet’s title block: R3 at (200, 180)"]);
+  expect(low.filter((line) => line.startsWith("on "))).toEqual(["on the sheet’s title block: R2 at (200, 180)"]);
 });
 
 test("a wire along another one is refused, unless they are joined at an end", () => {
