@@ -162,7 +162,7 @@ describe("Anchors", () => {
   );
 
   it("leave room between a dangerous voltage and what has no part at it", () => {
-    const netlist = netlistOf({ LINE: "J1.1 K1.1", A: "U1.1 R1.1", B: "U1.2 R1.2" });
+    const netlist = netlistOf({ LINE: "J1.1 K1.1", A: "K1.2 U1.1 R1.1", B: "U1.2 R1.2" });
     const board = boardOf(
       OUTLINE,
       part("J1", "12 5", ["LINE", "0 0", 2]),

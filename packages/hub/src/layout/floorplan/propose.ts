@@ -420,7 +420,7 @@ function siteOf(
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
   const { live } = input;
-  const isLive = live && section.refs.some((ref) => live.parts.has(ref));
+  const isLive = live && section.refs.some((ref) => live.parts.has(ref) && !section.yards.has(ref));
   const standing = [...(input.feeds ?? [])].filter(([, { to }]) => input.parts.get(to)?.onBoard);
   const feeds = standing.flatMap(([chip, feed]) => (section.refs.includes(chip) ? feed : []));
   const fences = [...regions].flatMap(([other, region]) =>

@@ -15,7 +15,7 @@ export interface FloorInput {
   /** The outline with its cut-outs, its gaps closed (`joinLooseEnds`). */
   chords: readonly Edge[];
   keepouts: readonly Box[];
-  /** Round the pads at a dangerous voltage, for the blocks that have none of these parts. */
+  /** Round the pads at a dangerous voltage, for the blocks of which none of these parts is still to be placed. */
   live?: { parts: ReadonlySet<string>; areas: readonly Box[] };
   /**
    * The board's footprints; `taken` is what a part without a courtyard takes up when it is placed, and `pads` where an
