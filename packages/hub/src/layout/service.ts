@@ -119,6 +119,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       classWidths: facts?.classWidths,
       groundClearances: facts?.groundClearances,
       clearances: facts?.clearances,
+      least: facts?.least,
       edges: facts?.edgeReadings,
       proposal: facts?.proposal ?? [],
     };

@@ -24,6 +24,14 @@ test("the board's minimums hold where a net's class asks for less, and Default's
   // DRC knows nothing of a table that is not written yet.
   const planned = { ...emptyLayout(), classes: [row("io", "signal", ["LED"], { kicad: "Default", clearance: 0.22 })] };
   expect(copperSettings(planned, project).geometry("LED").clearance).toBe(0.25);
+  const finer = row("io", "signal", ["LED"], {
+    width: 0.1,
+    via: { size: 0.4, drill: 0.2 },
+    pair: { width: 0.1, gap: 0.2 },
+  });
+  expect(copperSettings({ ...emptyLayout(), classes: [finer] }, project).geometry("LED")).toMatchObject({
+    ...{ width: 0.254, via: { size: 0.8, drill: 0.5 }, pair: { width: 0.254, gap: 0.2 } },
+  });
 });
 
 test("what a row's class leaves open comes from the other classes that the net is in", () => {

@@ -86,6 +86,28 @@ it("says that KiCad keeps a clearance which is taken out of a row", () => {
   expect(notes(0.2)).toEqual([]);
 });
 
+it("tells as it is set that the board's own rules allow no track or via so fine", () => {
+  const least = { minTrack: 0.15, via: { size: 0.5, drill: 0.3, ring: 0.1 } };
+  const notes = (width: number, size: number) => {
+    const row = {
+      op: "class",
+      id: "io",
+      kind: "signal",
+      kicad: "IO",
+      nets: ["/SDA"],
+      width,
+      via: { size, drill: 0.3 },
+    };
+    return apply(emptyLayout(), [row], { least }).notes;
+  };
+  expect(notes(0.15, 0.5)).toEqual([]);
+  expect(notes(0.1, 0.4)).toEqual([
+    expect.stringMatching(
+      /^io: .* tracks of 0\.1 mm, .* 0\.15 mm, and vias of 0\.4\/0\.3 mm, .* 0\.5\/0\.3 mm, and they/,
+    ),
+  ]);
+});
+
 it("says that a controlled line's gap can't be had where the ground's own class keeps more", () => {
   const notes = (clearance: number, ...more: object[]) => {
     const usb = { op: "class", id: "usb", adopt: true, clearance } as const;

@@ -29,7 +29,7 @@ export function copperSettings(
   const settings = readProject(project);
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
-  const planned = layout.layers?.vias[0];
+  const usualVia = layout.layers?.vias[0];
   const { minClearance, minTrack, edge, hole, via: least } = boardRules(settings);
   const allowed = (via: ViaSize): ViaSize => {
     const drill = Math.max(via.drill, least.drill);
@@ -56,23 +56,23 @@ export function copperSettings(
     const length = (key: string, usual: number) => mm(own, key) ?? mm(defaults, key) ?? usual;
     // KiCad's DRC goes by the class as the project has it, until the table is written there.
     const clearance = Math.max(row?.clearance ?? 0, length("clearance", 0.2), minClearance ?? 0);
-    const pair =
+    const planned =
       row?.pair ?? both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ?? null;
+    const pair = planned && { ...planned, width: Math.max(planned.width, minTrack ?? 0) };
     const other = net === null ? null : otherHalf(net);
     return {
       kind: row?.kind ?? null,
       row,
-      width: row?.width ?? Math.max(length("track_width", 0.2), minTrack ?? 0),
+      width: Math.max(row?.width ?? length("track_width", 0.2), minTrack ?? 0),
       clearance,
-      via:
+      via: allowed(
         row?.via ??
-        allowed(
           both(mm(own, "via_diameter"), mm(own, "via_drill"), (size, drill) => ({ size, drill })) ??
-            (planned && { size: planned.size, drill: planned.drill }) ?? {
-              size: mm(defaults, "via_diameter") ?? 0.6,
-              drill: mm(defaults, "via_drill") ?? 0.3,
-            },
-        ),
+          (usualVia && { size: usualVia.size, drill: usualVia.drill }) ?? {
+            size: mm(defaults, "via_diameter") ?? 0.6,
+            drill: mm(defaults, "via_drill") ?? 0.3,
+          },
+      ),
       pair,
       // KiCad takes a pair's gap for the clearance between its two nets, down to the board's own.
       ...(other !== null &&

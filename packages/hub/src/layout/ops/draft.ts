@@ -21,6 +21,7 @@ import {
   type ListKind,
   listOf,
 } from "../model.js";
+import type { BoardRules } from "../walk/project.js";
 
 export interface LayoutOpsContext {
   by: Author;
@@ -46,6 +47,8 @@ export interface LayoutOpsContext {
   clearances?:
     | { least: number; usual: number; ofClass: ReadonlyMap<string, number>; hasRules?: boolean | undefined }
     | undefined;
+  /** The least that the board's tracks and vias may have. */
+  least?: Pick<BoardRules, "minTrack" | "via"> | undefined;
   /** What a rule finds there now, which is to be waived; it may name its target more closely. */
   findingOf?: ((rule: string, target: string) => Pick<RuleHit, "target" | "names" | "off"> | undefined) | undefined;
   /** Of the parts that belong at an edge, how they stand on the board. */

@@ -38,6 +38,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
         classes.flatMap(({ name, clearance }) => (typeof clearance === "number" ? [[name, clearance] as const] : [])),
       ),
     },
+    least: boardRules,
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     edgeReadings: new Map(

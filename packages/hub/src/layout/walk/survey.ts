@@ -35,6 +35,7 @@ export interface WalkFacts extends BoardFormat {
   /** What the classes of the ground nets keep from other copper, in mm. */
   groundClearances: ReadonlyMap<string, number>;
   clearances: NonNullable<LayoutOpsContext["clearances"]>;
+  least: NonNullable<LayoutOpsContext["least"]>;
   defaultWidth: number;
   edges: EdgePartBox[];
   edgeReadings: ReadonlyMap<string, EdgeReading>;
