@@ -78,25 +78,46 @@ export function SidebarRail({ shell }: { shell: Shell }) {
   );
 }
 
+type Named = Pick<ProjectState, "id" | "name" | "root">;
+
+/** In a narrow rail the field shows no more letters. */
+const SURELY_SHOWN = 12;
+const BEFORE_DIFFERENCE = 8;
+
 /**
  * Copies of a design have its name, so their folders tell them apart: by as much of the end as differs, and in front of
- * the name, since the field shows little more than its first half.
+ * the name, since the field shows little more than its first half. Of long names that begin alike, as a new revision's
+ * does, the beginning is left out.
  */
-export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
-  const foldersOf = (root: string) => homeRelative(root).split("/");
-  return projects.map(({ id, name, root }) => {
-    const others = projects.filter((project) => project.name === name && project.id !== id);
-    if (others.length === 0) return { value: id, label: name };
-    const own = foldersOf(root);
-    const lastOf = (folders: readonly string[], count: number) => folders.slice(-count).join("/");
-    const isShared = (count: number) =>
-      others.some((other) => lastOf(foldersOf(other.root), count) === lastOf(own, count));
-    let count = 1;
-    while (count < own.length && isShared(count)) count++;
-    // One folder more is no longer than the mark for it.
-    const place = own.length - count > 1 ? `…/${lastOf(own, count)}` : own.join("/");
-    return { value: id, label: `${place} · ${name}` };
+export function projectOptions(projects: readonly Named[]) {
+  return projects.map((project) => {
+    const { id, name } = project;
+    const alike = projects.filter((other) => other.name === name);
+    if (alike.length === 1) return { value: id, label: name };
+    const place = placeAmong(project, alike);
+    const others = alike.filter((other) => other !== project).map((other) => placeAmong(other, alike));
+    const same = Math.max(...others.map((other) => sameStart(place, other)));
+    const shown = same < SURELY_SHOWN ? place : `…${place.slice(same - BEFORE_DIFFERENCE)}`;
+    return { value: id, label: `${shown} · ${name}` };
   });
+}
+
+function placeAmong(project: Named, alike: readonly Named[]): string {
+  const foldersOf = ({ root }: Named) => homeRelative(root).split("/");
+  const lastOf = (folders: readonly string[], count: number) => folders.slice(-count).join("/");
+  const own = foldersOf(project);
+  const isShared = (count: number) =>
+    alike.some((other) => other !== project && lastOf(foldersOf(other), count) === lastOf(own, count));
+  let count = 1;
+  while (count < own.length && isShared(count)) count++;
+  // One folder more is no longer than the mark for it.
+  return own.length - count > 1 ? `…/${lastOf(own, count)}` : own.join("/");
+}
+
+function sameStart(a: string, b: string): number {
+  let length = 0;
+  while (length < a.length && a[length] === b[length]) length++;
+  return length;
 }
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {

@@ -56,6 +56,8 @@ test("projects of one name are told apart by their folders", () => {
   expect(projectOptions(projects).map(({ label }) => label)).toEqual(["~/amp · amp", "~/old/amp · amp", "psu"]);
   const revisions = ["design", "design-2"].map((end) => at(`/srv/boards/2026/lift/${end}`, "lift"));
   expect(projectOptions(revisions).map(({ label }) => label)).toEqual(["…/design · lift", "…/design-2 · lift"]);
+  const long = ["", "-2"].map((end) => at(`/home/me/kit-dev-coldfire-xilinx_5213${end}`, "kit"));
+  expect(projectOptions(long).map(({ label }) => label)).toEqual(["…inx_5213 · kit", "…inx_5213-2 · kit"]);
   // Also beside one that lies quite elsewhere.
   const copies = [...revisions, at("/media/disk/2025/design", "lift")];
   expect(projectOptions(copies).map(({ label }) => label)).toEqual([
