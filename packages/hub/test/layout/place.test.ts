@@ -1413,6 +1413,25 @@ it("leaves a radio's balun its place before the chip in a region that has none f
   expect(balun![0]).toBeGreaterThan(chip![0] + 1);
 });
 
+it("stands a receiver's match before its pair of pins, which the supply's capacitor beside them leaves free", () => {
+  const netlist = netlistOf(
+    {
+      ...{ ANT: "AE1.1 U2.5:RFC", RX: "U2.1:RF1 C2.1", RFI_P: "C2.2 L1.1 U1.1:RFI_P", RFI_N: "L1.2 C3.1 U1.2:RFI_N" },
+      ...{ VDD: "U1.5:VDD:power_in C1.1", GND: "U1.8:GND:power_in AE1.2 C1.2 C3.2 U2.2:GND" },
+    },
+    { AE1: { footprint: "RF_Antenna:A" }, C1: { value: "100n" }, C2: { value: "10p" }, C3: { value: "1p" } },
+  );
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { AE1: "56 20", U2: "50 20" },
+  );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 46, 35], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  expect(ops.map(({ ref }) => ref)).toEqual(["U1", "L1", "C2", "C3", "C1"]);
+  expect(ops[1]).toMatchObject({ both: true });
+});
+
 it.each(["T1", "U3"])(
   "stands a balun behind a radio's switch, called %s, at its chip after the supply's capacitor, off the transmitter's pin",
   (balun) => {

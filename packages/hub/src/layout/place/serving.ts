@@ -70,15 +70,18 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
   // A coil that feeds the line from a supply of its chip hangs on it there, before that
   // supply's capacitors take the place; a balun that the line leads to stands in its way.
   const ownLines = (ref: string) => netsOf(t, ref).filter((net) => !t.isGround(net));
+  const match = those(isMatching);
+  const pair = pairBehind(progress, match);
+  const isRadio = (net: string) => progress.isFeed(net) || pair.has(net);
   const balunsOn = (net: string) => those(isBalun).filter((ref) => netsOf(t, ref).includes(net));
   for (const { ref, anchor } of serving("series").filter((each) => partIs(t, each.ref, isCoil))) {
     const baluns = ownLines(ref).flatMap(balunsOn);
     for (const balun of baluns) placeBalun(balun);
-    if (baluns.length > 0 || ownLines(ref).some((net) => progress.isFeed(net))) placePart(progress, ref, anchor);
+    if (baluns.length > 0 || ownLines(ref).some(isRadio)) placePart(progress, ref, anchor);
   }
   // It goes on from there, to its switch, before other parts shut it in.
-  for (const ref of those(isMatching))
-    if (netsOf(t, ref).every((net) => progress.isFeed(net))) placePart(progress, ref);
+  for (const ref of match) if (netsOf(t, ref).every(isRadio)) placePart(progress, ref);
+  for (const ref of match) if (netsOf(t, ref).some((net) => pair.has(net))) placePart(progress, ref);
   // A crystal's lines must be short and go past nothing. What stands in them comes before it.
   const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
   const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
@@ -154,6 +157,18 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
         placePart(progress, each.ref, half ?? each.anchor);
     }
   for (const [ref, anchor] of large) placePart(progress, ref, anchor);
+}
+
+/** The lines of the pair by which a chip takes in what comes from an antenna, behind the parts of its match. */
+function pairBehind(progress: Progress, match: readonly string[]): ReadonlySet<string> {
+  const { t } = progress.shared;
+  const linesAt = new Map(match.map((ref) => [ref, netsOf(t, ref)]));
+  const met = new Set([...linesAt.values()].flat().filter((net) => progress.isFeed(net)));
+  // Lines that are met on the way are walked too.
+  for (const line of met)
+    for (const lines of linesAt.values())
+      if (lines.includes(line)) for (const net of lines) if (progress.kindOf(net) === "diff") met.add(net);
+  return new Set([...met].filter((net) => !progress.isFeed(net)));
 }
 
 /** What hangs on a chip by one signal stands together, and leaves the chip's pins their ways out. */

@@ -134,13 +134,13 @@ export const linesOf = (t: NetTopology, ref: string): string[] =>
   netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
 
 /**
- * Two pins of one chip whose lines a capacitor or a resistor joins, as a difference's filter and a
- * pair's terminator do: it belongs where both ways are short. Of several chips, that which takes the
- * lines in; none that only drives them.
+ * Two pins of one chip whose lines a capacitor, a resistor or a coil joins, as a difference's filter, a
+ * pair's terminator and a receiver's match do: it belongs where both ways are short. Of several chips, that which takes
+ * the lines in; none that only drives them.
  */
 export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | undefined {
   const nets = unique(netsOf(t, ref));
-  const [one, other] = partIs(t, ref, isCap) || partIs(t, ref, isRes) ? nets : [];
+  const [one, other] = [isCap, isRes, isCoil].some((is) => partIs(t, ref, is)) ? nets : [];
   if (!one || !other || nets.length > 2 || linesOf(t, ref).length < 2) return;
   const pairs = t.on(one).flatMap((pin): [NetPin, NetPin][] => {
     const second = isIc(pin.ref) && t.on(other).find((each) => each.ref === pin.ref);
