@@ -5,9 +5,10 @@ import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
 import { patternOf } from "@gavrovesk/kicad/jsontakeback";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, labelled, messageOf, plural } from "@gavrovesk/protocol/text";
 import { withoutComments } from "../kicad/project.js";
 import type { ClassRow, LayoutRecord } from "./model.js";
+import type { BoardRules } from "./walk/project.js";
 
 export const IMPEDANCE_JSON = ".gavrovesk/impedance.json";
 
@@ -258,6 +259,25 @@ export function valueMismatches(
     });
     return differing.length > 0 ? `${own.name}: ${unique(differing).join(", ")}` : [];
   });
+}
+
+/** What a row plans finer than the board's own rules allow, and what comes of that; empty for nothing. */
+export function finerThan(
+  { width, via, pair }: Pick<ClassRow, "width" | "via" | "pair">,
+  { minTrack, via: least }: Pick<BoardRules, "minTrack" | "via">,
+): string {
+  const track = Math.min(...[width, pair?.width].flatMap((each) => each ?? []));
+  const finer = [
+    minTrack !== null && track < minTrack && `tracks of ${track} mm, where the board’s least is ${minTrack} mm`,
+    via &&
+      (via.size < least.size || via.drill < least.drill) &&
+      `vias of ${via.size}/${via.drill} mm, where the board’s least is ${least.size}/${least.drill} mm`,
+  ];
+  return labelled(
+    "KiCad’s DRC faults ",
+    joined(finer, ", and ") &&
+      `${joined(finer, ", and ")}, and they are drawn as large as that. For finer ones the person lowers the board’s minimum in KiCad (Board Setup › Constraints).`,
+  );
 }
 
 export interface ClassMismatch {

@@ -343,6 +343,22 @@ describe("The class table", () => {
     ]);
   });
 
+  it("is told where the board's own rules allow nothing so fine", () => {
+    const rules = { min_track_width: 0.15, min_via_diameter: 0.5, min_through_hole_diameter: 0.3 };
+    const said = (width: number, size: number) =>
+      check(
+        "classes",
+        { boardRules: boardRules({ board: { design_settings: { rules } } }) },
+        { classes: [row("io", "signal", [], { width, via: { size, drill: 0.3 } })] },
+      )
+        .said(106)
+        .filter((text) => !text.startsWith("skipped"));
+    expect([said(0.15, 0.5), said(0.1, 0.5)]).toEqual([
+      [],
+      [expect.stringMatching(/^warning io least: io: KiCad’s DRC faults tracks of 0\.1 mm/)],
+    ]);
+  });
+
   it("is read back by pcbnew, not by the netlist", () => {
     const kicadClasses = new Map(Object.entries({ GND: ["IO", "Default"], HV: ["HV", "IO"] }));
     const plan = { classes: [row("io", "signal", ["GND", "HV"])] };

@@ -8,7 +8,7 @@ import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass }
 import { clearanceOf, fittedRefs, type LayoutFacts, rowClearance } from "../context.js";
 import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
-import { valueMismatches } from "../netclasses.js";
+import { finerThan, valueMismatches } from "../netclasses.js";
 import { balancedLines } from "../roles/match.js";
 import { topology } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -202,8 +202,13 @@ function coarseSignals(out: Verdicts, rows: readonly ClassRow[], proposal: reado
 }
 
 /** Somebody may have set them in KiCad, and would lose them with the table's next write. */
-function ownValues(out: Verdicts, { classes, design }: LayoutFacts, layout: LayoutRecord) {
-  const own = design.pcb === null ? [] : valueMismatches(layout, classes);
+function ownValues(out: Verdicts, { classes, design, boardRules }: LayoutFacts, layout: LayoutRecord) {
+  if (design.pcb === null) return;
+  for (const row of layout.classes) {
+    const finer = finerThan(row, boardRules);
+    if (finer) out.hit("LW-106", row.id, `${row.id}: ${finer}`, { about: "least", severity: "warning" });
+  }
+  const own = valueMismatches(layout, classes);
   if (own.length > 0)
     out.hit(
       "LW-106",

@@ -9,7 +9,7 @@ import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
 import { USUAL } from "../finepitch.js";
 import { CARRYING, classSpacing, leastWidth, maskedSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
-import { plannedClearance } from "../netclasses.js";
+import { finerThan, plannedClearance } from "../netclasses.js";
 import {
   add,
   BOUNDS,
@@ -290,21 +290,10 @@ export function tellPairs({ layout, context: { clearances }, notes }: Draft, ops
 
 /** Tells of tracks and vias finer than the board's own rules allow: they are drawn as these ask, or DRC would fault them. */
 export function tellFiner({ layout, context: { least }, notes }: Draft, ops: readonly LayoutOp[]): void {
-  if (!least) return;
   const given = ops.flatMap((op) => (op.op === "class" && (op.width || op.via || op.pair) ? op.id : []));
-  const { minTrack, via: leastVia } = least;
-  for (const { id, width, via, pair } of layout.classes.filter((row) => given.includes(row.id))) {
-    const track = Math.min(width ?? Number.POSITIVE_INFINITY, pair?.width ?? Number.POSITIVE_INFINITY);
-    const finer = [
-      minTrack !== null && track < minTrack && `tracks of ${track} mm, where the board’s least is ${minTrack} mm`,
-      via &&
-        (via.size < leastVia.size || via.drill < leastVia.drill) &&
-        `vias of ${via.size}/${via.drill} mm, where the board’s least is ${leastVia.size}/${leastVia.drill} mm`,
-    ].filter(Boolean);
-    if (finer.length > 0)
-      notes.push(
-        `${id}: KiCad’s DRC faults ${finer.join(", and ")}, and they are drawn as large as that. For finer ones the person lowers the board’s minimum in KiCad (Board Setup › Constraints).`,
-      );
+  for (const row of least ? layout.classes : []) {
+    const finer = given.includes(row.id) && finerThan(row, least!);
+    if (finer) notes.push(`${row.id}: ${finer}`);
   }
 }
 
