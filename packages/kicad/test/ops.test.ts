@@ -213,6 +213,18 @@ test("a part shows its footprint as the others of its symbol and sheet do, those
   ]);
 });
 
+test("of a part with several units on the sheet the one that is named moves", () => {
+  const units = [1, 2].map((unit) => place({ lib: "T:DUAL", ref: "U7", unit, at: [unit * 50, 50] }));
+  const moved = (unit?: number) =>
+    run("root.kicad_sch", [units, [{ op: "move", target: "U7", at: [100, 80], ...(unit && { unit }) }]]);
+  const told = "U7 has units 1 at (50, 50), 2 at (100, 50) on root.kicad_sch: say which one moves (unit).";
+  expect(() => moved()).toThrow(told);
+  expect(() => moved(3)).toThrow(told);
+  const { summary, sheet } = moved(2);
+  expect(summary.at(-1)).toBe("moved unit 2 of U7 to (100, 80)");
+  expect(sheet.text).toMatch(/\(at 50 50 0\)[\s\S]*\(at 100 80 0\)/);
+});
+
 describe("delete", () => {
   const unit = (n: number): SheetOp => place({ lib: "T:DUAL", ref: "U7", unit: n, at: [n * 50, 50] });
 

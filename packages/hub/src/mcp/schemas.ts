@@ -29,7 +29,13 @@ export const opSchema = z.discriminatedUnion("op", [
     fields: texts.optional(),
     as: z.string().optional(),
   }),
-  z.strictObject({ op: z.literal("move"), target: z.string(), at: point, rotation: rotation.optional() }),
+  z.strictObject({
+    op: z.literal("move"),
+    target: z.string(),
+    at: point,
+    rotation: rotation.optional(),
+    unit: unit.optional(),
+  }),
   z.strictObject({
     op: z.literal("delete"),
     target: z.string().optional(),

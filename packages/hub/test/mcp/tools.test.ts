@@ -288,6 +288,10 @@ test("a sheet is described with the room that its drawing leaves", () => {
   expect(told(`(symbol (at 200 100 90) ${value})`)[2]).toBe(
     areas("x 12.70–175.26, y 12.70–195.58", "x 175.26–281.94, y 12.70–96.52", "x 175.26–281.94, y 104.14–162.56"),
   );
+  const embedded = `(lib_symbols (symbol "own:+5V" (power)) (symbol "own:A" (symbol "A_2_1")))`;
+  const drawn = ["own:+5V", "own:A"].map((id) => `(symbol (lib_id "${id}") (at 50 50 0) (unit 2))`).join(" ");
+  const rows = told(`${embedded} ${drawn}`).filter((line) => line?.includes("own:"));
+  expect(rows).toEqual(["| ? unit 2 |  | own:A | 50, 50 | 0 |"]);
   const ruled = (pitch: number) =>
     Array.from({ length: 210 / pitch }, (_, i) => `(wire (pts (xy 10 ${i * pitch}) (xy 290 ${i * pitch})))`).join("");
   expect(told(ruled(15))[2]).toMatch(/^No free area of 25.4 × 12.7 mm for new parts: /);

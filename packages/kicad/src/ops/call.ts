@@ -301,7 +301,7 @@ export function namesakesOf(call: Call, text: string, { pin, ref }: FoundPin): F
 const hasNumber = ({ number }: SymbolPin, wanted: string) => number === wanted || pinNumbers(number).includes(wanted);
 
 /** The placed symbols that a handle, a uuid or a reference names. */
-function unitsOf(call: Call, target: string): readonly CstList[] {
+export function unitsOf(call: Call, target: string): readonly CstList[] {
   const sym = symbolsNow(call).byUuid.get(call.handles.get(target) ?? target);
   if (sym) return [sym];
   return call.handles.has(target) ? [] : partOf(call, numberedName(call, target));

@@ -32,6 +32,7 @@ import {
   spot,
   type Units,
   unitsEverywhere,
+  unitsOf,
 } from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
 import { fieldValue, firstNumber, nextRef, refLike } from "./numbering.js";
@@ -175,7 +176,7 @@ function settings(sym: CstList): Map<string, string> {
 }
 
 export function move(call: Call, op: MoveOp): void {
-  const sym = findSymbol(call, op.target);
+  const sym = unitToMove(call, op);
   const edit = new TextEdit(call.sheet.text);
   const mirror = child(sym, "mirror");
   const before = angleAt(sym);
@@ -185,7 +186,25 @@ export function move(call: Call, op: MoveOp): void {
   if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
   noteMove(call, sym);
   commit(call, edit);
-  call.summary.push(`moved ${shownName(call, op.target)} to ${spot(op.at)}`);
+  const which = op.unit === undefined ? "" : `unit ${op.unit} of `;
+  call.summary.push(`moved ${which}${shownName(call, op.target)} to ${spot(op.at)}`);
+}
+
+const unitIn = (sym: CstList): number => numberOf(firstAtom(sym, "unit"), 1);
+
+/** Each unit stands for itself: none is taken for the part. */
+function unitToMove(call: Call, { target, unit }: MoveOp): CstList {
+  const units = unitsOf(call, target);
+  if (units.length < 2 && unit === undefined) return findSymbol(call, target);
+  const found = units.find((sym) => unitIn(sym) === unit);
+  if (found) return found;
+  const places = units.map((sym) => {
+    const { x, y } = pointAt(sym);
+    return `${unitIn(sym)} at ${spot([x, y])}`;
+  });
+  if (places.length === 0) return findSymbol(call, target);
+  const told = `${target} has ${places.length > 1 ? "units" : "unit"} ${places.join(", ")} on ${call.sheet.file}`;
+  throw new EditError(`${told}: say which one moves (unit).`);
 }
 
 /**

@@ -25,6 +25,8 @@ export interface MoveOp {
   target: string;
   at: Readonly<Point>;
   rotation?: number;
+  /** Of a part that has several on the sheet. */
+  unit?: number;
 }
 
 export interface SetFieldsOp {

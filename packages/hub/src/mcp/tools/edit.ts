@@ -59,7 +59,7 @@ connect {net, pins, global}: a short wire and a label on each pin, or a label wh
 no_connect {pin}: a no-connect flag on the pin.
 set_fields {target, fields}: the fields of all the part's units, on every sheet, null to remove one (Value, Datasheet and Description always stay: "" empties them); the board's footprint takes the same values. Footprints change only with part_swap.
 set_flags {target, dnp, in_bom, on_board}: do not populate, include in the BOM, include on the board; the board's footprint follows the first two.
-move {target, at, rotation}: moves a part; its wires and labels stay where they are, so its pins leave their nets.
+move {target, at, rotation, unit}: moves a part, or one of its units where the sheet has several; its wires and labels stay where they are, so its pins leave their nets.
 delete {target} or {at, only: "wire", "label", "junction" or "no_connect"}: a part by reference with all its units on every sheet and the wires, labels and power symbols that hung on its pins alone, a label by name or any drawn item by its uuid; or what is drawn at that point, only of that kind when given.
 disconnect {pin}: takes the pin off its net, with its wire back to the next pin or branch, the labels on that wire, a power symbol that it alone led to, and its no-connect flag; wires that lead on past the pin are led around it. Pins drawn on top of each other go as one.
 wire {points}; label {name, at, rotation, kind: "local" or "global"}; junction {at}: drawn as given. A wire joins pins and the ends of other wires at its own ends; where it meets the middle of a wire, add a junction. library_get tells where a part's pins are from its place, so that one call can place and wire it.

@@ -14,6 +14,7 @@ import {
   type SheetFile,
   type SheetPoint,
   symbolPins,
+  unitAndStyle,
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
 import { boxAround, fieldBoxes, labelBox, textBox } from "@gavrovesk/kicad/sheettexts";
@@ -101,14 +102,16 @@ export function describeSheet(
     const body = library && bodyBox(symbol, library);
     if (body) beside.push({ x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 });
     const id = firstAtom(symbol, "lib_id");
-    if (id.startsWith("power:")) continue;
+    if (id.startsWith("power:") || (library && child(library, "power"))) continue;
     const refs = [...new Set(ownRefs(symbol, paths))].join(" / ");
+    const hasUnits = library && childrenOf(library, "symbol").some((drawing) => (unitAndStyle(drawing)?.[0] ?? 0) > 1);
+    const unit = hasUnits ? ` unit ${firstAtom(symbol, "unit") || 1}` : "";
     const rotation = atomsOf(child(symbol, "at"))[2] ?? "0";
     const value = valueAsFitted({
       value: properties(symbol).get("Value") ?? "",
       dnp: firstAtom(symbol, "dnp") === "yes",
     });
-    parts.push([refs || "?", value, id, spot(at), rotation]);
+    parts.push([(refs || "?") + unit, value, id, spot(at), rotation]);
   }
   const labels = LABELS.flatMap(([kind, note]) =>
     childrenOf(root, kind).map((label) => {
