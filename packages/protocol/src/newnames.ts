@@ -7,6 +7,12 @@ import type { ProjectState } from "./state.js";
 /** In a name that was put aside for a part or net that is gone. */
 export const DELETED = /_deleted\d*/;
 
+/** When the documents followed the latest ones. */
+export function lastNamed(project: Pick<ProjectState, "renumbered"> | null): number {
+  const latest = project?.renumbered?.at(-1);
+  return latest?.at ?? latest?.savedAt ?? 0;
+}
+
 /** What was called one thing at a time and is called another now; those that are gone have a name that was put aside. */
 export function namesSince({ renumbered = [] }: Pick<ProjectState, "renumbered">, since: number): NewNames {
   const later = renumbered.filter(({ savedAt, at = savedAt }) => at > since);

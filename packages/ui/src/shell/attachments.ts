@@ -1,9 +1,11 @@
 // The things that go with the next message to the agent.
 
+import type { NewNames } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { useMemo } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import { type DragPayload, useActions } from "../kit.js";
+import { anchorNow } from "../lib/anchors.js";
 import { bomLineLabel, valuesOf } from "../lib/bom.js";
 import { type BriefMap, briefChipLabel, type DesignIndex, partLabel } from "../lib/design-index.js";
 import type { PickedItem, SelectedLine } from "../stages/inputs.js";
@@ -48,6 +50,7 @@ export function useAttachments(desk: Desk, { index, briefIndex }: ProjectDesign)
       const isThere = ({ key }: Attachment) => key === item.key;
       setAll((all) => (all.some(isThere) ? all.map((one) => (isThere(one) ? item : one)) : [...all, item]));
     },
+    followNames: (names: NewNames) => setAll((all) => all.flatMap((item) => attachmentNow(item, names) ?? [])),
     remove: (key: string) => setAll((all) => all.filter((item) => item.key !== key)),
     /** In place of what was picked before, but for the lines, which are ticked. Null for a part of one of these. */
     pickPart: (ref: string | null) =>
@@ -67,6 +70,14 @@ export function useAttachments(desk: Desk, { index, briefIndex }: ProjectDesign)
       }),
   });
   return { all, ...actions };
+}
+
+function attachmentNow(item: Attachment, names: NewNames): Attachment | null {
+  const { ref, net, uuid } = item;
+  const anchor = ref ? { ref } : net && !uuid ? { net } : null;
+  if (!anchor) return item;
+  const now = anchorNow(anchor, names);
+  return now && { ...item, ...attachmentOf(now) };
 }
 
 /** The agent is told it, and what it names may have changed since it was picked, such as a part's value. */

@@ -1,10 +1,11 @@
 // What the person points at: the part or net in the inspector, and the Brief's items and the benches that they open.
 
+import { lastNamed, namesSince } from "@gavrovesk/protocol/newnames";
 import type { MessageContext, ThreadAnchor } from "@gavrovesk/protocol/state";
 import { useMemo } from "react";
 import { type Desk, type Requests, useKeptOn } from "../desk.js";
 import { type Design, useActions, useKeyedState, useOnChange } from "../kit.js";
-import { anchorMatches } from "../lib/anchors.js";
+import { anchorMatches, anchorNow } from "../lib/anchors.js";
 import type { PickedItem } from "../stages/inputs.js";
 import { type StageId, stageLabel } from "../stages/list.js";
 import { attachmentOf, useAttachments } from "./attachments.js";
@@ -28,15 +29,26 @@ export function stageFor({ kind }: InspectTarget, stage: StageId, partStage: Sta
 
 export type Selection = ReturnType<typeof useSelection>;
 
-export function useSelection({ projectId, stage, navigate }: Place, design: ProjectDesign, desk: Desk) {
+export function useSelection({ project, projectId, stage, navigate }: Place, design: ProjectDesign, desk: Desk) {
   const { index, briefIndex, versions } = design;
   const boardVersion = design.board && versions.board;
-  const { all: attachments, attach, attachOnly, ...attached } = useAttachments(desk, design);
+  const { all: attachments, attach, attachOnly, followNames, ...attached } = useAttachments(desk, design);
   const [target, setTarget] = useKeptOn<InspectTarget | null>(desk, "inspected", null);
   const [briefMarks, setBriefMarks] = useKeyedState<readonly string[]>(projectId, []);
   const [briefItem, setBriefItem] = useKeyedState<string | null>(projectId, null);
   const [pickedBench, setPickedBench] = useKeyedState<string | null>(projectId, null);
   useOnChange(stage, () => stage !== "brief" && setBriefMarks([]));
+
+  const named = lastNamed(project);
+  const [followed, setFollowed] = useKeyedState(project?.id, named);
+  useOnChange(named, () => {
+    if (!project || named === followed) return;
+    const names = namesSince(project, followed);
+    setFollowed(named);
+    followNames(names);
+    const anchor = target && anchorNow(selectionAnchor(target), names);
+    setTarget(anchor && selectionTarget(anchor));
+  });
 
   const inspectHere = (target: InspectTarget, follows = false) => {
     setTarget(target);
@@ -139,6 +151,9 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     ...actions,
   };
 }
+
+const selectionTarget = (anchor: ThreadAnchor): InspectTarget =>
+  "ref" in anchor ? { kind: "part", ref: anchor.ref } : { kind: "net", name: anchor.net };
 
 export const selectionAnchor = (target: InspectTarget): ThreadAnchor =>
   target.kind === "part" ? { ref: target.ref } : { net: target.name };

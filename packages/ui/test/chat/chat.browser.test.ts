@@ -481,7 +481,7 @@ test("a hostile reply runs nothing and fetches nothing, and an honest one gets i
     "---",
     "The small print.",
   ].join("\n\n");
-  const { page, base } = await openWorkbench({
+  const { page, base, root } = await openWorkbench({
     demo: "pic_programmer",
     stage: "enclosure",
     script: { turns: [[{ say: reply }]] },
@@ -507,4 +507,12 @@ test("a hostile reply runs nothing and fetches nothing, and an honest one gets i
   await button(page, "VCC").dragTo(page.locator(".agent-pane > header"));
   await expect.poll(() => page.locator(".token").allTextContents()).toEqual(["R1 (10K)", "net VCC"]);
   await look(page, "reply");
+
+  // After a new annotation both still mean the same part.
+  const sheet = join(root, "pic_programmer.kicad_sch");
+  const swapped = (text: string) =>
+    text.replace(/((?:"Reference"|\(reference) )"R([18])"/g, (_, head, n) => `${head}"R${9 - n}"`);
+  writeFileSync(sheet, swapped(readFileSync(sheet, "utf8")));
+  await button(page, "R1").and(page.getByTitle("R8 · 10K")).waitFor();
+  await expect.poll(() => page.locator(".token").allTextContents()).toEqual(["R8 (10K)", "net VCC"]);
 });
