@@ -659,6 +659,27 @@ describe("Edges", () => {
     expect([said(), said(track("RF", "30 8", "30 1")), said(track("RF", "30 8", "30 4"))]).toEqual([0, 0, 1]);
   });
 
+  it("say what the plan keeps free, and which screws it has, where the board has it otherwise", () => {
+    const rib = { kind: "rect", points: [[10, 10], [20, 20]], layers: ["F.Cu"] }; // biome-ignore format: two corners
+    const edges = [
+      item<EdgeItem>({ id: "rib", kind: "keepout", shape: rib as EdgeItem["shape"] }),
+      item<EdgeItem>({ id: "H1", kind: "mount", hole: { size: "M2", drill: 2.2, keepout: 2.5 } }),
+    ];
+    const area = (layer: string) =>
+      `(zone (layer "${layer}") (keepout (footprints not_allowed)) (polygon ${corners(10, 10, 20, 20)}))`;
+    const said = (diameter: number, layer: string) => {
+      const board = boardOf(OUTLINE, track("A", "40 1", "40 5"), hole("H1", "50 30", diameter), area(layer));
+      return check("edges", { board }, { edges }).said(304);
+    };
+    expect(said(3.2, "B.Cu")).toEqual([
+      expect.stringMatching(
+        /^warning rib free: .* Call pcb_edit keepout {id: "rib", rect: {at: \[10, 10\], size: \[10, 10\]}/,
+      ),
+      "warning H1 screw: H1 is planned for M2 screws, and its hole is 3.2 mm wide.",
+    ]);
+    expect(said(2.2, "F.Cu")).toEqual([]);
+  });
+
   it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {
     const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
     expect(near("GND")).toEqual([]);

@@ -19,6 +19,7 @@ import { rule } from "../rules.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
 import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
+import { plannedRooms } from "./kept.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
 import { nearestToEdge } from "./rim.js";
 import { copperByNet, edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
@@ -97,6 +98,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
 
   copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
+  plannedRooms(out, board, layout, areas, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   const inCopper = copperAntennas(board);
   if (antennas.length === 0)
