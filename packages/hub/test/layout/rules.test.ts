@@ -590,6 +590,12 @@ describe("Edges", () => {
       [undefined, "J99"],
       ["J1 at 10 mm (left, planned 25 mm)", "J99"],
     ]);
+    const standing = (inset: number, rotation: number) => {
+      const edges = [item<EdgeItem>({ id: "J1", edge: "left", inset, rotation })];
+      const { fact } = check("edges", { board: boardOf(OUTLINE, ...parts) }, { edges });
+      return [fact("Farther in or out than planned (negative over the edge)"), fact("Turned otherwise than planned")];
+    };
+    expect(standing(-1.5, 90)).toEqual([expect.stringMatching(/^J1 .* planned -1\.5 mm\)$/), "J1 by 0° (planned 90°)"]);
     expect(on(OUTLINE, jack("J1", 30, 80)).said(302)).toEqual([
       "warning edges: J1 (connector) is not on the board yet (limit 1 mm).",
     ]);

@@ -28,8 +28,12 @@ import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
 /** In degrees. */
 const TURNED = 0.01;
-/** In mm along the edge. */
+/** In mm along the edge, and across it, where a housing leaves less. */
 const SHIFTED = 1;
+const DEEPER = 0.3;
+
+/** In degrees, the shorter way round. */
+const turnTo = (from: number, to: number): number => ((((from - to + 180) % 360) + 360) % 360) - 180;
 
 export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { board } = facts;
@@ -51,10 +55,18 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const away: Misplaced[] = [];
   const elsewhere: string[] = [];
   const shifted: string[] = [];
+  const deeper: string[] = [];
+  const turned: string[] = [];
   for (const part of parts) {
-    const { edge: planned, along = null } = items.get(part.ref) ?? {};
-    if (planned === part.edge && along !== null && standing.includes(part) && Math.abs(part.along - along) > SHIFTED)
+    const { edge: planned, along = null, inset = null, rotation = null } = items.get(part.ref) ?? {};
+    const isThere = planned === part.edge && standing.includes(part);
+    if (isThere && along !== null && Math.abs(part.along - along) > SHIFTED)
       shifted.push(`${part.ref} at ${mm(part.along)} (${planned}, planned ${mm(along)})`);
+    if (isThere && inset !== null && Math.abs(part.inset - inset) > DEEPER)
+      deeper.push(`${part.ref} ${mm(part.inset)} (${planned}, planned ${mm(inset)})`);
+    const { angle = 0 } = board.footprint(part.ref) ?? {};
+    if (isThere && rotation !== null && Math.abs(turnTo(angle, rotation)) > TURNED)
+      turned.push(`${part.ref} by ${figure(angle)}° (planned ${figure(rotation)}°)`);
     // A part in a corner is at both.
     if (
       planned &&
@@ -90,6 +102,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
   if (elsewhere.length > 0) out.fact("At another edge than planned", elsewhere.join(", "));
   if (shifted.length > 0) out.fact("Elsewhere along the edge than planned", shifted.join(", "));
+  if (deeper.length > 0) out.fact("Farther in or out than planned (negative over the edge)", deeper.join(", "));
+  if (turned.length > 0) out.fact("Turned otherwise than planned", turned.join(", "));
   const drawn = new Set(facts.netlist?.parts.map(({ ref }) => ref));
   const gone = layout.edges.flatMap(({ id, kind }) =>
     kind === "keepout" || drawn.has(id) || board.footprint(id) ? [] : id,
@@ -128,7 +142,7 @@ export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" |
   const part = board.footprint(id);
   if (!part) return [hit("LW-308", id, `${id} is fixed for fit but is no longer on the board.`, { names: ["gone"] })];
   const moved = distance(part.at, fixed.at);
-  const turn = ((((part.angle - fixed.rotation + 180) % 360) + 360) % 360) - 180;
+  const turn = turnTo(part.angle, fixed.rotation);
   const changes = joined(
     [
       moved > rule("LW-308").params.tolerance && `moved ${mm(moved)}`,
