@@ -544,6 +544,10 @@ describe("Edges", () => {
       [64, 0],
       [64, 40],
     ];
+    const angled: Point[] = [...points.map(([x, y]): Point => [Math.min(x, 60), y]), [30, 40], [30, 20], [0, 20]];
+    expect(said({ points: angled })).toEqual([
+      expect.stringMatching(/^info outline size: The board has another shape than its outline plan: 24 cm², not 18\./),
+    ]);
     const [same, former] = [said({ size: [60, 40] }), said({ size: [60, 40], points })];
     expect([same, former, said({ size: null }), said({ size: [64, 40] }), said({ points })]).toEqual([
       [],

@@ -1,7 +1,7 @@
 // The board's outline and the parts that belong at it (LW-301 to LW-308).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
@@ -16,6 +16,7 @@ import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampe
 import { insetsOf, OUTWARDS, overlaps, sizeOf } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { outlineArea } from "../stack.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
 import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
@@ -40,7 +41,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (!board) return out.skip(ruleIds(301, 308), NO_BOARD);
   const { outline, candidates, holes, areas } = edgesOf(board);
   outlineCloses(out, outline, facts);
-  asPlanned(out, outline, layout);
+  asPlanned(out, outline, outlineArea(board), layout);
 
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
@@ -179,15 +180,25 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
 
 /** What a size may be off the planned one, in mm. */
 const SAME_SIZE = 0.05;
+/** As a share of the board: rounded corners and a notch are none. */
+const SAME_SHAPE = 0.02;
 
 /** Whether the board is as large as its plan says: somebody may have drawn Edge.Cuts anew in KiCad. */
-function asPlanned(out: Verdicts, { box }: OutlineLoops, { outline: plan }: LayoutRecord) {
+function asPlanned(out: Verdicts, { box }: OutlineLoops, area: number | null, { outline: plan }: LayoutRecord) {
   // A plan that has become a rectangle may still hold its former corners.
   const points = plan?.shape === "polygon" || !plan?.size ? plan?.points : null;
   const planned = points ? sizeOf(boxOf(points)) : plan?.size;
   if (!box || !planned) return;
   const size = sizeOf(box);
-  if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) return;
+  if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) {
+    // As large, a board may still lack a corner.
+    const whole = points ? polygonArea(points) : planned[0]! * planned[1]!;
+    if (area === null || Math.abs(area - whole) <= SAME_SHAPE * whole) return;
+    const [is, was] = [area, whole].map((each) => figure(each / 100, 1));
+    const text = `The board has another shape than its outline plan: ${is} cm², not ${was}.`;
+    const call = "layout_edit outline {points, reason}, or pcb_edit outline to draw it as planned";
+    return out.hit("LW-301", "outline", text, { about: "size", names: [`${is} cm²`], severity: "info", call });
+  }
   const [is, was] = [size, planned].map((lengths) => lengths.map((length) => figure(length)));
   const drawn = points ? "points" : `size: [${is!.join(", ")}]`;
   out.hit(
