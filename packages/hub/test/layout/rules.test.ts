@@ -390,6 +390,18 @@ describe("Layers", () => {
     ]);
   });
 
+  it("are told where other nets fill them than planned", () => {
+    const filledBy = (net: string) => {
+      const board = boardOf(OUTLINE, filled(net, "In2.Cu", "plane", 0, 0, 60, 40));
+      const layers = item<LayerPlan>({
+        count: 4,
+        roles: [{ layer: "In2.Cu", role: "power", net: "+3V3", direction: null }],
+      });
+      return check("layers", { board }, { layers }).fact("Filled otherwise than planned");
+    };
+    expect([filledBy("+3V3"), filledBy("GND")]).toEqual([undefined, "In2.Cu with GND (planned: +3V3)"]);
+  });
+
   it("need one whole ground plane", () => {
     const ground = (width: number) => filled("GND", "In1.Cu", "ground", 0, 0, width, 40);
     const island = filled("+5V", "In1.Cu", "island", 50, 0, 51, 1);
