@@ -776,6 +776,15 @@ Before ordering
     expect(missing.map(({ text }) => text)).not.toContain("Holes.");
     const edited = orderNotes({ ...ordered, build: { ...build, edited: true } }).missing;
     expect(edited).toContainEqual({ text: "Before the panel was edited: The panel is too large." });
+    const scored = [0.4, 1.6].map((thickness) => {
+      const profile = { ...input.profile, profile: { ...input.profile.profile, thickness } };
+      const cut = { ...build, summary: { ...summary, vcuts: 3 } };
+      return orderNotes({ ...ordered, profile, build: cut }).missing.filter(({ short }) => short?.startsWith("V-cuts"));
+    });
+    expect(scored, "whatever the board's own thickness is").toEqual([
+      [expect.objectContaining({ severity: "error" })],
+      [],
+    ]);
   });
 });
 

@@ -14,7 +14,7 @@ import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
 import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
-import { buildName, checkBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
+import { buildName, checkBuild, panelContents, panelDelivery, panelTooling, scoredThin } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
 const TOPIC: ReadonlyMap<string, string> = new Map([
@@ -67,7 +67,10 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   const sides = assembly.sides === "both" ? "both sides" : `${assembly.sides} side`;
   answer(form, "assembly", assembly.type === "none" ? "No" : `${tierLabel(fab, assembly.type)} · ${sides}`, "profile");
   if (build && assembly.type !== "none") panelTooling(form, build);
-  if (build) panelContents(form, build);
+  if (build) {
+    panelContents(form, build);
+    scoredThin(form, build, input.profile);
+  }
   antennas(form, input);
   orderFiles(form, input);
   form.missing.push(...compared.flatMap(asAction));

@@ -125,6 +125,15 @@ export function panelContents(form: Form, build: MeasuredPanel): void {
     answer(form, "remark", `Panel by customer: ${allOf(names)} are in the Gerbers; do not add.`, source);
 }
 
+/** The panel's own rules go by the board's thickness, and the profile may order another. */
+export function scoredThin(form: Form, { summary }: MeasuredPanel, { profile, board }: NotesInput["profile"]): void {
+  const { call, capabilities } = form.fab;
+  const least = capabilities.vcut?.minThickness ?? 0;
+  if (summary.vcuts === 0 || profile.thickness >= least || (board && board.thickness < least)) return;
+  const text = `The profile orders ${profile.thickness} mm, and ${call} scores V-cuts on ${least} mm and thicker`;
+  todo(form, `${text}: use mouse bites, or order thicker boards.`, `V-cuts need ${least} mm`, true);
+}
+
 export const buildName = ({ buildId, edited }: MeasuredPanel): string =>
   `build ${buildId}${edited ? ", edited since" : ""}`;
 
