@@ -20,7 +20,7 @@ export const padsWithoutPin = (footprint: string, pads: readonly string[]): stri
   `Pads of ${footprint} with no pin, left unconnected: ${pads.join(", ")}.`;
 
 export const notOnBoard = (ref: string): string =>
-  `${ref} is not on the board yet; update the PCB from the schematic in KiCad.`;
+  `${ref} is not on the board yet; sync the board to bring it there, or update the PCB from the schematic in KiCad.`;
 
 export const footprintKept = (ref: string, footprint: string, place: string): string =>
   `${ref}: ${footprint} kept at ${place}`;
@@ -80,7 +80,7 @@ const SHORT_FORMS: readonly [RegExp, string][] = [
   [/^Pins with no pad on .+?: (.+)\.$/, "No pad: $1"],
   [/^Pads of .+ with no pin, left unconnected: (.+)\.$/, "Unconnected pads: $1"],
   [
-    /^(\S+) is not on the board yet; update the PCB from the schematic in KiCad\.$/,
+    /^(\S+) is not on the board yet; .*update the PCB from the schematic in KiCad\.$/,
     "$1 not on board · Update PCB in KiCad",
   ],
   [/^(\S+: .+?)(?:, in place at | kept at ).*$/, "$1"],

@@ -63,7 +63,7 @@ export function emTuneRequest(raw: unknown): TuneRequest {
   const net =
     antenna.net ??
     refuse(
-      `Tuning changes an antenna drawn in tracks (its open arm, on its net). ${antenna.footprint} is a footprint: its shape changes in the footprint itself, in KiCad's footprint editor.`,
+      `Tuning changes an antenna drawn in tracks (its open arm, on its net). ${antenna.footprint} is a footprint: where its tracks are the antenna, give their net; else its shape changes in the footprint itself, in KiCad's footprint editor.`,
     );
   if (given.dimension !== undefined && given.dimension !== "arm")
     refuse("The dimension tuning changes is the arm: the open arm of an antenna drawn in tracks.");

@@ -1,5 +1,5 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { endPlaces, footprintNames, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
+import { endPlaces, footprintNames, notOnBoard, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
@@ -163,6 +163,8 @@ test.each([
   ["Pads of Lib:SOT-223 with no pin, left unconnected: 4.", "Unconnected pads: 4"],
   ["U1: A → B, in place at 1, 2", "U1: A → B"],
   ["Net A renamed B (tracks follow)", "Net A renamed B"],
+  [notOnBoard("U1"), "U1 not on board · Update PCB in KiCad"],
+  ["U1 is not on the board yet; update the PCB from the schematic in KiCad.", "U1 not on board · Update PCB in KiCad"],
   ["Something else.", "Something else."],
 ])("%s", (message, line) => expect(shortSwapMessage(message)).toBe(line));
 
