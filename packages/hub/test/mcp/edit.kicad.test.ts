@@ -63,6 +63,10 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
     ["sheet_get", {}],
   ] as const)
     await say(tool, input, " 22u (DNP) |");
+  await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", on_board: false }] }, /^Saved /);
+  await say("part_get", { ref: "C2" }, /^Excluded from the board, .*: C2 \(22u\) on supply\. /);
+  await say("parts_find", { query: "C45783" }, /^Excluded from the board, .*: C2 \(22u\) on supply\. /);
+  await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", on_board: true }] }, /^Saved /);
   await say("checks_run", { limit: 1 }, /^ERC: \d errors, /, " erc power_pin_not_driven ×2", "more (raise limit).");
 
   const swap = { ref: "U1", symbol: "Regulator_Linear:LD1117S33TR_SOT223" };

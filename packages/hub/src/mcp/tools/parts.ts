@@ -6,12 +6,14 @@ import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { allOf, joined, placeOfQuery, plural } from "@gavrovesk/protocol/text";
+import { allOf, bracketed, firstFew, joined, placeOfQuery, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
+import { partsBeside } from "../../kicad/offboard.js";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { within } from "../../within.js";
 import { fail, lines, text } from "../answers.js";
 import {
+  type ChatDesign,
   designOf,
   findDrawnNet,
   isUnconnected,
@@ -46,7 +48,10 @@ export const partGet = tool(
     const found = await designOf(chat);
     const { parts, nets } = await netlistOf(chat, found);
     const part = parts.find((each) => each.ref === ref.trim());
-    if (!part) return fail(`No part ${ref} in this schematic. Try parts_find.`);
+    if (!part) {
+      const off = (await offBoard(found, parts)).find((each) => each.ref === ref.trim());
+      return off ? text(offBoardText([off])) : fail(`No part ${ref} in this schematic. Try parts_find.`);
+    }
     const { pcb } = found.design;
     const place = pcb === null ? undefined : (await placesOn(found.root, pcb).catch(() => null))?.get(part.ref);
     const fields = Object.entries(part.fields).flatMap(([name, value]) => (value.trim() ? `${name}: ${value}` : []));
@@ -74,6 +79,17 @@ export const partGet = tool(
     );
   },
 );
+
+/** The parts on the sheets that KiCad's netlist leaves out. */
+const offBoard = async (
+  { root, design: { sch } }: ChatDesign,
+  parts: readonly NetlistPart[],
+): Promise<NetlistPart[]> => (sch === null ? [] : partsBeside(root, sch, new Set(parts.map(({ ref }) => ref))));
+
+function offBoardText(parts: readonly NetlistPart[]): string {
+  const named = parts.map(({ ref, value, sheet }) => `${ref}${bracketed(value)} on ${sheetName(sheet)}`);
+  return `Excluded from the board, so that KiCad joins nothing to them: ${firstFew(named, 20, ", ")}. sch_edit set_flags {target, on_board: true} has them on it.`;
+}
 
 /** What the board has otherwise: it is made, and the order files go by it. */
 function behind({ value, footprint }: NetlistPart, board: PartPlace): string {
@@ -148,7 +164,8 @@ export const partsFind = tool(
     annotations: READS,
   },
   async (chat, { query = "", limit = ROWS }) => {
-    const { parts } = await netlist(chat);
+    const design = await designOf(chat);
+    const { parts } = await netlistOf(chat, design);
     const place = ({ ref, value, footprint, fields }: NetlistPart) =>
       placeOfQuery(query, [ref, value, footprint, ...Object.values(fields)]);
     // What a part is called says more than a link to its datasheet.
@@ -157,7 +174,11 @@ export const partsFind = tool(
       .filter(({ at }) => at >= 0)
       .sort((a, b) => Math.min(a.at, 2) - Math.min(b.at, 2) || naturalOrder(a.part.ref, b.part.ref))
       .map(({ part }) => part);
-    if (hits.length === 0) return text(query.trim() ? `No parts match “${query.trim()}”.` : "No parts in this design.");
+    if (hits.length === 0) {
+      const off = (await offBoard(design, parts)).filter((part) => place(part) >= 0);
+      if (off.length > 0) return text(offBoardText(off));
+      return text(query.trim() ? `No parts match “${query.trim()}”.` : "No parts in this design.");
+    }
     return text(listing("part", hits, limit, ["Ref", "Value", "Footprint", "Part number", "Sheet"], partLine));
   },
 );
