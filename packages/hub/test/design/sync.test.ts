@@ -160,7 +160,9 @@ test("adds what is missing below the board, unless it may be there already", asy
   const lost = await plan([], [part("R1", "1k", "a")], { footprint: "L:Lost" });
   expect(lost).toEqual({
     ops: [],
-    notes: ["R1: L:Lost is in no library Vesk can read; add it in KiCad (Update PCB from Schematic)."],
+    notes: [
+      "R1: L:Lost is in no library Vesk can read. Give the part another footprint (part_swap), or add the library in KiCad and update the PCB from the schematic there.",
+    ],
   });
 });
 

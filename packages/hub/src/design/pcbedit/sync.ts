@@ -81,7 +81,9 @@ export async function syncOps(
         `${ref} is not on the board; ${twin.reference} (the same footprint and value, no part of its own) may be it annotated again. Rename it in KiCad (Update PCB from Schematic), or add ${ref} there.`,
       );
     else if (libText === null)
-      notes.push(`${ref}: ${id} is in no library Vesk can read; add it in KiCad (Update PCB from Schematic).`);
+      notes.push(
+        `${ref}: ${id} is in no library Vesk can read. Give the part another footprint (part_swap), or add the library in KiCad and update the PCB from the schematic there.`,
+      );
     else ops.push(addition(part, libText, nextPlace(libText), pins));
   }
   const bare = netlist.parts.filter((part) => part.footprint === "");
