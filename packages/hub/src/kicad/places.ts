@@ -21,6 +21,7 @@ export interface PartPlace {
   /** As the board has them, which may be behind the schematic. */
   value: string;
   footprint: string;
+  dnp: boolean;
 }
 
 /** A thread takes longer to start than a board of this size takes to read. */
@@ -50,6 +51,7 @@ export async function readPlaces(file: string): Promise<Map<string, PartPlace>> 
     places.set(ref, {
       ...{ side, x, y, rotation, outside: box !== null && !boxHolds(box, [x, y]) },
       ...{ value: fields.get("Value") ?? "", footprint: atomsOf(footprint)[0] ?? "" },
+      dnp: atomsOf(child(footprint, "attr")).includes("dnp"),
     });
   }
   return places;

@@ -79,6 +79,11 @@ test("a part is told with what its board has otherwise, by which it is ordered",
   writeFileSync(file, readFileSync(file, "utf8").replace('"Value" "47K"', '"Value" "48K"'));
   const told = await Promise.all(["R1", "R2", "R3", "R4"].map((ref) => call("part_get", { ref })));
   expect(told.join("\n").match(/The board still has 48K, and order files go by it/g)).toHaveLength(1);
+  writeFileSync(file, readFileSync(file, "utf8").replace(/\(attr through_hole\)/, "(attr through_hole dnp)"));
+  const parts = await Promise.all(
+    ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"].map((ref) => call("part_get", { ref })),
+  );
+  expect(parts.join("\n").match(/still has .*marked “do not populate”/g)).toHaveLength(1);
 });
 
 test("what is drawn outside the project's folder alone isn't told as shown in the schematic", async () => {

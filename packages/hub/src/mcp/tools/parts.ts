@@ -92,12 +92,13 @@ function offBoardText(parts: readonly NetlistPart[]): string {
 }
 
 /** What the board has otherwise: it is made, and the order files go by it. */
-function behind({ value, footprint }: NetlistPart, board: PartPlace): string {
+function behind({ value, footprint, dnp }: NetlistPart, board: PartPlace): string {
   const others = [
     // KiCad's netlist has no text variables left.
     board.value !== value && !board.value.includes("${") && (board.value || "no value"),
     footprint !== "" && itemName(board.footprint) !== itemName(footprint) && itemName(board.footprint),
   ];
+  if (board.dnp !== Boolean(dnp)) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
   const told = joined(others, ", ");
   return told && `The board still has ${told}, and order files go by it: pcb_edit sync.`;
 }
