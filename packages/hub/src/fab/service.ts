@@ -21,7 +21,7 @@ import { giveWay } from "../giveway.js";
 import { logFailure } from "../hub/core.js";
 import { readProject } from "../kicad/project.js";
 import { namedOhms } from "../layout/classify/rows.js";
-import { netSettings } from "../layout/walk/project.js";
+import { givenClasses } from "../layout/walk/project.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
@@ -192,9 +192,7 @@ export class FabOutputs {
       profile,
       board: reading?.facts ?? null,
       controlled: (await classes) ?? null,
-      namedForOhms: netSettings(await readProject(root, design.pro)).classes.flatMap(({ name }) =>
-        namedOhms(name) === null ? [] : name,
-      ),
+      namedForOhms: givenClasses(await readProject(root, design.pro)).filter((name) => namedOhms(name) !== null),
       markers: reading?.markers ?? [],
       antennas: reading?.antennas ?? [],
       panel,

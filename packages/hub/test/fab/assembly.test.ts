@@ -16,6 +16,7 @@ import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/
 import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
 import { type DesignCheck, type ErrorCount, impedanceFaults, overloadedNets } from "@gavrovesk/hub/hub/findings";
+import { givenClasses } from "@gavrovesk/hub/layout/walk/project";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
@@ -718,6 +719,12 @@ Before ordering
     expect(answered("board")).toEqual([`N${open}`, `Impedance control: n${open}: 90Ohm-diff 90 Ω differential ±15%.`]);
     // Nothing has been measured yet.
     expect(answered("board", { ...input, controlled: [], namedForOhms: ["85R"] })[1]).toMatch(/impedance: 85R\.$/);
+    const net_settings = {
+      classes: ["Default", "50R", "85R", "90R"].map((name) => ({ name })),
+      netclass_assignments: { "/RF": ["50R"] },
+      netclass_patterns: [{ pattern: "USB*", netclass: "90R" }],
+    };
+    expect(givenClasses({ net_settings }), "those that some net has").toEqual(["50R", "90R"]);
     // CAN works whatever its lines measure, as the plan has it.
     const can = { ...input.controlled![0]!, kicad: "CAN_120R", pairs: [["CAN_H", "CAN_L"] as [string, string]] };
     const free = { ...input, controlled: [can], namedForOhms: ["CAN_120R"] };

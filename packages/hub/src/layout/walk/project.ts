@@ -46,6 +46,13 @@ export function netSettings(project: unknown): NetSettings {
   };
 }
 
+/** The project's classes that are given to some net, by name or by a pattern: templates bring others along. */
+export function givenClasses(project: unknown): string[] {
+  const { classes, patterns, assignments } = netSettings(project);
+  const given = new Set([...assignments.values(), ...patterns.map((pattern) => at(pattern, "netclass"))].flat());
+  return classes.flatMap(({ name }) => (given.has(name) ? name : []));
+}
+
 function boardRule(project: unknown, rule: string): number | null {
   const value = at(project, "board", "design_settings", "rules", rule);
   return typeof value === "number" && Number.isFinite(value) ? value : null;
