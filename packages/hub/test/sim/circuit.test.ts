@@ -367,7 +367,7 @@ it.each([
   ["R1", "1M ohm", "1. M", "is 1 Ω here; write 1Meg"],
   ["C1", "1F", "1F", "is 1 fF here; write 1000m"],
   ["C1", "104", "104", "is 104 F here; write its scale, as in 100n"],
-  ["L1", "2R2", "2.2", "is 2.2 H here; write its scale, as in 10u"],
+  ["L1", "2R2", "2.2", "is 2.2 H here; write its scale, as in 10u, or 2.2H if so meant"],
   ["R1", "10k 1%", "10k 1%", null],
   ["C1", "4.7uF", "4.7u", null],
   ["C1", "1m", "1m", null],

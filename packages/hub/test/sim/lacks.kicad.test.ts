@@ -127,6 +127,16 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         },
         /: ran .*\nWarning: ripple: V1 switches in 1 µs and /s,
       ],
+      // Too large or not, it is small enough.
+      [
+        {
+          ...TRAN,
+          overrides: [{ ref: "V1", value: "pulse(0 1 0 1u 1u 50u 100u)" }],
+          measures: [{ id: "ripple", fn: "pp", of: "V(/lowpass)" }],
+          checks: [{ id: "small", measure: "ripple", max: "9" }],
+        },
+        /: ran · (?!.*Warning: ripple)/s,
+      ],
       // It has no room for the supplies that nobody asked for.
       [{ ...FULL, options: { timeout: 1 } }, /\nError: stopped after 1 s/],
       [

@@ -476,10 +476,16 @@ const MANY_PERIODS = 20;
 
 /**
  * What to do about steps that are longer than the edges of a pulse that goes on and on, where a ripple is measured: a
- * coil and a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV.
+ * coil and a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV. One that is small
+ * enough all the same needs nothing: `passed` has the ids of the checks that did.
  */
-export function coarseSteps({ bench: { analysis, measures }, elements, loose }: BenchCircuit): string[] {
-  const ripples = measures.filter(({ fn }) => fn === "pp").map(({ id }) => id);
+export function coarseSteps({ bench, elements, loose }: BenchCircuit, passed: ReadonlySet<string>): string[] {
+  const { analysis, measures, checks } = bench;
+  const isSmall = (id: string) => {
+    const own = checks.filter(({ measure }) => measure === id);
+    return own.length > 0 && own.every((check) => check.min === undefined && passed.has(check.id));
+  };
+  const ripples = measures.flatMap(({ fn, id }) => (fn === "pp" && !isSmall(id) ? id : []));
   if (analysis.kind !== "tran" || ripples.length === 0) return [];
   const longest = parseSpiceNumber(analysis.maxStep || analysis.step) ?? 0;
   const stop = parseSpiceNumber(analysis.stop) ?? 0;

@@ -271,6 +271,8 @@ function described(
   );
   const judged = own ? [outcomes[own.at]!] : outcomes;
   const used = own ? judged[0]!.circuit : first;
+  const failed = new Set(judged.flatMap(({ checks }) => checks.flatMap(({ id, pass }) => (pass ? [] : id))));
+  const passed = new Set(used.bench.checks.flatMap(({ id }) => (failed.has(id) ? [] : id)));
   const excluded = exclusions(used);
   const inScope = leftOutOf(used);
   const left = new Set(excluded.map(({ ref }) => ref));
@@ -282,7 +284,7 @@ function described(
     ...doubts,
     ...tried,
     ...outcomes.flatMap(({ notes }) => notes),
-    ...coarseSteps(used),
+    ...coarseSteps(used, passed),
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),

@@ -90,7 +90,9 @@ export function misread(letter: string, tail: readonly string[], typed = tail.jo
   const read = parseSpiceNumber(value);
   if (!read) return undefined;
   const example = UNSCALED.test(typed) && read >= LEAST_UNSCALED ? EXAMPLES[letter] : undefined;
-  const mend = meant || (example && `its scale, as in ${example}`);
+  // A relay's coil has henries.
+  const henries = letter === "L" ? `, or ${digits(read, DIGITS)}H if so meant` : "";
+  const mend = meant || (example && `its scale, as in ${example}${henries}`);
   return mend && `“${typed}” is ${formatSi(read, PASSIVE_UNITS[letter])} here; write ${mend}`;
 }
 
