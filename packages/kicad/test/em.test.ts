@@ -327,6 +327,12 @@ test.each([
   expect(() => feedOf(items, spec)).toThrow(message);
 });
 
+test("a feed counts as unrouted where tracks are missing, not where the board lacks its net", () => {
+  const refused = (net: string) => expect(() => feedOf([part("U1", "1 1", ["RF", "0 0"])], { net }));
+  refused("RF").toThrow(expect.objectContaining({ code: "unrouted" }));
+  refused("ANT").toThrow(expect.not.objectContaining({ code: "unrouted" }));
+});
+
 // Antennas
 
 const antennaOf = (items: string[], spec: Partial<EmAntennaSpec>) =>

@@ -79,7 +79,7 @@ function feedRoute(board: BoardFile, { net, ends: named }: LineSpec): NetRoute &
     const isOnNet = (name: string) => route.pads.some((pad) => pad.name === name);
     const code = !named || named.every(isOnNet) ? "unrouted" : undefined;
     const behind = behindSchematic(board, net, named ?? []);
-    if (behind && (named || route.pads.length === 0)) throw new EmModelError(behind, code);
+    if (behind && (named || route.pads.length === 0)) throw new EmModelError(behind);
     throw new EmModelError(`${net}'s copper does not join ${joins}.`, code);
   }
   if (!named && ends[1].ic && !ends[0].ic) return { ...route, path: path.toReversed(), ends: [ends[1], ends[0]] };
