@@ -2,10 +2,11 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { atomsOf, type CstList, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { firstAtom, properties } from "@gavrovesk/kicad/schematic";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { readFile, statOrNull, unlessUnchanged } from "../files.js";
 import { offThread } from "../threads.js";
 
@@ -22,6 +23,8 @@ export interface PartPlace {
   value: string;
   footprint: string;
   dnp: boolean;
+  /** By pad number. */
+  nets: ReadonlyMap<string, string>;
 }
 
 /** A thread takes longer to start than a board of this size takes to read. */
@@ -52,7 +55,11 @@ export async function readPlaces(file: string): Promise<Map<string, PartPlace>> 
       ...{ side, x, y, rotation, outside: box !== null && !boxHolds(box, [x, y]) },
       ...{ value: fields.get("Value") ?? "", footprint: atomsOf(footprint)[0] ?? "" },
       dnp: atomsOf(child(footprint, "attr")).includes("dnp"),
+      nets: new Map(childrenOf(footprint, "pad").map((pad) => [atomsOf(pad)[0] ?? "", netOf(glance(pad))])),
     });
   }
   return places;
 }
+
+/** KiCad 9 writes a number before the name. */
+const netOf = (pad: CstList): string => unescapeNet(atomsOf(child(pad, "net")).at(-1) ?? "");

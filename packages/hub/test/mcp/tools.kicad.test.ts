@@ -76,13 +76,18 @@ test("a part is told with what its board has otherwise, by which it is ordered",
   const { call, stage } = await chat({ design: join(DEMOS, "ecc83"), kicads: KICADS });
   const file = join(stage.root, "ecc83-pp.kicad_pcb");
   expect(await call("part_get", { ref: "R4" })).not.toContain("The board still has");
-  writeFileSync(file, readFileSync(file, "utf8").replace('"Value" "47K"', '"Value" "48K"'));
+  const shown = readFileSync(file, "utf8");
+  writeFileSync(
+    file,
+    shown.replace('"Value" "47K"', '"Value" "48K"').replace(/(\(pad "2"[\s\S]*?\(net (?:\d+ )?)"[^"]+"/, '$1"OLD"'),
+  );
   const told = await Promise.all(["R1", "R2", "R3", "R4"].map((ref) => call("part_get", { ref })));
   expect(told.join("\n").match(/The board still has 48K, and order files go by it/g)).toHaveLength(1);
+  const all = ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"];
+  const nets = await Promise.all(all.map((ref) => call("part_get", { ref })));
+  expect(nets.join("\n").match(/The board still has (?:48K, )?pin 2 on OLD, and/g)).toHaveLength(1);
   writeFileSync(file, readFileSync(file, "utf8").replace(/\(attr through_hole\)/, "(attr through_hole dnp)"));
-  const parts = await Promise.all(
-    ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"].map((ref) => call("part_get", { ref })),
-  );
+  const parts = await Promise.all(all.map((ref) => call("part_get", { ref })));
   expect(parts.join("\n").match(/still has .*marked “do not populate”/g)).toHaveLength(1);
 });
 

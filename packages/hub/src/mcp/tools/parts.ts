@@ -1,7 +1,7 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import { classWords, isSinglePinNet, lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
+import { classWords, isSinglePinNet, lastSegment, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
@@ -63,7 +63,7 @@ export const partGet = tool(
         `# ${part.ref}: ${part.value}`,
         `Footprint: ${part.footprint || "—"}${part.lib ? ` · symbol ${part.lib}` : ""}`,
         `Sheet: ${sheetName(part.sheet)} · placed ${placed(place)}${part.dnp ? " · DO NOT POPULATE" : ""}${part.excludeFromBom ? " · not in the BOM" : ""}`,
-        place ? behind(part, place) : "",
+        place ? behind(part, place, pins) : "",
         fields.length > 0 ? `Fields: ${fields.join(" · ")}` : "",
         table(
           ["Pin", "Function", "Type", "Net"],
@@ -92,13 +92,24 @@ function offBoardText(parts: readonly NetlistPart[]): string {
 }
 
 /** What the board has otherwise: it is made, and the order files go by it. */
-function behind({ value, footprint, dnp }: NetlistPart, board: PartPlace): string {
+function behind(
+  { value, footprint, dnp }: NetlistPart,
+  board: PartPlace,
+  pins: readonly { pin: string; net: NetlistNet }[],
+): string {
   const others = [
     // KiCad's netlist has no text variables left.
     board.value !== value && !board.value.includes("${") && (board.value || "no value"),
     footprint !== "" && itemName(board.footprint) !== itemName(footprint) && itemName(board.footprint),
   ];
   if (board.dnp !== Boolean(dnp)) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
+  const joinedNet = (name: string) => (isUnconnected({ name }) ? "" : name);
+  const moved = pins.flatMap(({ pin, net }) => {
+    const own = board.nets.get(pin);
+    if (own === undefined || joinedNet(own) === joinedNet(unescapeNet(net.name))) return [];
+    return `pin ${pin} on ${joinedNet(own) || "no net"}`;
+  });
+  others.push(firstFew(moved, 6, ", "));
   const told = joined(others, ", ");
   return told && `The board still has ${told}, and order files go by it: pcb_edit sync.`;
 }
