@@ -86,6 +86,13 @@ test("a part is told with what its board has otherwise, by which it is ordered",
   const all = ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"];
   const nets = await Promise.all(all.map((ref) => call("part_get", { ref })));
   expect(nets.join("\n").match(/The board still has (?:48K, )?pin 2 on OLD, and/g)).toHaveLength(1);
+  const at = nets.findIndex((text) => text.includes("pin 2 on OLD"));
+  const name = rowsOf(nets[at]!)
+    .find(([pin]) => pin === "2")!
+    .at(-1);
+  expect(await call("net_get", { name })).toContain(
+    `The board still has other nets at ${all[at]}.2 (OLD): pcb_edit sync.`,
+  );
   writeFileSync(file, readFileSync(file, "utf8").replace(/\(attr through_hole\)/, "(attr through_hole dnp)"));
   const parts = await Promise.all(all.map((ref) => call("part_get", { ref })));
   expect(parts.join("\n").match(/still has .*marked “do not populate”/g)).toHaveLength(1);

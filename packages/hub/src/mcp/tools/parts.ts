@@ -103,15 +103,20 @@ function behind(
     footprint !== "" && itemName(board.footprint) !== itemName(footprint) && itemName(board.footprint),
   ];
   if (board.dnp !== Boolean(dnp)) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
-  const joinedNet = (name: string) => (isUnconnected({ name }) ? "" : name);
   const moved = pins.flatMap(({ pin, net }) => {
-    const own = board.nets.get(pin);
-    if (own === undefined || joinedNet(own) === joinedNet(unescapeNet(net.name))) return [];
-    return `pin ${pin} on ${joinedNet(own) || "no net"}`;
+    const other = otherNet(board, pin, net);
+    return other === null ? [] : `pin ${pin} on ${other}`;
   });
   others.push(firstFew(moved, 6, ", "));
   const told = joined(others, ", ");
   return told && `The board still has ${told}, and order files go by it: pcb_edit sync.`;
+}
+
+/** The net that a pin has on the board instead; null where that is the same, or the board has no such pad. */
+function otherNet(board: PartPlace | undefined, pin: string, { name }: NetlistNet): string | null {
+  const joinedNet = (name: string) => (isUnconnected({ name }) ? "" : name);
+  const own = board?.nets.get(pin);
+  return own === undefined || joinedNet(own) === joinedNet(unescapeNet(name)) ? null : joinedNet(own) || "no net";
 }
 
 function placed(place: PartPlace | undefined): string {
@@ -144,12 +149,19 @@ export const netGet = tool(
     const parts = partsOf(design);
     const { nodes } = net;
     const sheets = sheetLabels(filesOfNet(net, parts));
+    const { pcb } = found.design;
+    const places = pcb === null ? null : await placesOn(found.root, pcb).catch(() => null);
+    const moved = nodes.flatMap(({ ref, pin }) => {
+      const other = otherNet(places?.get(ref), pin, net);
+      return other === null ? [] : `${ref}.${pin} (${other})`;
+    });
     const namesakes = design.nets.filter((other) => other !== net && lastSegment(other.name) === net.name);
     return text(
       lines([
         `# ${net.name}`,
         netsMeant(design.nets, name).length === 0 ? `“${name.trim()}” on the sheets; KiCad calls it ${net.name}.` : "",
         `Kind: ${netKind(net)} · class ${classWords(net.netClass, told?.onBoard)} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
+        moved.length > 0 ? `The board still has other nets at ${firstFew(moved, 12, ", ")}: pcb_edit sync.` : "",
         isSinglePinNet(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
         namesakes.length > 0
           ? `Separate nets of the same name: ${namesakes.map((other) => other.name).join(", ")}.`
