@@ -357,14 +357,26 @@ test("a track goes round the pins of other nets that still need a way out of the
   const others = part("J1", 20, 0, ...pins.flatMap(([net], i): Pad[] => (net === "A" ? [] : [[net, 0, i]])));
   // The way round the pins is long, too.
   const beside = part("C1", -2.6, 0.5, ["B", 0, 0, "1", 1, 2]);
-  const farthest = (...more: string[]) => {
-    const { routed } = routeStep(board(EDGE, chip, beside, ...more), step(["A"], { viaBudget: 0 }), rules);
+  const farthest = (more = "", own = chip) => {
+    const { routed } = routeStep(board(EDGE, own, beside, more), step(["A"], { viaBudget: 0 }), rules);
     return Math.min(
       ...routed.flatMap(({ path }) => path.flatMap((leg) => ("via" in leg ? [] : leg.points.map(([x]) => x)))),
     );
   };
   expect(farthest()).toBeGreaterThan(-1);
   expect(farthest(others)).toBeLessThan(-1.9);
+});
+
+test("a track that is led round one pin shuts no others in for that", () => {
+  const pins = ["A", "V", "B", "C", "D", "E", "F"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
+  const chip = part("U1", 0, 0, ...pins, ["GND", 2, 1.5, "9", 2.2, 3.5]);
+  const others = pins.flatMap(([net], i) => (net === "V" ? [] : part(`J${i}`, -8, 2 * i - 6, [net, 0, 0, "1", 1])));
+  const geometry = new Map([["V", { width: 0.4, via: { size: 0.6, drill: 0.3 } }]]);
+  const file = board(EDGE, chip, ...others, wall(-1.7, -3, 1.2), part("R1", 0.7, 4.9, ["V", 0, 0, "1", 0.6]));
+  const { routed } = routeStep(file, step(["V"], { geometry, layers: ["F.Cu"] }), rules);
+  const box = { x1: -1.7, y1: 0.9, x2: -0.4, y2: 3.2 };
+  const before = [{ net: "B", layer: "F.Cu", box, polygon: boxCorners(box) }];
+  expect([routed.length, lengthWithin("V", routed[0]!.path, before)]).toEqual([1, 0]);
 });
 
 test("a track below the pins leaves room for the vias that they still need", () => {

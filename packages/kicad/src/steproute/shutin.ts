@@ -38,15 +38,24 @@ export function openPins(work: Work, made: readonly number[]): void {
       return waysOut.length > 0 ? { i, length: route.length, waysOut } : [];
     });
   const crossed = unique(crossing().flatMap(({ waysOut }) => waysOut));
+  if (crossed.length === 0) return;
+  const others = (spec.areas ?? []).filter(({ net, isWayOut }) => isWayOut && !spec.nets.includes(net));
   // Pins in a pour are joined by that, or led to it again.
-  const poured = planes(board, unique(crossed.map(({ net }) => net)));
-  const later = crossed.filter(({ net }) => !spec.nets.includes(net) && !poured.has(net));
-  for (const way of later) {
-    const needed = dropsBy(board, [way], spec, outline).flatMap((out) => linksFrom(work, out));
-    const hasWay = (link: StepConnection) => wayOf(board, routes.around, link, spec, rules, outline).ok;
-    if (needed.every(({ isOwn, link }) => !isOwn || hasWay(link))) continue;
+  const poured = planes(board, unique(others.map(({ net }) => net)));
+  const later = new Set(others.filter(({ net }) => !poured.has(net)));
+  const neededBy = (way: FilledArea) => dropsBy(board, [way], spec, outline).flatMap((out) => linksFrom(work, out));
+  const hasWay = (link: StepConnection) => wayOf(board, routes.around, link, spec, rules, outline).ok;
+  const isShut = (needed: readonly Needed[]) => needed.some(({ isOwn, link }) => isOwn && !hasWay(link));
+  for (const way of crossed) {
+    const needed = later.has(way) ? neededBy(way) : [];
+    if (!isShut(needed)) continue;
     if (isSpent(work)) return;
     const closing = crossing().filter(({ waysOut }) => waysOut.includes(way));
+    const shutByThem = () => {
+      const waysOut = unique(closing.flatMap(({ i }) => waysOutAt(routes.at(i)!, spec)));
+      return waysOut.filter((each) => later.has(each) && isShut(neededBy(each))).length;
+    };
+    const before = shutByThem();
     const areas = spec.areas!.map((area) => (area === way ? { ...area, cost: SHUT } : area));
     routes.attempt(() => {
       routes.remove(closing.map(({ i }) => i));
@@ -63,7 +72,8 @@ export function openPins(work: Work, made: readonly number[]): void {
         return true;
       });
       routes.remove(places);
-      return areRound && areMade(work, made);
+      // Round one pin, a way may close the next.
+      return areRound && shutByThem() <= before && areMade(work, made);
     });
   }
 }
