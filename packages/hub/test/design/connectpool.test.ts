@@ -186,17 +186,19 @@ describe("The routing plan", () => {
   it("gives a crystal's nets a step of their own, without vias, and each net of a high voltage one", () => {
     const clocked = boardOf(
       edge,
-      part("U1", "0 0", ["XI", "0 0"], ["XO", "2 0"], ["SCK", "4 0"]),
+      part("U1", "0 0", ["XI", "0 0"], ["XO", "2 0"], ["SCK", "4 0"], ["SWCLK", "6 0"]),
       part("Y1", "0 5", ["XI", "0 0"], ["XO", "2 0"]),
-      part("P1", "20 0", ["SCK", "0 0"], ["MAINS", "9 0"]),
+      part("P1", "20 0", ["SCK", "0 0"], ["MAINS", "9 0"], ["SWCLK", "6 0"]),
       part("K1", "20 9", ["MAINS", "0 0"]),
     );
-    const rows = [row("clk", "clock", ["XI", "XO", "SCK"]), row("mains", "high-voltage", ["MAINS"])];
-    const steps = proposePlan(planned(rows), clocked);
+    const clocks = [row("clk", "clock", ["XI", "XO", "SCK"]), row("clock_debug", "clock", ["SWCLK"])];
+    const steps = proposePlan(planned([...clocks, row("mains", "high-voltage", ["MAINS"])]), clocked);
     expect(steps.map(({ title, nets, viaBudget }) => [title, nets.join(), viaBudget])).toEqual([
       ["Crystal Y1", "XI,XO", 0],
       ["Clocks", "SCK", 2],
       ["High voltage MAINS", "MAINS", null],
+      // A debugger's is slow, and on a single layer it would ring the chip.
+      ["Signals at U1", "SWCLK", 2],
     ]);
   });
 

@@ -9,6 +9,7 @@ import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isDebugClock } from "../../layout/checks/routing/nets.js";
 import { isFree } from "../../layout/classify/interfaces.js";
 import { isCrystal } from "../../layout/classify/names.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
@@ -178,7 +179,9 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
       });
   }
 
-  const clocks = sortedNames(routable(netsOf("clock")));
+  // On a single layer a debugger's clock would ring a chip's pins.
+  const clockRows = rowsOf("clock").filter((row) => !isDebugClock(row));
+  const clocks = sortedNames(routable(clockRows.flatMap(({ nets }) => nets)));
   for (const [ref, nets] of grouped(clocks, (net) => partsOn(net).find(isCrystal))) {
     const reason = `${ref} and its load caps: short, no vias, ground on both sides.`;
     add({ kind: "clock", title: `Crystal ${ref}`, nets, row: rowOf(nets[0]), viaBudget: 0, reason });
@@ -187,7 +190,7 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     kind: "clock",
     title: "Clocks",
     nets: clocks,
-    row: rowsOf("clock")[0] ?? null,
+    row: clockRows[0] ?? null,
     reason: "Fast clocks: short, ground on both sides.",
   });
 

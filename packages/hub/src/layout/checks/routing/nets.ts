@@ -102,9 +102,13 @@ export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length
 /** Whether its return current keeps close under it. */
 export function isFast({ name, row, pads }: RoutedNet): boolean {
   if (pads.some(({ part }) => isClockCrystal(part))) return false;
-  if (row?.kind === "clock") return !/debug/i.test(row.id) && !/SWD|JTAG|debug/i.test(row.rate ?? "");
+  if (row?.kind === "clock") return !isDebugClock(row);
   return row?.kind === "rf" || (row?.kind === "diff" && !isOnlyReported([name]));
 }
+
+/** Whether a class's clocks are a debugger's: slow, and no more than signals. */
+export const isDebugClock = ({ id, rate }: Pick<ClassRow, "id" | "rate">): boolean =>
+  /debug/i.test(id) || /SWD|JTAG|debug/i.test(rate ?? "");
 
 /** One of 32.768 kHz, whose current finds its way back however the plane is cut. */
 const isClockCrystal = ({ reference, value }: BoardPad["part"]): boolean =>
