@@ -134,6 +134,23 @@ test("a step draws no route that cuts another net's supply area apart, and says 
   expect(await open()).toEqual([]);
 });
 
+test("a call that names nets alone keeps them to the layers that the plan gives to their class", async () => {
+  const { call, edit } = await ownBoard({ U1: ["A", "5 10"], U2: ["A", "35 10"], J1: ["B", "20 1", THROUGH] });
+  await edit({ op: "track", net: "B", layer: "F.Cu", points: [[20, 1], [20, 19]], width: 1 }); // biome-ignore format: a line's ends
+  const line = {
+    op: "class",
+    id: "line",
+    kind: "signal",
+    kicad: "Line",
+    nets: ["A"],
+    layers: ["F.Cu"],
+    reason: "for the test",
+  };
+  expect(await call("layout_edit", { ops: [line] })).not.toMatch(/^✗/);
+  expect(await edit({ op: "route_step", nets: ["A"] })).toContain("drew nothing");
+  expect(await edit({ op: "route_step", nets: ["A"], layers: ["F.Cu", "B.Cu"] })).toContain("1 of 1 connection drawn");
+});
+
 test("a step draws a route far round another net's supply area where a way past it is open", async () => {
   const { edit, open } = await ownBoard({
     ...{ J1: ["VIN", "20 6"], J2: ["VIN", "20 18"], U1: ["A", "12 13"], U2: ["A", "28 13"] },

@@ -563,6 +563,12 @@ function padsFirst(first: string[], board: BoardFile, nets: readonly string[]): 
   return first;
 }
 
+/** The layers to which the plan keeps the classes of some nets; undefined where one of them may run anywhere. */
+function layersOfClasses(nets: readonly string[], { classes }: LayoutRecord): string[] | undefined {
+  const own = nets.map((net) => classes.findLast((row) => row.nets.includes(net))?.layers ?? []);
+  return own.every((layers) => layers.length > 0) ? unique(own.flat()) : undefined;
+}
+
 /** The step that a call means. */
 function stepOf(
   { step, nets: asked, layers, viaBudget }: RouteStepOp,
@@ -576,7 +582,8 @@ function stepOf(
     const missing = nets.filter((net) => !names.includes(net));
     if (missing.length > 0)
       refuse(`Not done: ${shortNet(board, missing) ?? `${board.file} has no net ${missing.join(", ")}.`}`);
-    return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
+    const on = layers ?? layersOfClasses(nets, layout) ?? copperLayers(board.layers.copper);
+    return namedStep(nets, on, viaBudget ?? null);
   }
   if (step !== undefined)
     return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);
