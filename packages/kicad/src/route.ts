@@ -1,5 +1,6 @@
 // Copper as routing and copper edits see it.
 
+export { band, strip } from "./route/areas.js";
 export {
   type CleanupPlan,
   cleanupSet,

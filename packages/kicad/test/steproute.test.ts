@@ -365,6 +365,9 @@ test("a track goes round the pins of other nets that still need a way out of the
   };
   expect(farthest()).toBeGreaterThan(-1);
   expect(farthest(others)).toBeLessThan(-1.9);
+  // A ground pin is led inwards, to its chip's exposed pad.
+  const [grounded, joined] = [chip, others].map((each) => each.replace(/"S\d"/g, '"GND"'));
+  expect(farthest(joined!, grounded!)).toBeGreaterThan(-1);
 });
 
 test("a track that is led round one pin shuts no others in for that", () => {
@@ -377,6 +380,18 @@ test("a track that is led round one pin shuts no others in for that", () => {
   const box = { x1: -1.7, y1: 0.9, x2: -0.4, y2: 3.2 };
   const before = [{ net: "B", layer: "F.Cu", box, polygon: boxCorners(box) }];
   expect([routed.length, lengthWithin("V", routed[0]!.path, before)]).toEqual([1, 0]);
+});
+
+test("a track leaves the room between a chip's pin and the capacitor that a later step joins to it", () => {
+  const chip = part("U1", 0, 0, ["V", 0, 0, "1", 0.8, 0.25]);
+  const ends = [-3, 3].map((y, i) => part(`J${i + 1}`, -1, y, ["A", 0, 0]));
+  const box = { x1: -1.8, y1: -0.1, x2: 0, y2: 0.1 };
+  const between = (capacitor: string) => {
+    const parts = [chip, part("C1", -2.2, 0, [capacitor, 0, 0, "1", 0.6], ["GND", -1.5, 0, "2", 0.6]), ...ends];
+    const { routed } = routeStep(board(EDGE, ...parts), step(["A"]), rules);
+    return lengthWithin("A", routed[0]!.path, [{ net: "V", layer: "F.Cu", box, polygon: boxCorners(box) }]) > 0;
+  };
+  expect(["B", "V"].map(between)).toEqual([true, false]);
 });
 
 test("a track below the pins leaves room for the vias that they still need", () => {

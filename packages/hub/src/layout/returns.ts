@@ -4,7 +4,7 @@
 
 import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
-import { copperItems, placesOn } from "@gavrovesk/kicad/route";
+import { band, copperItems, placesOn, strip } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
@@ -12,7 +12,7 @@ import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
 import { heightBetween } from "../impedance/planes.js";
@@ -378,20 +378,4 @@ export function betweenSides(
   return isolatorGaps(board, new Set(grounds), there).flatMap(({ ref: isolator, nets: also, box }) =>
     on.map((layer) => ({ net: "", also, layer, polygon: boxCorners(box), box, isolator, cost: IN_GAP, offVias: true })),
   );
-}
-
-/** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
-const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);
-
-/**
- * The rectangle along a piece of track between two distances from its middle, of which those to
- * its other side are negative.
- */
-function band(a: Point, b: Point, from: number, to: number, beyond = 0): Point[] {
-  const [u, v] = [0, 1].map((i) => (b[i]! - a[i]!) / (distance(a, b) || 1)) as Point;
-  const corner = ([x, y]: Point, along: number, aside: number): Point => [
-    x + u * along - v * aside,
-    y + v * along + u * aside,
-  ];
-  return [corner(a, -beyond, from), corner(b, beyond, from), corner(b, beyond, to), corner(a, -beyond, to)];
 }

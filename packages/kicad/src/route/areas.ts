@@ -1,7 +1,7 @@
 // Areas of other nets that tracks go round, though they may run there: a step there counts so many times its length.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { fillHolds } from "../spatial.js";
 import type { Square } from "./grid.js";
 
@@ -31,4 +31,20 @@ export function noteCuts(longer: Uint8Array, square: Square, areas: readonly Fil
     square.each(box, (cell, at) => {
       if (cost - 1 > longer[cell]! && fillHolds(polygon, at)) longer[cell] = cost - 1;
     });
+}
+
+/** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
+export const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);
+
+/**
+ * The rectangle along a piece of track between two distances from its middle, of which those to
+ * its other side are negative.
+ */
+export function band(a: Point, b: Point, from: number, to: number, beyond = 0): Point[] {
+  const [u, v] = [0, 1].map((i) => (b[i]! - a[i]!) / (distance(a, b) || 1)) as Point;
+  const corner = ([x, y]: Point, along: number, aside: number): Point => [
+    x + u * along - v * aside,
+    y + v * along + u * aside,
+  ];
+  return [corner(a, -beyond, from), corner(b, beyond, from), corner(b, beyond, to), corner(a, -beyond, to)];
 }

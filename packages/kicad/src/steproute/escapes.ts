@@ -9,6 +9,7 @@ import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import type { ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
+import { liesInwards } from "./open.js";
 import { CORRIDORS, crossedBy, route, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
@@ -51,21 +52,27 @@ export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) 
   const pads = padsOf(board);
   const parts = [...groupBy(pads, ({ ref }) => ref).values()].filter(counts);
   if (parts.length === 0) return [];
-  const ends = groupBy(copperItems(board), ({ net }) => net);
+  const isBare = bareOn(board);
   const padsOn = groupBy(pads, ({ net }) => net);
-  const isOpen = ({ net, shape }: BoardPad) =>
-    padsOn.get(net)!.length > 1 &&
-    !(ends.get(net) ?? []).some(({ points }) => points.some((point) => shapeDistance(shape, point) === 0));
   return parts.flatMap((pins) => {
     const rows = boxOf(pins.map(({ at }) => at));
     return pins.flatMap((pin) => {
       const { net } = pin;
       const way = net === null ? null : wayOut(pin, rows);
-      if (!way || !isOpen(pin)) return [];
+      if (!way || padsOn.get(net)!.length === 1 || !isBare(pin)) return [];
+      // Its own exposed pad leads it to its plane.
+      if (pins.some((other) => other.net === net && liesInwards(pin, other))) return [];
       const room = { net: net!, polygon: boxCorners(way), box: way, cost: COST, isWayOut: true };
       return pin.layers.map((layer) => ({ ...room, layer }));
     });
   });
+}
+
+/** Tells the pads on which no track of their net ends. */
+export function bareOn(board: BoardFile): (pad: Pick<BoardPad, "net" | "shape">) => boolean {
+  const ends = groupBy(copperItems(board), ({ net }) => net);
+  return ({ net, shape }) =>
+    !(ends.get(net) ?? []).some(({ points }) => points.some((point) => shapeDistance(shape, point) === 0));
 }
 
 /**

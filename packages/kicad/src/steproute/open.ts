@@ -646,6 +646,10 @@ const EXPOSED = 4;
 /** How far into it a track runs, in mm. */
 const ONTO = 0.25;
 
+/** Whether a pad of a pin's own chip is its exposed one, and near enough for a track to lead there below the chip. */
+export const liesInwards = (pin: { box: Box }, { exposed, box }: { box: Box; exposed?: boolean }): boolean =>
+  (exposed || areaOf(box) >= EXPOSED * areaOf(pin.box)) && boxesMeet(box, grow(pin.box, INWARDS));
+
 /**
  * A pin's way to the exposed pad of its own chip, which vias join to the plane anyway: one outside takes the place of
  * the lines from the pins beside it.
@@ -661,8 +665,7 @@ function toExposed(
   const isExposed = (item: NetItem): item is PadItem =>
     item.kind === "pad" &&
     refOf(item.id) === part &&
-    (item.exposed || areaOf(item.box) >= EXPOSED * areaOf(pin.box)) &&
-    boxesMeet(item.box, grow(pin.box, INWARDS)) &&
+    liesInwards(pin, item) &&
     [...pin.layers].some((layer) => item.layers.has(layer));
   // Of one that is drawn in pieces, the nearest.
   const exposed = greatest(islands.flat().filter(isExposed), ({ at }) => -distance(at, pin.at));

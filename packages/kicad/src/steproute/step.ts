@@ -18,6 +18,7 @@ import { areasOn, connections, type PairConnection, pairConnections, planes, ref
 import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
 import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
+import { pinRooms } from "./pinrooms.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { isClosed, sizeOf } from "./search.js";
 import { type Across, acrossOf, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
@@ -46,7 +47,7 @@ export function routeStep(
   const outline = boardOutline(board).box;
   const poured = areasOn(board, outline, given.spared);
   const waysOut = escapes(board);
-  const returns = [...(given.returns ?? []), ...waysOut, ...poured.filter(isClosed)];
+  const returns = [...(given.returns ?? []), ...waysOut, ...pinRooms(board, given), ...poured.filter(isClosed)];
   const spec = { ...given, returns, areas: unique([...poured, ...returns, ...viaRooms(board, waysOut, given)]) };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
