@@ -15,6 +15,8 @@ const symbol = (name: string, units: string) =>
   `(symbol "${name}" (in_bom yes) (on_board yes) (property "Reference" "R" (at 2.032 0 90) ${font}) ` +
   `(property "Value" "R" (at 0 0 90) ${font}) ${units})`;
 const R = symbol("R", `(symbol "R_1_1" ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
+const BODY = "(rectangle (start -1 2.54) (end 1 -2.54))";
+const BOX = symbol("BOX", `(symbol "BOX_1_1" ${BODY} ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
 const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "DUAL_2_1" ${pin(2, 3.81, 270)})`);
 /** Both units draw the supply pin 4. */
 const AMP = symbol(
@@ -40,6 +42,7 @@ const library = new Map(
     "T:J1": J1,
     "T:FLAG": FLAG,
     "T:R": R,
+    "T:BOX": BOX,
     "T:DUAL": DUAL,
     "T:AMP": AMP,
     "T:IC": IC,
@@ -513,6 +516,20 @@ test("a wire that misses a pin is told to end at nothing", () => {
   const drawn = [wire([100, 53.81], [100, 60], [110, 60]), wire([100, 46.19], [90, 46.19])];
   const { summary } = run("root.kicad_sch", [[place({}), ...drawn, { op: "label", name: "SDA", at: [90, 46.19] }]]);
   expect(summary.at(-1)).toBe("nothing is at (110, 60), where a wire ends");
+});
+
+test("a net between parts that face each other is named beside them, within the sheet's frame", () => {
+  const parts = [15.24, 27.94].map((y, i) => place({ lib: "T:BOX", ref: `R${i + 1}`, at: [100, y + 3.81] }));
+  const { sheet } = run("root.kicad_sch", [
+    [
+      ...parts,
+      { op: "connect", net: "MIDDLE", pins: ["R1.2", "R2.1"] },
+      { op: "connect", net: "A_RAIL", pins: ["R1.1"] },
+    ],
+  ]);
+  const named = (name: string) => [...sheet.text.matchAll(new RegExp(`"${name}"\\s*\\(at \\S+ \\S+ (\\d+)\\)`, "g"))];
+  expect(named("MIDDLE").map(([, angle]) => Number(angle) % 180)).toEqual([0, 0]);
+  expect(named("A_RAIL").map(([, angle]) => Number(angle) % 180)).toEqual([0]);
 });
 
 test("a part or label that is put outside the sheet's frame is told, and only by the call that puts it there", () => {

@@ -504,6 +504,7 @@ test.each([
   ["1N4004", "https://maker/1N4007.pdf", "1N4007-T", "1N4007-T"],
   ["1N4004", "~", undefined, "1N4004"],
   ["4.7k", "https://maker/1N4007.pdf", undefined, "4.7k"],
+  ["4004", "https://maker/1N4007.pdf", undefined, "1N4007"],
   ["1N4007", "~", undefined, "1N4007"],
 ])("a part of value %s gets a symbol with the datasheet “%s”, typed value %s: %s", (was, datasheet, value, now) => {
   const { project } = drawn([{ ...place("Device:R", "D1", 101.6, 101.6), value: was } as SheetOp]);
@@ -555,7 +556,7 @@ test.each<[string, Record<string, string>, Record<string, string | null>, string
     "a general symbol has none, and what is kept is told",
     { Value: "REG", Datasheet: "~", Description: "Regulator", "Sim.Device": "SUBCKT" },
     {},
-    ["Datasheet", "Description", "MPN", "Mouser Part Number", "MPN_ALT", "Simulation model"],
+    ["Datasheet", "Description", "MPN", "Mouser Part Number", "MPN_ALT", "Simulation model", "Value"],
   ],
 ])("what is true of the old part alone does not pass for the new one's: %s", (_, offered, changed, kept) => {
   const fields = { ...OLD_PART, ...OLD_MODEL, Description: "5 V" };

@@ -3,6 +3,7 @@
 import { normMpn } from "./brief.js";
 import { allNumbers, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
+import { isIc } from "./kicad/refs.js";
 import { escapeRegExp } from "./text.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
@@ -259,6 +260,10 @@ const VALUE_CODE: Readonly<Record<string, RegExp>> = {
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(firstValue(value.trim()) ?? "");
+
+/** Whether a value says how much a part has, not which one it is, as "3906" does of a transistor and "4017" of a chip. */
+export const isAmount = (ref: string, value: string): boolean =>
+  quantity(value) !== null && !(/^\d{3,}$/.test(value.trim()) && (isIc(ref) || /^[QD]\d/.test(ref)));
 
 /** A resistor's, in Ω, also where its value is its name in a library that tells all; each of a network's ("4x10k"). */
 export const ohmsOf = (value: string): number | null =>

@@ -59,18 +59,31 @@ async function parsed(schema: z.ZodType, value: unknown): Promise<Awaited<Return
   if (!error) return { value: data };
   const inside = error.issues.filter(({ code, path }) => code !== "unrecognized_keys" || path.length > 0);
   return {
-    issues: inside.map((issue) => ({ message: joined([issue.path.join("."), wrongText(issue, value)], ": ") })),
+    issues: inside.map((issue) => ({
+      message: joined([issue.path.join("."), wrongText(issue, value, fieldsAt(schema, issue.path))], ": "),
+    })),
   };
 }
 
+/** What an object must have that belongs there; none where another value does, or one of several. */
+function fieldsAt(schema: z.core.$ZodType, path: readonly PropertyKey[]): string[] {
+  if (schema instanceof z.ZodOptional || schema instanceof z.ZodNullable) return fieldsAt(schema.unwrap(), path);
+  const [step, ...rest] = path;
+  if (schema instanceof z.ZodArray && step !== undefined) return fieldsAt(schema.element, rest);
+  if (!(schema instanceof z.ZodObject)) return [];
+  const field = step === undefined ? undefined : schema.shape[String(step)];
+  return step === undefined ? missingIn(schema.shape, {}) : field ? fieldsAt(field, rest) : [];
+}
+
 /** What is allowed, and what was given: "at most 10, not 14". */
-function wrongText(issue: z.core.$ZodIssue, input: unknown): string {
+function wrongText(issue: z.core.$ZodIssue, input: unknown, fields: readonly string[]): string {
   if (issue.code === "unrecognized_keys") return issue.message;
   const value = issue.path.reduce(fieldOf, input);
   const wanted = issueText({ ...issue, path: [] }, value);
   if (value === undefined) return wanted === "missing" ? wanted : `missing, ${wanted}`;
   const given = givenText(issue, value);
-  return given === null ? wanted : `${wanted}, not ${given}`;
+  const shape = issue.code === "invalid_type" && fields.length > 0 && `{${fields.join(", ")}}`;
+  return joined([joined([wanted, shape], " "), given === null ? null : `not ${given}`], ", ");
 }
 
 const GIVEN_LENGTH = 40;

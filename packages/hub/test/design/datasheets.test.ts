@@ -79,6 +79,7 @@ it("refuses what is no PDF or too large, without reading on", async () => {
     [join(folder, "large"), "Error: File is over the 80 MB datasheet limit."],
     [join(folder, "text"), `Error: ${folder}/text is not a PDF.`],
     ["/dev/zero", "Error: /dev/zero is not a PDF."],
+    [join(folder, "none"), `Error: There is no file ${folder}/none.`],
   ] as const)
     expect(await store.add(source).catch(String)).toContain(said);
 });

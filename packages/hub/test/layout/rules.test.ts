@@ -390,6 +390,18 @@ describe("Layers", () => {
     ]);
   });
 
+  it("are told where other nets fill them than planned", () => {
+    const filledBy = (net: string) => {
+      const board = boardOf(OUTLINE, filled(net, "In2.Cu", "plane", 0, 0, 60, 40));
+      const layers = item<LayerPlan>({
+        count: 4,
+        roles: [{ layer: "In2.Cu", role: "power", net: "+3V3", direction: null }],
+      });
+      return check("layers", { board }, { layers }).fact("Filled otherwise than planned");
+    };
+    expect([filledBy("+3V3"), filledBy("GND")]).toEqual([undefined, "In2.Cu with GND (planned: +3V3)"]);
+  });
+
   it("need one whole ground plane", () => {
     const ground = (width: number) => filled("GND", "In1.Cu", "ground", 0, 0, width, 40);
     const island = filled("+5V", "In1.Cu", "island", 50, 0, 51, 1);
@@ -544,6 +556,10 @@ describe("Edges", () => {
       [64, 0],
       [64, 40],
     ];
+    const angled: Point[] = [...points.map(([x, y]): Point => [Math.min(x, 60), y]), [30, 40], [30, 20], [0, 20]];
+    expect(said({ points: angled })).toEqual([
+      expect.stringMatching(/^info outline size: The board has another shape than its outline plan: 24 cm², not 18\./),
+    ]);
     const [same, former] = [said({ size: [60, 40] }), said({ size: [60, 40], points })];
     expect([same, former, said({ size: null }), said({ size: [64, 40] }), said({ points })]).toEqual([
       [],
@@ -590,6 +606,12 @@ describe("Edges", () => {
       [undefined, "J99"],
       ["J1 at 10 mm (left, planned 25 mm)", "J99"],
     ]);
+    const standing = (inset: number, rotation: number) => {
+      const edges = [item<EdgeItem>({ id: "J1", edge: "left", inset, rotation })];
+      const { fact } = check("edges", { board: boardOf(OUTLINE, ...parts) }, { edges });
+      return [fact("Farther in or out than planned (negative over the edge)"), fact("Turned otherwise than planned")];
+    };
+    expect(standing(-1.5, 90)).toEqual([expect.stringMatching(/^J1 .* planned -1\.5 mm\)$/), "J1 by 0° (planned 90°)"]);
     expect(on(OUTLINE, jack("J1", 30, 80)).said(302)).toEqual([
       "warning edges: J1 (connector) is not on the board yet (limit 1 mm).",
     ]);
@@ -657,6 +679,27 @@ describe("Edges", () => {
   it("are where an antenna's arm ends, not the pad that feeds it", () => {
     const said = (...arm: string[]) => on(OUTLINE, part("AE1", "30 8", ["RF", "0 0"]), ...arm).said(302).length;
     expect([said(), said(track("RF", "30 8", "30 1")), said(track("RF", "30 8", "30 4"))]).toEqual([0, 0, 1]);
+  });
+
+  it("say what the plan keeps free, and which screws it has, where the board has it otherwise", () => {
+    const rib = { kind: "rect", points: [[10, 10], [20, 20]], layers: ["F.Cu"] }; // biome-ignore format: two corners
+    const edges = [
+      item<EdgeItem>({ id: "rib", kind: "keepout", shape: rib as EdgeItem["shape"] }),
+      item<EdgeItem>({ id: "H1", kind: "mount", hole: { size: "M2", drill: 2.2, keepout: 2.5 } }),
+    ];
+    const area = (layer: string) =>
+      `(zone (layer "${layer}") (keepout (footprints not_allowed)) (polygon ${corners(10, 10, 20, 20)}))`;
+    const said = (diameter: number, layer: string) => {
+      const board = boardOf(OUTLINE, track("A", "40 1", "40 5"), hole("H1", "50 30", diameter), area(layer));
+      return check("edges", { board }, { edges }).said(304);
+    };
+    expect(said(3.2, "B.Cu")).toEqual([
+      expect.stringMatching(
+        /^warning rib free: .* Call pcb_edit keepout {id: "rib", rect: {at: \[10, 10\], size: \[10, 10\]}/,
+      ),
+      "warning H1 screw: H1 is planned for M2 screws, and its hole is 3.2 mm wide.",
+    ]);
+    expect(said(2.2, "F.Cu")).toEqual([]);
   });
 
   it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {

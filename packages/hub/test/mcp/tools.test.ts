@@ -165,6 +165,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
       { structure: "microstrip", layer: 1, stackup: "JLC04161H-7628" },
       /stackup: expected object, not "JLC04161H-7628"$/,
     ],
+    ["impedance_calc", { structure: "cpwg", solve: "w" }, /solve: expected object \{for, target\}, not "w"$/],
     [
       "impedance_calc",
       { structure: "microstrip", layer: 1, stackup: {} },

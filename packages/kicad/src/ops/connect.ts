@@ -27,9 +27,10 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
-import { clearest, coveredBeside, coveredBy, overlaps, waysLeft } from "./clear.js";
+import { clearest, coveredBeside, coveredBy, overlaps, wayOut, waysLeft } from "./clear.js";
 import { noteDrawn } from "./links.js";
 import { hasName } from "./nets.js";
+import { besideFrame } from "./offsheet.js";
 import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./power.js";
 import { placesAlong, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
@@ -56,7 +57,7 @@ export function connect(call: Call, op: ConnectOp): void {
     gone: new Set(),
     stubs: [],
     drawings: [],
-    covered: coveredBeside(call.sheet, new Set(ports), leaving),
+    covered: [...coveredBeside(call.sheet, new Set(ports), leaving), ...besideFrame(call.sheet)],
     signed: new Set(),
     sign: {
       kind: power ? "power" : label.kind === "label" ? "text" : "flag",
@@ -69,7 +70,10 @@ export function connect(call: Call, op: ConnectOp): void {
       const sample = power ? powerSample(call, power, at, out) : this.drawing(place).form("");
       const covered = coveredBy(parseCst(format(sample)), power?.library);
       const names = power ? covered.map((box) => centreOf(box)).map(([x, y]) => boxAround([at, { x, y }])) : [];
-      return { covered, lines: [boxAround([from, at]), ...names] };
+      // One along the edge of a part's body, or that ends there, looks joined to the part.
+      const along = { x: Math.sign(at.x - from.x), y: Math.sign(at.y - from.y) };
+      const wire = at === from ? [] : [wayOut(from, { at, out: along }, AHEAD)];
+      return { covered, lines: [...wire, ...names] };
     },
   };
   if (typeof anchor === "object") nameAt(call, anchor, "the sheet pin", plan);
@@ -194,6 +198,8 @@ interface Plan {
 
 /** How much worse it is to cross such a line than to lie on something. */
 const CROSSED = 4;
+/** What is kept free in front of a new wire's end, in mm. */
+const AHEAD = 0.5;
 
 function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const { pin, ref } = found;
@@ -227,9 +233,9 @@ function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
   const overlapsAt = (one: SignPlace) => {
     const { covered, lines } = plan.covers(one);
     const over = overlaps(covered, plan.covered) + CROSSED * overlaps(lines, plan.covered);
-    return over + (one.out === tip.out ? 0 : overlaps([...covered, ...lines], left));
+    return over + overlaps([...covered, ...lines], left);
   };
-  const place = clearest(places, overlapsAt, places[0]) ?? onTip;
+  const place = clearest(places, overlapsAt) ?? onTip;
 
   const { from, at } = place;
   const there = key(from);

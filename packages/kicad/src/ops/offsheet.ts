@@ -1,6 +1,7 @@
 // Tells which parts and labels the call put where nothing is to be drawn: on the sheet's frame or its title block, or
 // beside the paper.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, TITLE_BLOCK, uuidOf } from "../schematic.js";
@@ -11,6 +12,18 @@ import { textOfLabel } from "./wiring.js";
 
 /** From the paper's edge to the frame of KiCad's own drawing sheet, in mm. */
 const FRAME = 10;
+
+/** All round the sheet's frame, as far as anything drawn from within may reach. */
+export function besideFrame(sheet: SheetFile): Box[] {
+  const [width, height] = paperOf(sheet.root);
+  const [x1, y1, x2, y2] = [-width, -height, 2 * width, 2 * height];
+  return [
+    { x1, y1, x2, y2: FRAME },
+    { x1, y1: height - FRAME, x2, y2 },
+    { x1, y1: FRAME, x2: FRAME, y2: height - FRAME },
+    { x1: width - FRAME, y1: FRAME, x2, y2: height - FRAME },
+  ];
+}
 
 export function offSheet(call: Call): string[] {
   const [width, height] = paperOf(call.sheet.root);

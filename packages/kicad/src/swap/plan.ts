@@ -3,7 +3,7 @@
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { footprintFilter } from "@gavrovesk/protocol/kicad/libid";
-import { otherPackage, outgrownNumbers, quantity, symbolsNumbers, tellsPart } from "@gavrovesk/protocol/partvalue";
+import { isAmount, otherPackage, outgrownNumbers, symbolsNumbers, tellsPart } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -350,7 +350,7 @@ function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: rea
   }
   // With another maker's number it is another part, whatever its value.
   const isRenumbered = mpnOf(own) !== "" && mpnOf(fields) !== "" && mpnOf(own) !== mpnOf(fields);
-  const isOther = was !== "" && quantity(now) === null && !namesPart(now, was);
+  const isOther = was !== "" && !isAmount(ref, now) && !namesPart(now, was);
   const bought = new Map(partNumbers(fields));
   const replaced = partNumbers(own).filter(([name, number]) => bought.get(name) !== number);
   for (const [name, value] of own) {
@@ -404,7 +404,8 @@ function keptFields(
     warnings.push(`Footprint kept: ${own.get("Footprint")}${better}. Check that its pads match the new pins.`);
   }
   const value = own.get("Value") ?? "";
-  if (isKept("Value") && quantity(value) === null) warnings.push(`Value kept as ${value}; set the new part's value.`);
+  if (isKept("Value") && !isAmount(own.get("Reference") ?? "", value))
+    warnings.push(`Value kept as ${value}; set the new part's value.`);
   return warnings;
 }
 
@@ -436,7 +437,7 @@ function fieldChanges(
     const value = own.get(name) ?? "";
     if (isBlank(value) || value === (old.get(name) ?? "")) return true;
     if (name !== "Value") return isOther && !isBlank(offered.get(name));
-    return changing && (namesPart(value, oldName) || (quantity(value) === null && isOther));
+    return changing && (namesPart(value, oldName) || (isOther && !isAmount(own.get("Reference") ?? "", value)));
   };
   for (const name of ["Value", "Datasheet", "Description"]) {
     const offer = offered.get(name);

@@ -5,7 +5,7 @@ import type { MessageContext, ThreadAnchor } from "@gavrovesk/protocol/state";
 import { useMemo } from "react";
 import { type Desk, type Requests, useKeptOn } from "../desk.js";
 import { type Design, useActions, useKeyedState, useOnChange } from "../kit.js";
-import { anchorMatches, anchorNow } from "../lib/anchors.js";
+import { anchorMatches } from "../lib/anchors.js";
 import type { PickedItem } from "../stages/inputs.js";
 import { type StageId, stageLabel } from "../stages/list.js";
 import { attachmentOf, useAttachments } from "./attachments.js";
@@ -43,11 +43,9 @@ export function useSelection({ project, projectId, stage, navigate }: Place, des
   const [followed, setFollowed] = useKeyedState(project?.id, named);
   useOnChange(named, () => {
     if (!project || named === followed) return;
-    const names = namesSince(project, followed);
     setFollowed(named);
-    followNames(names);
-    const anchor = target && anchorNow(selectionAnchor(target), names);
-    setTarget(anchor && selectionTarget(anchor));
+    // The inspector stays: a form in it tells that it is about another part now.
+    followNames(namesSince(project, followed));
   });
 
   const inspectHere = (target: InspectTarget, follows = false) => {
@@ -151,9 +149,6 @@ export function useSelection({ project, projectId, stage, navigate }: Place, des
     ...actions,
   };
 }
-
-const selectionTarget = (anchor: ThreadAnchor): InspectTarget =>
-  "ref" in anchor ? { kind: "part", ref: anchor.ref } : { kind: "net", name: anchor.net };
 
 export const selectionAnchor = (target: InspectTarget): ThreadAnchor =>
   target.kind === "part" ? { ref: target.ref } : { net: target.name };

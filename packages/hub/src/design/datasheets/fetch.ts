@@ -3,7 +3,7 @@
 
 import { stat } from "node:fs/promises";
 import { fileURLToPath } from "node:url";
-import { readFile } from "../../files.js";
+import { nullIfMissing, readFile } from "../../files.js";
 import { giveWay } from "../../giveway.js";
 import { DatasheetRefused } from "../../library/refused.js";
 import { MB } from "../../run.js";
@@ -41,7 +41,8 @@ async function download(link: string): Promise<Buffer> {
 
 async function readLocal(source: string): Promise<Buffer> {
   const file = /^file:/i.test(source) ? fileURLToPath(source) : source;
-  const found = await stat(file);
+  const found = await stat(file).catch(nullIfMissing);
+  if (!found) throw new Error(`There is no file ${source}.`);
   // A pipe or a device may never end.
   if (!found.isFile()) throw new Error(`${source} is not a PDF.`);
   if (found.size > MAX_BYTES) throw new Error(TOO_LARGE);

@@ -40,7 +40,7 @@ import {
 import { FEED_PERMITTIVITY, frequenciesIn, hertzText, wavelength } from "./radio.js";
 import { copperByNet, outlineOf, padsByNet, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
-import { figure, lacking, some, tenths } from "./words.js";
+import { figure, lacking, some, spot, tenths } from "./words.js";
 
 /** At so many steps a link of the power chain is tried against the regions. */
 const LINK_STEPS = 20;
@@ -90,6 +90,9 @@ export function checkAnchors(
   asTheBriefSays(out, scene);
 }
 
+/** In mm: an anchor is a place, not a measure. */
+const ELSEWHERE = 1;
+
 function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord) {
   const candidates = anchorCandidates(scene.t, scene.roles).map(({ ref }) => ref);
   out.fact("Anchor candidates", `${candidates.length}: ${some(candidates, 16)}`);
@@ -97,9 +100,12 @@ function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord)
   if (heaviest.length > 0)
     out.fact("Heaviest relationships", heaviest.map(({ a, b, weight }) => `${a}–${b} ${figure(weight, 1)}`).join(", "));
   const { box } = outlineOf(scene.board);
-  for (const { ref } of anchors) {
+  for (const { ref, position, side } of anchors) {
     const part = partsOf(scene.board).get(ref);
-    if (part && box && !boxHolds(box, part.at)) out.fact(ref, "outside the outline (not placed yet)");
+    if (!part) continue;
+    if (box && !boxHolds(box, part.at)) out.fact(ref, "outside the outline (not placed yet)");
+    else if (position && (distance(part.at, position) > ELSEWHERE || part.side !== side))
+      out.fact(ref, `stands at ${spot(part.at)}, ${part.side}; its anchor is at ${spot(position)}, ${side}`);
   }
 }
 

@@ -1,7 +1,7 @@
 // The board's outline and the parts that belong at it (LW-301 to LW-308).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
@@ -16,9 +16,11 @@ import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampe
 import { insetsOf, OUTWARDS, overlaps, sizeOf } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { outlineArea } from "../stack.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
 import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
+import { plannedRooms } from "./kept.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
 import { nearestToEdge } from "./rim.js";
 import { copperByNet, edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
@@ -27,15 +29,19 @@ import { againstFab, figure, mm, NO_BOARD, spot } from "./words.js";
 
 /** In degrees. */
 const TURNED = 0.01;
-/** In mm along the edge. */
+/** In mm along the edge, and across it, where a housing leaves less. */
 const SHIFTED = 1;
+const DEEPER = 0.3;
+
+/** In degrees, the shorter way round. */
+const turnTo = (from: number, to: number): number => ((((from - to + 180) % 360) + 360) % 360) - 180;
 
 export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { board } = facts;
   if (!board) return out.skip(ruleIds(301, 308), NO_BOARD);
   const { outline, candidates, holes, areas } = edgesOf(board);
   outlineCloses(out, outline, facts);
-  asPlanned(out, outline, layout);
+  asPlanned(out, outline, outlineArea(board), layout);
 
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
@@ -50,10 +56,18 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const away: Misplaced[] = [];
   const elsewhere: string[] = [];
   const shifted: string[] = [];
+  const deeper: string[] = [];
+  const turned: string[] = [];
   for (const part of parts) {
-    const { edge: planned, along = null } = items.get(part.ref) ?? {};
-    if (planned === part.edge && along !== null && standing.includes(part) && Math.abs(part.along - along) > SHIFTED)
+    const { edge: planned, along = null, inset = null, rotation = null } = items.get(part.ref) ?? {};
+    const isThere = planned === part.edge && standing.includes(part);
+    if (isThere && along !== null && Math.abs(part.along - along) > SHIFTED)
       shifted.push(`${part.ref} at ${mm(part.along)} (${planned}, planned ${mm(along)})`);
+    if (isThere && inset !== null && Math.abs(part.inset - inset) > DEEPER)
+      deeper.push(`${part.ref} ${mm(part.inset)} (${planned}, planned ${mm(inset)})`);
+    const { angle = 0 } = board.footprint(part.ref) ?? {};
+    if (isThere && rotation !== null && Math.abs(turnTo(angle, rotation)) > TURNED)
+      turned.push(`${part.ref} by ${figure(angle)}° (planned ${figure(rotation)}°)`);
     // A part in a corner is at both.
     if (
       planned &&
@@ -89,6 +103,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
   if (elsewhere.length > 0) out.fact("At another edge than planned", elsewhere.join(", "));
   if (shifted.length > 0) out.fact("Elsewhere along the edge than planned", shifted.join(", "));
+  if (deeper.length > 0) out.fact("Farther in or out than planned (negative over the edge)", deeper.join(", "));
+  if (turned.length > 0) out.fact("Turned otherwise than planned", turned.join(", "));
   const drawn = new Set(facts.netlist?.parts.map(({ ref }) => ref));
   const gone = layout.edges.flatMap(({ id, kind }) =>
     kind === "keepout" || drawn.has(id) || board.footprint(id) ? [] : id,
@@ -97,6 +113,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
 
   copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
+  plannedRooms(out, board, layout, areas, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   const inCopper = copperAntennas(board);
   if (antennas.length === 0)
@@ -126,7 +143,7 @@ export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" |
   const part = board.footprint(id);
   if (!part) return [hit("LW-308", id, `${id} is fixed for fit but is no longer on the board.`, { names: ["gone"] })];
   const moved = distance(part.at, fixed.at);
-  const turn = ((((part.angle - fixed.rotation + 180) % 360) + 360) % 360) - 180;
+  const turn = turnTo(part.angle, fixed.rotation);
   const changes = joined(
     [
       moved > rule("LW-308").params.tolerance && `moved ${mm(moved)}`,
@@ -163,15 +180,25 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
 
 /** What a size may be off the planned one, in mm. */
 const SAME_SIZE = 0.05;
+/** As a share of the board: rounded corners and a notch are none. */
+const SAME_SHAPE = 0.02;
 
 /** Whether the board is as large as its plan says: somebody may have drawn Edge.Cuts anew in KiCad. */
-function asPlanned(out: Verdicts, { box }: OutlineLoops, { outline: plan }: LayoutRecord) {
+function asPlanned(out: Verdicts, { box }: OutlineLoops, area: number | null, { outline: plan }: LayoutRecord) {
   // A plan that has become a rectangle may still hold its former corners.
   const points = plan?.shape === "polygon" || !plan?.size ? plan?.points : null;
   const planned = points ? sizeOf(boxOf(points)) : plan?.size;
   if (!box || !planned) return;
   const size = sizeOf(box);
-  if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) return;
+  if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) {
+    // As large, a board may still lack a corner.
+    const whole = points ? polygonArea(points) : planned[0]! * planned[1]!;
+    if (area === null || Math.abs(area - whole) <= SAME_SHAPE * whole) return;
+    const [is, was] = [area, whole].map((each) => figure(each / 100, 1));
+    const text = `The board has another shape than its outline plan: ${is} cm², not ${was}.`;
+    const call = "layout_edit outline {points, reason}, or pcb_edit outline to draw it as planned";
+    return out.hit("LW-301", "outline", text, { about: "size", names: [`${is} cm²`], severity: "info", call });
+  }
   const [is, was] = [size, planned].map((lengths) => lengths.map((length) => figure(length)));
   const drawn = points ? "points" : `size: [${is!.join(", ")}]`;
   out.hit(

@@ -81,6 +81,8 @@ export function checkLayers(
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
   out.fact("Layers", roles.map(roleText).join("; ") + (layers.poured ? "" : " (the plan: not poured yet)"));
+  const others = layers.poured ? filledOtherwise(layers) : [];
+  if (others.length > 0) out.fact("Filled otherwise than planned", others.join("; "));
   if (roles.length === 2 && roles.every(({ role }) => role === "signal")) withoutPlane(out, layers, roles, advice);
   else {
     references(out, roles);
@@ -207,6 +209,14 @@ function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[]
   });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
+
+/** The planned planes whose nets fill nothing there. */
+const filledOtherwise = ({ board, plan, use }: Layers): string[] =>
+  (plan?.roles ?? []).flatMap(({ layer, role, net }) => {
+    const isMade = net === null || use.find((each) => each.layer === layer)?.fills.has(net);
+    if (isMade || (role !== "ground" && role !== "power")) return [];
+    return `${layer} with ${mainFills(board).get(layer)?.net || "nothing"} (planned: ${net})`;
+  });
 
 const isInner = ({ use }: Layers, name: string) => use.slice(1, -1).some(({ layer }) => layer === name);
 
