@@ -179,7 +179,7 @@ export function referenceHint(findings: readonly Finding[]): string | null {
   const isCovered = ({ type, items }: Finding) =>
     type.startsWith("silk_") && items.some(({ description }) => description.startsWith("Reference field of "));
   return findings.some(isCovered)
-    ? "silk_*: pcb_edit move {ref, by: [0, 0]} leaves a part in place and puts its reference where that is free."
+    ? "silk_*: pcb_edit move {ref, by: [0, 0]} leaves a part in place and puts its reference where that is free. A locked part's only the person moves, in KiCad."
     : null;
 }
 
