@@ -17,7 +17,7 @@ export { keptOff, type OffCopper, offEdge, offPads, tracksOn, yielding } from ".
 export { acrossFeeds, feedLines, feedsBeside, WAY_ROUND } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
-export { marksBeyond } from "./slots/print.js";
+export { boxPrinted, marksBeyond } from "./slots/print.js";
 export { drawnKeepout, keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
 export { type Area, bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";

@@ -1,6 +1,7 @@
 // Whole blocks with the footprints of KiCad's libraries: where a block's parts stand decides what can be drawn and
 // read.
 
+import { readFileSync, writeFileSync } from "node:fs";
 import { rulesOf } from "@gavrovesk/hub/design/copper";
 import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
 import { itemOps } from "@gavrovesk/hub/design/pcbops";
@@ -17,7 +18,7 @@ import { routeStep } from "@gavrovesk/kicad/steproute";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
-import { FOOTPRINTS, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { FOOTPRINTS, kicadCli, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { factsOf, item, planOf, row } from "./checked.js";
 import { modelsOf, netlistOf } from "./circuit.js";
 
@@ -255,6 +256,37 @@ it("leaves a crystal's lines their way past the capacitor at the next pin, 0.4 m
     board,
   );
   expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
+});
+
+it("lays out a converter so that nothing that one part has printed lies on another's", async () => {
+  const nets = {
+    "+24V": "U1.5:VIN:power_in C1.1 C2.1 J1.1",
+    BOOT: "U1.1:CB:input C3.1",
+    SW: "U1.6:SW:output C3.2 D1.1 L1.1",
+    FB: "U1.3:FB:input R1.2 R2.1",
+    "+3V3": "L1.2 C4.1 R1.1 J2.1",
+    GND: "U1.2:GND:power_in C1.2 C2.2 C4.2 D1.2 R2.2 J1.2 J2.2",
+  };
+  const netlist = netlistOf(nets, {
+    U1: { value: "LMR16006X", footprint: "Package_TO_SOT_SMD:SOT-23-6" },
+    C1: { value: "10u", footprint: "Capacitor_SMD:C_1210_3225Metric" },
+    C2: { value: "100n", footprint: "Capacitor_SMD:C_0603_1608Metric" },
+    C3: { value: "100n", footprint: "Capacitor_SMD:C_0603_1608Metric" },
+    C4: { value: "22u", footprint: "Capacitor_SMD:C_0805_2012Metric" },
+    D1: { value: "SS34", footprint: "Diode_SMD:D_SMA" },
+    L1: { value: "22u", footprint: "Inductor_SMD:L_Bourns-SRN6028" },
+    ...Object.fromEntries(["R1", "R2"].map((ref) => [ref, { value: "10k", footprint: RES }])),
+    ...Object.fromEntries(
+      ["J1", "J2"].map((ref) => [ref, { footprint: "Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical" }]),
+    ),
+  });
+  const at = { J1: [3, 5, 0], J2: [3, 30, 0] };
+  const { board } = await placed(netlist, [40, 40], at, { u1: [10, 5, 26, 28] });
+  const [file, out] = ["amp.kicad_pcb", "drc.json"].map((name) => `${scratch("silk")}/${name}`) as [string, string];
+  writeFileSync(file, board.text);
+  kicadCli("pcb", "drc", "--format", "json", "--severity-all", "-o", out, file);
+  const { violations } = JSON.parse(readFileSync(out, "utf8")) as { violations: { type: string }[] };
+  expect(violations.map(({ type }) => type).filter((type) => type.startsWith("silk_"))).toEqual([]);
 });
 
 it("stands a supply's clamp before the regulator where both hardly find room beside the terminal", async () => {

@@ -9,7 +9,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
 import { rule } from "../rules.js";
-import { type Blocker, boxTaken, extents, marksBeyond, turn } from "../slots.js";
+import { type Blocker, boxPrinted, boxTaken, extents, marksBeyond, turn } from "../slots.js";
 import type { HotLoop, Link } from "./hotloop.js";
 import { CORE_GAP, endsOf, laidOut, type Piece, type Standing, type Tie } from "./laying.js";
 import type { Spot } from "./trial.js";
@@ -78,7 +78,7 @@ export function coreOf(
     // One capacitor may serve several pins.
     if (pieces.some(({ part }) => part.reference === ref)) return true;
     const part = board.footprint(ref);
-    const box = part && boxTaken(board, part);
+    const box = part && (ref === loop.ic ? boxTaken(board, part) : boxPrinted(board, part, CORE_GAP));
     if (!box || part.side !== ic.side) return !isNeeded;
     const least = quietAt && Math.min(...node.map((at) => distance(at, quietAt)));
     pieces.push({ part, box, isNeeded, ...(least && { away: { from: node, least } }) });
@@ -118,7 +118,7 @@ export function coreOf(
   ];
   const standing = [...extents(board, [ic]).map(({ box }) => ({ box, gap: CORE_GAP })), ...beside];
   const laidOff = (marks: readonly Box[]) => {
-    const blockers = [...standing, ...marks.map((box) => ({ box, gap: 0 }))];
+    const blockers = [...standing, ...marks.map((box) => ({ box, gap: CORE_GAP / 2 }))];
     const site = { blockers, ...(room && { room }), ...(fits && { fits }) };
     const laid = laidOut(pieces, ties, site);
     if (!laid || laid.tooFar === 0) return laid;
@@ -130,7 +130,8 @@ export function coreOf(
   let laid = laidOff([]);
   if (!laid) return null;
   const marks = marksBeyond(board, ic);
-  const isOnMark = ([ref, { box }]: [string, Standing]) => ref !== loop.ic && marks.some((mark) => overlaps(mark, box));
+  const isOnMark = ([ref, { box }]: [string, Standing]) =>
+    ref !== loop.ic && marks.some((mark) => overlaps(mark, box, CORE_GAP / 2));
   if ([...laid.parts].some(isOnMark)) {
     const other = laidOff(marks);
     if (other && other.cost < laid.cost + FOR_MARK) laid = other;

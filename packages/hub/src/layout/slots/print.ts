@@ -1,14 +1,15 @@
 // What people have printed on the board, which a part covers only where there is no room beside it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
-import { extents, holds, movedBox, SLACK, turn, turnedBox } from "./taken.js";
+import { boxTaken, extents, holds, movedBox, SLACK, turn, turnedBox } from "./taken.js";
 
 /** The texts and logos that are printed on a side of the board. */
 export const printOn = (board: BoardFile, side: BoardSide): readonly Box[] => prints(board)[side];
@@ -33,6 +34,15 @@ export function marksBeyond(board: BoardFile, part: FootprintInfo): Box[] {
     ({ kind, shape: { parts } }) =>
       kind === "text" ? [] : parts.map((each) => boxOfShape({ parts: [each] })).filter((mark) => !isWithin(mark)),
   );
+}
+
+/** All that a part takes up, where others at that gap have marks that reach as far out of their courtyards as its own. */
+export function boxPrinted(board: BoardFile, part: FootprintInfo, gap: number): Box | null {
+  const taken = boxTaken(board, part);
+  const marks = taken ? marksBeyond(board, part) : [];
+  if (!taken || marks.length === 0) return taken;
+  const printed = grow(boxOf([taken, ...marks].flatMap(boxCorners)), -gap / 2);
+  return boxOf([taken, printed].flatMap(boxCorners));
 }
 
 /** Tells whether a part, whose box is where it stands now, covers none of that at a place and a final angle. */
