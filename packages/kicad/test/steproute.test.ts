@@ -240,6 +240,10 @@ test.each<[string, number, boolean, string[]?]>([
   expect(copper.some(({ from, to, width }) => segmentDistance([0, 0], from, to) < 0.2 + width / 2)).toBe(true);
   const gaps = copper.map(({ from, to, width }) => segmentDistance([edge + 0.5, 0], from, to) - width / 2 - 0.5);
   expect(Math.min(...gaps) > 0.15 - 1e-6).toBe(isClear);
+
+  // So does one that somebody leads to the middle of the pad.
+  const path = [{ layer: "F.Cu", points: [[-6, 0], [0, 0]] as Point[] }]; // biome-ignore format: a line's ends
+  expect(buildTrack(file, { net: "A", path, to: "AE1.1", ...size }).length).toBeCloseTo(isClear ? 5.45 : 6);
 });
 
 test("a net is linked, and led, round the return current of another's line", () => {

@@ -7,6 +7,7 @@ import { padLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, shapeDistance } from "../board.js";
+import { child, glance } from "../cst.js";
 import { boardOutline, boxOf, ruleAreas } from "../geometry.js";
 import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
@@ -180,6 +181,15 @@ const everyObstacle = once((board: BoardFile) => {
 export const drawnOntoPads = once((board: BoardFile): Placed[] =>
   standing(board).filter(({ obstacle: { joins = [] } }) => joins.length > 0),
 );
+
+/** What a part draws so on a layer. From the pads of a net tie KiCad lets tracks run onto its copper. */
+export function drawnOnto(board: BoardFile, ref: string, layer?: string): Placed[] {
+  const own = drawnOntoPads(board).filter(
+    ({ obstacle, layers }) => obstacle.ref === ref && (layer === undefined || layers.includes(layer)),
+  );
+  const part = own.length > 0 ? board.footprint(ref) : undefined;
+  return part && !child(glance(part.node), "net_tie_pad_groups") ? own : [];
+}
 
 /** What a part has in the way of copper. */
 export const partObstacles = (board: BoardFile, ref: string): Placed[] =>

@@ -10,7 +10,9 @@ import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { outlineHolds, zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
+import { segmentShape } from "./distance.js";
 import { type Necks, segmentsOf } from "./neck.js";
+import { drawnOnto } from "./obstacles.js";
 import { type BoardPad, netText, padByName, padsOf } from "./pads.js";
 import { angleOf, back, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
@@ -101,6 +103,11 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
     const name = `track ${net} on ${leg.layer}`;
     if (!any) snapAngles(name, leg.points, moved, leg === last ? pad : undefined);
     leg.points = cleanLeg(name, leg.points);
+  }
+  if (namesPad(spec.to)) last.points = offDrawing(board, spec.to, last, width);
+  if (namesPad(spec.from)) {
+    const back = { ...first, points: first.points.toReversed() };
+    first.points = offDrawing(board, spec.from, back, width).toReversed();
   }
 
   const segments = legs
@@ -208,6 +215,38 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
     );
   }
   return { at: toPoint(endOn(pad, point)), pad: pad.shape };
+}
+
+/** How far the round end of a track that ends before its pad reaches onto that at least, in mm. */
+export const ONTO = 0.1;
+
+/**
+ * A way to a pad, which ends as soon as it reaches that if it would run on into what the part draws in copper onto the
+ * pad, as printed antennas do: KiCad has that on no net, and takes a track that touches it for a short.
+ */
+function offDrawing(board: BoardFile, name: string, { layer, points: way }: Leg, width: number): NmPoint[] {
+  const drawn = drawnOnto(board, name.slice(0, name.lastIndexOf(".")), layer);
+  const pad = drawn.length > 0 ? padByName(board, name, mmOf(way.at(-1)!)).shape : null;
+  const isThere = (point: NmPoint) => shapeDistance(pad!, mmOf(point)) <= Math.max(0, width / 2 - ONTO);
+  const at = pad ? way.findIndex(isThere) : -1;
+  if (at <= 0) return way;
+  const [from, to] = [way[at - 1]!, way[at]!];
+  const steps = Math.max(...from.map((value, axis) => Math.abs(to[axis]! - value)));
+  const along = (step: number) => from.map((value, axis) => value + ((to[axis]! - value) / steps) * step) as NmPoint;
+  let [off, on] = [0, steps];
+  while (on - off > 1) {
+    const middle = Math.floor((off + on) / 2);
+    if (isThere(along(middle))) on = middle;
+    else off = middle;
+  }
+  const ended = [...way.slice(0, at), along(on)];
+  const touches = (points: readonly NmPoint[]) =>
+    points
+      .slice(1)
+      .some((to, i) =>
+        drawn.some(({ obstacle: { shape } }) => segmentShape(mmOf(points[i]!), mmOf(to), shape) <= width / 2),
+      );
+  return touches(way) && !touches(ended) ? ended : way;
 }
 
 /** Where a track ends that leads to some place on a pad. */

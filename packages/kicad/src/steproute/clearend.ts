@@ -3,21 +3,19 @@
 // touches it for a short.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, shapeDistance } from "../board.js";
-import { child, glance } from "../cst.js";
 import { boxOfShape, shapeGap } from "../route/distance.js";
-import { drawnOntoPads, Obstacles, type Placed } from "../route/obstacles.js";
+import { drawnOnto, drawnOntoPads, Obstacles, type Placed } from "../route/obstacles.js";
 import { padsOf } from "../route/pads.js";
 import { cellsIn, roundPoint } from "../route/points.js";
 import { type Searched, Surroundings } from "../route/search.js";
+import { ONTO } from "../route/tracks.js";
 import type { ConnectionEnd } from "./types.js";
 
 /** How closely a pad is looked over for a place to end on, in mm. */
 const LOOK = 0.05;
-/** How far the round end of a track that ends before its pad reaches onto that at least, in mm. */
-const ONTO = 0.1;
 
 /** An end on that part of its pad where a track has its clearances; null where it has them nowhere. */
 export function clearEnd(
@@ -57,13 +55,11 @@ export function drawnBesideEnds(
   layers: readonly string[],
 ): Placed[] {
   const drawn = drawnOntoPads(board).filter(({ obstacle }) => obstacle.joins!.some((net) => nets.includes(net)));
-  if (drawn.length === 0) return [];
-  return board.footprints().flatMap(({ reference, node }) => {
-    const own = drawn.flatMap(({ obstacle: { joins: _, ...bare }, layers }) =>
-      bare.ref === reference ? { obstacle: bare, layers } : [],
+  return unique(drawn.flatMap(({ obstacle }) => obstacle.ref ?? [])).flatMap((reference) => {
+    const own = drawnOnto(board, reference).flatMap(({ obstacle: { joins, ...bare }, layers }) =>
+      joins!.some((net) => nets.includes(net)) ? { obstacle: bare, layers } : [],
     );
-    // KiCad lets tracks run from the pads of a net tie onto its copper.
-    if (own.length === 0 || child(glance(node), "net_tie_pad_groups")) return [];
+    if (own.length === 0) return [];
     const around = new Obstacles();
     for (const { obstacle, layers } of own) around.add(obstacle, layers);
     const hasEnd = padsOf(board).every((pad) => {
