@@ -19,7 +19,7 @@ import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
 import { remember } from "../remember.js";
-import { rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
+import { type RfRequest, rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
 import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow, unrunRf } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
 
@@ -138,9 +138,14 @@ export class RfSetups {
         return { kind: "tune", setupId, result: await em.tuneAntenna(projectId, request, { setupId }) };
       return { kind: "match", setupId, result: await em.match(projectId, request, { setupId }) };
     }
-    const { kind, request } = rfRequest(await this.#need(projectId, setupId));
+    const { kind, request } = await this.request(projectId, setupId);
     if (kind === "feed") return { kind, setupId, result: await em.run(projectId, request, { setupId }) };
     return { kind, setupId, result: await em.runAntenna(projectId, request, { setupId }) };
+  }
+
+  /** Of a setup's own check or analysis. */
+  async request(projectId: string, setupId: string): Promise<RfRequest> {
+    return rfRequest(await this.#need(projectId, setupId));
   }
 
   /** An antenna setup's Tune or Match request, checked. */

@@ -147,6 +147,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_run", analysis)).toMatch(
     /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,
   );
+  expect(await call("em_run", { setup: setupId })).toBe(await call("em_run", analysis));
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
   expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.77, 37, 73]);
@@ -156,7 +157,8 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
     `about ${meshes.map(({ tets }) => tets.toLocaleString("en-US")).join(" and ")} tetrahedra`,
   );
 
-  expect(stage.events("EmRan")).toMatchObject([{ setupId, card: { kind: "antenna", status: "note" } }]);
+  const ran = { setupId, card: { kind: "antenna", status: "note" } };
+  expect(stage.events("EmRan")).toMatchObject([ran, ran, ran]);
   expect(await call("em_result", { setup: setupId })).toBe(await call("em_result", { kind: "antenna", net: "/ANT" }));
   expect(await ask("sim.polar", { setupId })).toMatchObject({ floor: -20, cuts: [{ label: "E plane · XZ" }, {}] });
   expect(await ask("em.model", { setupId })).toMatchObject({ subject: "/ANT", run: id });

@@ -9,7 +9,7 @@ import type { EmService } from "../../em/service.js";
 import { fail, text } from "../answers.js";
 import { withBoardNet } from "../board-tools/nets.js";
 import { projectOf } from "../design.js";
-import { READS, tool, WRITES } from "../registry.js";
+import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 import { describeAntenna, describeFeed } from "./checks.js";
 import { antennaRequest, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
 import { describeAntennaPlan, describePlan } from "./plans.js";
@@ -41,6 +41,13 @@ export const emRun = tool(
     description:
       "Solves an RF feed in 3D on the board as saved, with EMerge, a finite-element solver that Vesk installs on the person's consent: S11, S21 and S22 across the sweep on two meshes, each band's worst S11 and mismatch loss, how much the meshes differ (how far to trust the numbers), each cross-section's Z0 in 2D and 3D, and a Touchstone file. Copper is drawn as thin perfect conductor and the solder mask is left out; the answer says what that changes. With kind \"antenna\" (a footprint or net, and band_mhz): the antenna on its board in free space on two meshes: its resonance, −10 dB bandwidth, Zin at the band's center, the band's worst S11 with a verdict, how far the resonance moves between the meshes, the E- and H-plane cuts with the peak gain, and the efficiency when the model has losses. A check takes one to a few minutes. The call answers within 50 seconds, and a check still running then goes on: call em_run again with the same arguments to wait for it. An unchanged check is reused at once. It never changes the design: changes go through pcb_edit (a track's width, a zone's clearance, stitching vias), then check again.",
     inputSchema: checkInput.extend({
+      sweep_mhz: checkInput.shape.sweep_mhz.optional(),
+      setup: z
+        .string()
+        .optional()
+        .describe(
+          "Or an RF setup (RF-n), whose check runs as Simulate runs it; of the other fields only install counts",
+        ),
       install: z
         .boolean()
         .optional()
@@ -57,9 +64,12 @@ export const emRun = tool(
         const { state, error } = await em.installForAgent(call.tell);
         if (state !== "ready") return fail(error ?? "The solver could not be installed.");
       }
-      const named = await withBoardNet(chat, input);
-      const request = isAntenna(named) ? antennaRequest(named) : feedRequest(named);
-      const job = "kind" in request ? em.runAntenna(projectId, request, CLAIMS) : em.run(projectId, request, CLAIMS);
+      const { setup: setupId } = input;
+      const request = setupId
+        ? (await (await chat.hub.sim()).rf.request(projectId, setupId)).request
+        : await checkRequest(chat, input);
+      const how = { setupId, ...CLAIMS };
+      const job = "kind" in request ? em.runAntenna(projectId, request, how) : em.run(projectId, request, how);
       call.follow();
       return call.answer<Awaited<typeof job>>(job, async (result, stale) => {
         await emRan(chat.hub, projectId, chat.threadId, request, result);
@@ -67,6 +77,14 @@ export const emRun = tool(
       });
     }),
 );
+
+type Unswept = Omit<z.output<typeof checkInput>, "sweep_mhz"> & { sweep_mhz?: number[] | undefined };
+
+async function checkRequest(chat: ToolContext, { sweep_mhz, ...asked }: Unswept) {
+  if (!sweep_mhz) throw new Error("Give sweep_mhz, or setup: an RF setup (RF-n).");
+  const input = await withBoardNet(chat, { ...asked, sweep_mhz });
+  return isAntenna(input) ? antennaRequest(input) : feedRequest(input);
+}
 
 export const emResult = tool(
   "em_result",
@@ -104,7 +122,10 @@ export const emResult = tool(
       if (!found)
         return fail(`No EM result of ${setup} yet: ${solving ? stillSolved(em, projectId) : "em_run makes one."}`);
       const { result, isAsked } = found;
-      return tell(result, isAsked ? "" : `${setup} asks for other values than these: run em_run with its own.\n\n`);
+      return tell(
+        result,
+        isAsked ? "" : `${setup} asks for other values than these: run em_run {setup: "${setup}"}.\n\n`,
+      );
     }
     if (!name) return fail(ofAntenna ? "Name the antenna’s footprint or net." : NAME_THE_NET);
     const feed = ofAntenna ? null : await em.result(projectId, name);
