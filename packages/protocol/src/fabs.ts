@@ -13,6 +13,8 @@ export const MPN_FIELD_NAMES = [
   "MfrPN",
   "Mfr Part Number",
   "Part Number",
+  "P/N",
+  "PN",
 ] as const;
 
 export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Manufacturer Name", "MFG", "Maker"] as const;

@@ -112,6 +112,7 @@ test("part numbers are found in a part's fields", () => {
   expect(mpnOf({ "Part Number": "P", MPN: " ~ ", "manufacturer part number ": " XY100 " })).toBe("XY100");
   expect(mpnOf(new Map([[" mpn ", "A"]]))).toBe("A");
   expect(mpnOf({ Manufacturer_Part_Number: "B" })).toBe("B");
+  expect(mpnOf({ "P/N": "C0805C475M3PAC", Package: "0805" })).toBe("C0805C475M3PAC");
   expect(mpnOf({ Value: "10k" })).toBe("");
   expect(makerOf({ Manufacturer: "~", MANUFACTURER_NAME: " GCT " })).toBe("GCT");
   expect(makerOf({ MFR: "M", Mfg: "B", MANUFACTURER: "A" })).toBe("A");
