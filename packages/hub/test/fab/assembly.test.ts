@@ -691,8 +691,8 @@ Before ordering
     // No update of the board gives a footprint a pad.
     const unpadded = { ...design, conflicts: 0, noPads: { count: 1, refs: ["J701"] } };
     expect(orderNotes({ ...told, design: unpadded }).missing[1]).toEqual({
-      text: "No pad for 1 pin of J701, though connected in the schematic: the footprint lacks it (Review). Choose another footprint, unless other pads of the part have the net.",
-      short: "No pad for 1 pin of J701 · Review",
+      text: "No pad for 1 connected pin of J701: the footprint lacks it (Review). Choose another footprint, unless other pads of the part have the net.",
+      short: "No pad for 1 connected pin of J701 · Review",
     });
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     // The DRC's errors hold the open connections of the order files, too.

@@ -110,8 +110,9 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
   }
   if (noPads.count > 0) {
-    const pins = `${plural(noPads.count, "pin")} of ${fewOf(noPads.refs)}`;
-    const text = `No pad for ${pins}, though connected in the schematic: the footprint lacks it`;
+    // The DRC also tells of those that are connected to nothing.
+    const pins = `${plural(noPads.count, "connected pin")} of ${fewOf(noPads.refs)}`;
+    const text = `No pad for ${pins}: the footprint lacks it`;
     const advice = "Choose another footprint, unless other pads of the part have the net.";
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, `No pad for ${pins} · Review`);
   }
