@@ -112,7 +112,7 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
       `${overhang[edge].refs.join(", ")} ${overhang[edge].refs.length > 1 ? "up to " : ""}${n(overhang[edge].mm)} mm past the ${edge} edge`,
   );
   return past.length > 0
-    ? `Past the outline, with courtyards: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
+    ? `Past the board’s extent, with courtyards: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
     : null;
 }
 

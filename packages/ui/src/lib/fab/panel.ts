@@ -96,7 +96,7 @@ export function planTerms({ board, panel, tabs, overhang, antennas }: PanelPlan,
     Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
     "Tabs per board": tabs && unique(tabs.boards).join(" or "),
     "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
-    "Past the outline, with courtyards": joined(past, " · ") || "—",
+    "Past the board’s extent, with courtyards": joined(past, " · ") || "—",
     "Free space for antennas": joined(
       antennas.map(
         ({ edge, mm, refs, overBoard }) =>
