@@ -85,8 +85,10 @@ export async function impedanceCheck(
     );
 
   const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";
-  const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
-  return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
+  const mask = fab.solderMask && !fab.solderMask.typical ? fab.call : null;
+  const coat = mask ? `${mask}’s solder mask` : "a typical LPI mask";
+  const method = `tline 2D field solver, quasi-static, ${coat} on outer layers`;
+  return { lines, findings, stackup, method, mask, solves };
 }
 
 /** What of the stackup nobody has chosen, and what else would settle it. */

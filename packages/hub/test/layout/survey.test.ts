@@ -36,7 +36,7 @@ it("reviews without an impedance check that takes long, and with it once it is t
   const said = async () => saidBy("LW-704", await survey.check("review", plan, 0));
   expect(await said()).toEqual(["skipped: The impedance check did not run."]);
   const findings = [{ line: "ANT", text: "Off.", severity: "error", at: null }] as const;
-  finish({ lines: [], findings: [...findings], stackup: "", method: "", solves: 0 });
+  finish({ lines: [], findings: [...findings], stackup: "", method: "", mask: null, solves: 0 });
   expect([await said(), measure.mock.calls.length]).toEqual([["error ANT: Off."], 1]);
 });
 

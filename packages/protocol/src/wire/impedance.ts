@@ -42,6 +42,8 @@ export interface ImpedanceReport {
   /** In words, like `method`. */
   stackup: string;
   method: string;
+  /** Whose solder mask is taken to be on the outer layers; null for a typical one. */
+  mask: string | null;
   /** How many this run started. */
   solves: number;
 }

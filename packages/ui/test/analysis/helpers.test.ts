@@ -326,7 +326,7 @@ test.each<[pair: string[] | null, stubs: LineReport["stubs"], said: string[]]>([
   [["/CAN_H", "/CAN_L"], [], []],
 ])("the stubs of %j are told with their nets: %j", (pair, stubs, said) => {
   const report = { line: { pair }, length: 8, vias: 0, layers: [], sections: [], launches: [], stubs };
-  const figures = lineFigures(report as unknown as LineReport, "board", String);
+  const figures = lineFigures(report as unknown as LineReport, { stackup: "board", mask: null }, String);
   expect(figures.flatMap(({ label, value }) => (label === "Stubs" ? value : []))).toEqual(said);
 });
 

@@ -277,7 +277,7 @@ function ControlledLineRow({
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {why && <p className="small muted">{why}</p>}
-      {routed && <FiguresTable figures={lineFigures(shown, report.stackup, layerLabel)} />}
+      {routed && <FiguresTable figures={lineFigures(shown, report, layerLabel)} />}
       <div className="wrap">
         {lineFindingBadges(report.findings, line, isWaived).map(({ label, tone, details }) => (
           <span key={label} className={classes("badge", judged && tone)} title={details.join("\n")}>

@@ -145,7 +145,11 @@ function whyOther({ structure, layer, s, gMax, z }: SectionReport, stackup: Boar
   return said ? `${said}, which makes the line ${z.toFixed(1)} Ω.` : null;
 }
 
-export function lineFigures(report: LineReport, stackup: string, layerLabel: (layer: string) => string): Figure[] {
+export function lineFigures(
+  report: LineReport,
+  { stackup, mask }: Pick<ImpedanceReport, "stackup" | "mask">,
+  layerLabel: (layer: string) => string,
+): Figure[] {
   const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches, stubs } = report;
   const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const stubsOf = (net?: string) => sum(stubs.flatMap((stub) => (stub.net === net ? stub.length : [])));
@@ -154,6 +158,7 @@ export function lineFigures(report: LineReport, stackup: string, layerLabel: (la
     ? [aside, beside].map((length, i) => length > 0 && `${mm(length)} on ${netShortName(line.pair![i]!)}`)
     : [aside > 0 && mm(aside)];
   const main = mainSection(report);
+  const isCoated = main && main.z !== null && main.structure !== "none" && !isStripline(main.structure);
   const alike = sections.filter(
     ({ kind, structure, onPad, z }) =>
       kind === main?.kind && structure === main.structure && onPad === main.onPad && (z === null) === (main.z === null),
@@ -179,6 +184,8 @@ export function lineFigures(report: LineReport, stackup: string, layerLabel: (la
     "Pair gap": range("s"),
     "GND gap": range("g"),
     Stackup: stackup === "none" ? "None" : "Board",
+    // The fab's, whatever the board's stackup says: another fab gives another impedance.
+    "Solder mask": isCoated && (mask ? `${mask}’s` : "Typical"),
   });
 }
 
