@@ -17,6 +17,9 @@ export const FIND_NUMBERS = {
   text: "Find the distributor part numbers by which the profile’s fab buys the selected parts",
 };
 
+/** What it is for a part not to be sourced. */
+export const NOT_SOURCED = "Without a number by which the profile’s fab buys them";
+
 type Row = Pick<BomRow, "ref" | "value" | "footprint" | "symbol" | "mpn" | "dnp">;
 
 type BoughtRow = Row & Pick<BomRow, "suppliers">;

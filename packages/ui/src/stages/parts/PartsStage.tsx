@@ -16,7 +16,7 @@ import {
   useEnded,
   useOnChange,
 } from "../../kit.js";
-import { bomLineLabel, FIND_MPNS, FIND_NUMBERS } from "../../lib/bom.js";
+import { bomLineLabel, FIND_MPNS, FIND_NUMBERS, NOT_SOURCED } from "../../lib/bom.js";
 import { linesOf } from "../../lib/text.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
@@ -30,14 +30,24 @@ import "./parts.css";
 
 const FILTERS = [
   { value: "all", label: "All", passes: () => true },
-  { value: "unsourced", label: "Not sourced", passes: ({ sourced, dnp }: Line) => sourced === false && !dnp },
+  {
+    value: "unsourced",
+    label: "Not sourced",
+    title: NOT_SOURCED,
+    passes: ({ sourced, dnp }: Line) => sourced === false && !dnp,
+  },
   {
     value: "gaps",
     label: "Library gaps",
     title: "Missing library symbol, footprint or 3D model",
     passes: ({ health, dnp }: Line) => !dnp && hasLibraryGap(health),
   },
-  { value: "dnp", label: "DNP", passes: ({ dnp }: Line) => dnp },
+  {
+    value: "dnp",
+    label: "DNP",
+    title: "Without parts excluded from the bill of materials",
+    passes: ({ dnp }: Line) => dnp,
+  },
 ];
 
 const PLANNED = { value: "planned", label: "Planned", title: "Chosen in the Brief, not in the schematic" };
@@ -69,6 +79,8 @@ export function PartsStage(props: PartsStageProps) {
     title: each.value === "gaps" ? linesOf(each.title, notCounted) : each.title,
     count: lines.filter(each.passes).length,
   }));
+  // A design marks parts DNP that it also excludes from the bill: "DNP 0" would deny them.
+  const shown = filters.filter(({ value, count }) => value !== "dnp" || count > 0 || filter === value);
   // The last answers still show while the next ones come, or where they fail.
   const isCurrent = [bom, health].every(({ answer, loading, error }) => answer && !loading && error === null);
   const gaps = isCurrent ? filters.find(({ value }) => value === "gaps")!.count : null;
@@ -162,7 +174,7 @@ export function PartsStage(props: PartsStageProps) {
           {bom.answer ? (
             <>
               <div className="filter-bar">
-                <Segmented label="Show" options={[...filters, ...offered]} value={filter} onChange={setFilter} />
+                <Segmented label="Show" options={[...shown, ...offered]} value={filter} onChange={setFilter} />
               </div>
               {passes ? (
                 <BomTable

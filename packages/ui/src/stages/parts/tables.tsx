@@ -12,7 +12,7 @@ import {
   useRowStop,
 } from "../../kit.js";
 import { bomLineLabel } from "../../lib/bom.js";
-import { libName } from "../../lib/text.js";
+import { libName, linesOf } from "../../lib/text.js";
 import { candidateMarks } from "../../parts/marks.js";
 import { HealthCells, HealthHeads } from "../../parts/pieces.js";
 import { type BomGroup, HEALTH_COLUMNS, type Health, healthMarks, type Planned } from "./lines.js";
@@ -102,7 +102,7 @@ interface BomRowProps {
 function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: BomRowProps) {
   const { key, refs, value, footprint, mpn, dnp, sourced, health } = line;
   const suppliers = Object.entries(line.suppliers).map((supplier) => supplier.join(" "));
-  const missing = suppliers.length === 0 && !dnp && sourced === false;
+  const missing = !dnp && sourced === false;
   return (
     <tr
       className={classes(dnp && "dnp", (on || inspected) && "on")}
@@ -133,9 +133,12 @@ function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: Bom
         <Cut text={libName(footprint)} column="detail" look="small muted" />
         <Cut text={mpn} column="detail" look="mono" />
         {missing ? (
-          <td className="supplier small warn" title={mpn ? NOT_BY_MPN : undefined}>
-            not sourced
-          </td>
+          <Cut
+            text={["not sourced", ...suppliers].join(" · ")}
+            column="supplier"
+            look="small warn"
+            title={mpn || suppliers.length > 0 ? OTHER_NUMBER : undefined}
+          />
         ) : (
           <Cut text={suppliers.join(" · ")} column="supplier" look="small muted" />
         )}
@@ -145,15 +148,15 @@ function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: Bom
   );
 }
 
-const NOT_BY_MPN = "The profile’s fab does not buy by MPN: the part lacks its distributor’s number";
+const OTHER_NUMBER = "The profile’s fab buys by another number, which the part lacks";
 
 /** Shorter texts are never cut, and leave the row its tooltip. */
 const UNCUT = 8;
 
-function Cut({ text, column, look }: { text: string | null; column?: string; look?: string }) {
+function Cut({ text, column, look, title }: { text: string | null; column?: string; look?: string; title?: string }) {
   if (!text) return <td className={classes(column, "faint")}>—</td>;
   return (
-    <td className={classes(column, look)} title={text.length > UNCUT ? text : undefined}>
+    <td className={classes(column, look)} title={linesOf(text.length > UNCUT && text, title) || undefined}>
       <span className="yields">
         <span className="cut">{text}</span>
       </span>

@@ -5,7 +5,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { useMemo } from "react";
 import { classes, Notice } from "../../kit.js";
-import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
+import { type BomChange, bomDiff, groupBom, NOT_SOURCED } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
 import type { WrongNumber } from "./groups.js";
 
@@ -34,7 +34,7 @@ export function BomView({ rows, wrong, base, comparing }: BomViewProps) {
         {fitted.length < bought.length && <span>{bought.length - fitted.length} DNP</span>}
         {bought.length < rows.length && <span>{rows.length - bought.length} with nothing to buy</span>}
         {unsourced > 0 && (
-          <span className="warn" title="Without a number by which the profile’s fab buys them">
+          <span className="warn" title={NOT_SOURCED}>
             {unsourced} not sourced
           </span>
         )}
