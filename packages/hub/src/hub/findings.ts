@@ -41,8 +41,9 @@ export interface DesignFindings {
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
   /**
    * A line of each of KiCad's classes that are named for an impedance, as "90Ohm-diff"; none where a plan has targets.
+   * Null where the lines are not measured.
    */
-  named: readonly ControlledLine[];
+  named: readonly ControlledLine[] | null;
   /** How many lines miss their impedance by more than its tolerance, though not by twice that, which is an error. */
   offTarget: number;
   /** The nets whose copper doesn't carry the recorded currents: a warning of the layout's. */
@@ -173,7 +174,7 @@ async function checkErrors(
   { root, design, kicad, runs }: ChecksNow,
 ): Promise<Pick<DesignFindings, "errors" | "named" | "offTarget" | "overloaded">> {
   const errors = kicadErrors(design, runs);
-  const none = { named: [], offTarget: 0, overloaded: [] };
+  const none = { named: null, offTarget: 0, overloaded: [] };
   if (design.pcb === null) return { errors, ...none };
   // Whoever asks for these has the KiCad of the board's version run both, unless they are known. One that fails has not
   // run.
@@ -203,7 +204,7 @@ async function checkErrors(
     RULES_MS,
   );
   const named = within(
-    measured.then(namedLines, () => []),
+    measured.then(namedLines, () => null),
     RULES_MS,
   );
   const weak = within(
@@ -216,7 +217,7 @@ async function checkErrors(
   const [layout, impedance] = await Promise.all(asked.map(soon));
   return {
     errors: errors.set("Layout rules", layout!).set("Impedance", impedance!),
-    named: (await named) ?? [],
+    named: await named,
     offTarget: (await off) ?? 0,
     overloaded: (await weak) ?? [],
   };

@@ -719,6 +719,12 @@ Before ordering
     expect(answered("board")).toEqual([`N${open}`, `Impedance control: n${open}: 90Ohm-diff 90 Ω differential ±15%.`]);
     // Nothing has been measured yet.
     expect(answered("board", { ...input, controlled: [], namedForOhms: ["85R"] })[1]).toMatch(/impedance: 85R\.$/);
+    const ordered = { ...input.profile, profile: { ...seed, layers: 4, impedance: true } };
+    const lacksLines = [null, []].map((named) => {
+      const order = { ...input, controlled: [], namedForOhms: ["85R"], profile: ordered, design: { ...design, named } };
+      return orderNotes(order).missing.some(({ short }) => short === "Controlled lines unknown");
+    });
+    expect(lacksLines).toEqual([true, false]);
     const net_settings = {
       classes: ["Default", "50R", "85R", "90R"].map((name) => ({ name })),
       netclass_assignments: { "/RF": ["50R"] },

@@ -153,11 +153,8 @@ function finishToChoose(form: Form, board: BoardFab | null): void {
   else todo(form, `${text}; the board’s setup asks for ${asked}.`, `Finish unset, board asks for ${asked}`);
 }
 
-function impedanceControl(
-  form: Form,
-  { controlled, namedForOhms, profile: { profile, board, sources } }: NotesInput,
-  targets: readonly Target[],
-): void {
+function impedanceControl(form: Form, input: NotesInput, targets: readonly Target[]): void {
+  const { profile, board, sources } = input.profile;
   const { layers, impedance, stackup } = profile;
   const { call, name, stackups, capabilities } = form.fab;
   const range = capabilities.impedance;
@@ -170,9 +167,7 @@ function impedanceControl(
   }
   // KiCad leaves “Impedance controlled” unticked: that alone is nobody's “No”.
   const isChosen = sources.some(({ field, from }) => field === "impedance" && from === "profile");
-  const free = (controlled ?? []).flatMap((row) => (isFree(row) ? row.kicad : []));
-  const asking =
-    targets.length > 0 ? targets.map(({ name }) => name) : namedForOhms.filter((name) => !free.includes(name));
+  const asking = targets.length > 0 ? targets.map(({ name }) => name) : askingClasses(input);
   if (!impedance && !isChosen && asking.length > 0) {
     const text = "not chosen in the profile, though net classes ask for an impedance";
     answer(form, "impedance", capitalize(text), "profile; net classes", "Not chosen");
@@ -183,6 +178,12 @@ function impedanceControl(
   else if (board?.match?.exact && board.match.template === stackup) {
     answer(form, "stackup", `${stackup} (matches the board’s dielectrics)`, "profile; board stackup", stackup);
   } else answer(form, "stackup", stackup, "profile", stackup);
+}
+
+/** KiCad's net classes that are named for an impedance, without those that the plan frees of it. */
+function askingClasses({ controlled, namedForOhms }: NotesInput): string[] {
+  const free = (controlled ?? []).flatMap((row) => (isFree(row) ? row.kicad : []));
+  return namedForOhms.filter((name) => !free.includes(name));
 }
 
 interface Target {
@@ -205,13 +206,20 @@ function targetsIn({ controlled, design, profile: { board } }: NotesInput): Targ
 }
 
 /** With the dielectrics that their widths were figured on. */
-function controlledLines(form: Form, { profile: { profile, board } }: NotesInput, targets: Target[] | null): void {
+function controlledLines(form: Form, input: NotesInput, targets: Target[] | null): void {
+  const { profile, board } = input.profile;
   if (!targets) {
     const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
     todo(form, text, "Controlled lines unknown");
     return;
   }
-  if (targets.length === 0) return;
+  if (targets.length === 0) {
+    const asking = input.design?.named ? [] : askingClasses(input);
+    if (!profile.impedance || asking.length === 0) return;
+    const text = `Controlled lines: those of ${firstOf(asking)} are told here once the design’s checks have run.`;
+    todo(form, text, "Controlled lines unknown");
+    return;
+  }
   const plies = board?.stackup?.gaps.map(({ thickness, er }) =>
     joined([`${round4(thickness)} mm`, er !== null && `of εr ${er}`], " "),
   );
