@@ -189,6 +189,8 @@ export class Hub {
   /** By chat: how its changes that wait for KiCad last failed to go in; what their last refusal depended on. */
   readonly heldFailures = new Map<string, held.HeldFailure>();
   readonly heldTried = new Map<string, string>();
+  /** The chats whose staged changes the person is discarding: from then on they go in by themselves no more. */
+  readonly discarding = new Set<string>();
 
   constructor(opts: HubOptions) {
     this.opts = opts;

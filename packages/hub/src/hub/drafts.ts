@@ -5,7 +5,8 @@ import { existsSync } from "node:fs";
 import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../hub.js";
-import { requireThread } from "./core.js";
+import { attended, requireThread } from "./core.js";
+import { closedDrafts } from "./drafts/approve.js";
 import { keepRuns, settleApproval } from "./drafts/interrupted.js";
 import { leftInDesign } from "./drafts/left.js";
 import { draftDir, dropDraft } from "./drafts/meta.js";
@@ -27,11 +28,24 @@ export function noteDraft(hub: Hub, threadId: string, note: string): void {
   hub.commit({ type: "DraftNoted", threadId, note: note.trim().slice(0, 4000) });
 }
 
-/** Answers the files that may hold a part of the draft all the same, after an approval that was cut off. */
+/**
+ * Answers the files that may hold a part of the draft all the same, after an approval that was cut off. Fails where the
+ * changes went into the design before this had its turn.
+ */
 export async function discardDraft(hub: Hub, threadId: string): Promise<string[]> {
   const { projectId } = requireThread(hub, threadId);
+  const known = closedDrafts(hub, threadId).length;
   const discard = async () => {
-    if (await settleApproval(hub, threadId)) return [];
+    await settleApproval(hub, threadId);
+    const approved = closedDrafts(hub, threadId)
+      .slice(known)
+      .find(({ outcome }) => outcome === "approved");
+    if (approved)
+      throw new Error(
+        approved.files.length > 0
+          ? "Not discarded: these changes have gone into the design meanwhile. Undo takes them back."
+          : "Not discarded: the design has these changes already.",
+      );
     const { draft, runningTurn } = requireThread(hub, threadId);
     if (runningTurn !== null)
       throw new Error("This chat is running. Stop it or wait for it to finish before discarding.");
@@ -52,7 +66,10 @@ export async function discardDraft(hub: Hub, threadId: string): Promise<string[]
     await dropDraft(hub, threadId);
     return left;
   };
-  return hub.exclusive(projectId, discard, "the discarding of staged changes");
+  hub.discarding.add(threadId);
+  return attended(hub, projectId, discard, "the discarding of staged changes").finally(() =>
+    hub.discarding.delete(threadId),
+  );
 }
 
 // What follows from drafts and boards

@@ -308,6 +308,16 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   const went = { ok: true, files: [{ path: "amp.kicad_sch" }] };
   expect(both).toMatchObject([went, went]);
 
+  // Discard stops them on their way in, but for the person's own Apply it comes too late, and says so.
+  await edit(scene, threadId, { "amp.kicad_sch": "unwanted" }, waits);
+  await Promise.all([hub.approveDraft(threadId, { unasked: true }), hub.discardDraft(threadId)]);
+  expect(text(scene, "amp.kicad_sch")).toBe("pressed");
+  expect(scene.events("DraftClosed").at(-1)).toMatchObject({ outcome: "discarded" });
+  await edit(scene, threadId, { "amp.kicad_sch": "applied" }, waits);
+  const [, late] = await Promise.allSettled([hub.approveDraft(threadId), hub.discardDraft(threadId)]);
+  expect(late).toMatchObject({ reason: { message: expect.stringContaining("Undo takes them back") } });
+  expect(text(scene, "amp.kicad_sch")).toBe("applied");
+
   // What waited when the hub stopped goes on waiting.
   open = true;
   await edit(scene, threadId, { "amp.kicad_sch": "later" }, waits);

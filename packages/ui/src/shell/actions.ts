@@ -62,7 +62,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   });
   const drafts = useActions({
     approve: () => restores.runDraftApproval(threadId),
-    discard: () => send("draft.discard", { threadId }),
+    discard: () => restores.discardDraft(threadId),
     discardAndRedo: (conflict: string) => restores.discardAndRedo(threadId, conflict),
     show: () => views.showDraft(threadId),
     revise(label: string) {

@@ -275,6 +275,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
 
   const actions = useActions({
     undoable,
+    discardDraft: (threadId: string) =>
+      settle(threadId, async () => void (await client.request("draft.discard", { threadId }))),
     discardAndRedo: (threadId: string, conflict: string) => settle(threadId, () => redoAnew(threadId, conflict)),
     /** One at a time in a project: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {

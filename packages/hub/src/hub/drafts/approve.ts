@@ -187,7 +187,7 @@ async function waitsForChats(hub: Hub, projectId: string, { files, held }: Draft
   return !files.some(({ path }) => open.includes(path));
 }
 
-const closedDrafts = (hub: Hub, threadId: string) =>
+export const closedDrafts = (hub: Hub, threadId: string) =>
   requireThread(hub, threadId).items.filter((item) => item.kind === "draft");
 
 /** What was approved after so many drafts of the chat had been closed. */
@@ -214,6 +214,8 @@ export async function approveNow(
   const { root } = requireProject(hub, projectId);
   const empty = await closeEmpty(hub, threadId);
   if (empty) return empty;
+  const calledOff = () => options.unasked && hub.discarding.has(threadId);
+  if (calledOff()) return { ok: false, again: STAGED_MEANWHILE };
   const history = hub.history(projectId);
   let before = await recordTold(hub, projectId);
   if (options.unasked) await tellWhatIsLeft(hub, threadId);
@@ -245,6 +247,7 @@ export async function approveNow(
   const meta = await readDraftMeta(hub, threadId);
   const refusal = await addFurther(hub, projectId, meta, touched, writes);
   if (refusal) return refusal;
+  if (calledOff()) return { ok: false, again: STAGED_MEANWHILE };
 
   const unsure = fullLists.length > 0 && { fullLists };
   const approving = { ...(await underWay(before, plan, writes)), target, ...unsure };

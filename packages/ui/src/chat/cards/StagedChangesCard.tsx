@@ -78,6 +78,7 @@ export function StagedChangesCard({
               disabled={running || drafts.busy}
               onClick={drafts.discard}
             >
+              {drafts.busy && <Spinner />}
               Discard
             </CardButton>
             <CardButton look="ghost" onClick={() => setDiscarding(false)}>
