@@ -32,9 +32,11 @@ import { BARE, isUsb } from "./checks/routing/nets.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { acrossCrystalLines, crystalLines, groundLost } from "./crystallines.js";
+import { edgeFields } from "./edgefields.js";
 import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import { COOL, classWidth, viaCurrent } from "./ipc.js";
+import { bareFields } from "./maskopenings.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
@@ -151,7 +153,9 @@ export function stepSpec(
   const taps = board
     ? tapsOn(board, nets, (net) => settings.geometry(net).kind, currents)
     : new Map<string, string[]>();
-  const fields = board ? offFields(board, antennas) : [];
+  const fields = board
+    ? [...offFields(board, antennas), ...edgeFields(board, settings.edge), ...bareFields(board)]
+    : [];
   const hanging = board ? hangingPads(board, nets, settings) : new Map<string, string[]>();
   const { width } = settings.geometry(null);
   const light = board ? lightTaps(board, taps).filter(({ net }) => width < settings.geometry(net).width) : [];

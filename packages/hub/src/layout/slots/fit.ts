@@ -23,7 +23,7 @@ import {
   padsOfPart,
   shapeGap,
 } from "@gavrovesk/kicad/route";
-import { type Drawing, drawingsOn } from "@gavrovesk/kicad/route/drawings";
+import type { Drawing } from "@gavrovesk/kicad/route/drawings";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
@@ -31,6 +31,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { openVias } from "../drained.js";
 import { overlaps, rectGap } from "../floorplan/boxes.js";
+import { openingsOn } from "../maskopenings.js";
 import type { BoardSide } from "../model.js";
 import { rule } from "../rules.js";
 import { armFields, withArms } from "./antennas.js";
@@ -260,12 +261,6 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   }
   return offered;
 }
-
-/** Where the board's own drawing leaves a side's solder mask open. */
-const openingsOn = (board: BoardFile, side: BoardSide): Drawing[] =>
-  drawingsOn(board, null, [side === "front" ? "F.Mask" : "B.Mask"]).filter(
-    ({ kind, shape }) => kind === "shape" && shape.parts.some(({ pts }) => pts.length > 2),
-  );
 
 const movedShape = ({ parts }: CopperShape, [dx, dy]: Point): CopperShape => ({
   parts: parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + dx, y + dy]), radius })),
