@@ -40,6 +40,6 @@ export function wayToPlane(board: BoardFile, pad: PlanePad, beside: number, with
   const ways = copperWays(board, pad.net);
   if (shortestWay(ways, pad.at, within) > beside) return 0;
   const isToPlane = leadsToPlane(board, pad);
-  const way = isToPlane ? shortestWay(ways, pad.at, within, isToPlane) : 0;
+  const way = isToPlane ? shortestWay(ways, pad.at, within, isToPlane, true) : 0;
   return way > beside ? way : 0;
 }

@@ -792,20 +792,24 @@ describe("Placement", () => {
 
   it("counts no via beside a capacitor that ends on a small piece of ground, which tracks have cut off", () => {
     const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", GND: "U1.2:GND C1.2" });
-    const said = (far: string) => {
+    const said = (far: string, from = "0 1") => {
       const parts = [
         part("U1", "0 -3", ["VCC", "-2 0"], ["GND", "9 0"]),
         part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"]),
       ];
-      const copper = [via("GND", "0 1"), via("GND", far), track("GND", "0 0", "0 1"), track("GND", "0 1", far)];
+      const vias = ["0 1", from, far].map((at) => via("GND", at));
+      const copper = [...vias, track("GND", "0 0", "0 1"), track("GND", from, far)];
       const pours = [filled("GND", "B.Cu", "", -1, 0, 1, 2), filled("GND", "B.Cu", "", -20, 3, 40, 60)];
       return check("placement", { netlist, board: boardOf(...parts, ...copper, ...pours) }, { classes }).said(504);
     };
     const cutOff =
       "info C1: C1's ground pad: the vias beside it end on small pieces of ground that tracks have cut off, and";
-    expect([said("0 9"), said("0 30"), said("0 4")]).toEqual([
+    // The last two's ways lead over the small piece and up again.
+    expect([said("0 9"), said("0 30"), said("0 4"), said("0.9 9", "0.9 1"), said("0.9 4", "0.9 1")]).toEqual([
       [`${cutOff} the nearest to the plane is 9.0 mm away by copper: lead these tracks elsewhere, or move C1.`],
       [`${cutOff} copper leads to none to the plane within 20 mm: lead these tracks elsewhere, or move C1.`],
+      [],
+      [`${cutOff} the nearest to the plane is 9.8 mm away by copper: lead these tracks elsewhere, or move C1.`],
       [],
     ]);
   });
