@@ -171,9 +171,11 @@ export class RfSetups {
   }
 
   async #need(projectId: string, setupId: string): Promise<RfSetup> {
-    const setup = await this.#find(projectId, setupId);
-    if (!setup) throw new Error(`No ${setupId}.`);
-    return setup;
+    const { rf } = await this.#host.read(projectId);
+    const setup = rf.find(({ id }) => id === setupId);
+    if (setup) return setup;
+    const others = rf.map(({ id, name }) => `${id} ${name}`).join(", ");
+    throw new Error(`No RF setup ${setupId}. ${others ? `Setups: ${others}.` : "The project has none yet."}`);
   }
 
   async #status(projectId: string): Promise<EmProjectStatus | null> {

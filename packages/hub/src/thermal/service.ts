@@ -67,7 +67,7 @@ export class ThermalService {
     const found = doc.thermal.find(({ id }) => id === caseId);
     if (found) return found;
     const cases = doc.thermal.map(({ id, name }) => `${id} ${name}`).join(", ");
-    throw new Error(`No thermal case ${caseId}.${cases && ` Cases: ${cases}.`}`);
+    throw new Error(`No thermal case ${caseId}. ${cases ? `Cases: ${cases}.` : "The project has none yet."}`);
   }
 
   /** Null for a case that was never solved, or is gone. */

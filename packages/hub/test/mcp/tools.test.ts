@@ -173,7 +173,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ],
     // A neighbour's name for the one field that a tool needs is taken, where its value fits.
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
-    ["em_run", { setup: "RF-1" }, "✗ No RF-1."],
+    ["em_run", { setup: "RF-1" }, "✗ No RF setup RF-1. The project has none yet."],
     ["em_run", { net: "RF" }, "✗ Give sweep_mhz, or setup: an RF setup (RF-n)."],
     ["em_plan", { setup: "RF-1" }, /em_plan: sweep_mhz: missing; setup: not a field of this tool$/],
     [
