@@ -86,6 +86,18 @@ describe("a floorplan", () => {
     expect(distance(mid!, out!)).toBeLessThan(15);
   });
 
+  it("brings a block's other parts to its key part that is on the board, not to its terminal alone", () => {
+    const blocks = [block("relay", 6, { anchor: "relay1" })];
+    const parts = new Map([
+      ["relay1", standing(12, 20)],
+      ["relay2", standing(88, 20)],
+    ]);
+    const ties = new Map([["relay1", 5]]);
+    const { regions } = plan(90, 40, { blocks, ties }, { parts, pinned: new Set(["relay2"]) });
+    expect(centreOf(fromBox(regions[0]!.box))[0]).toBeLessThan(30);
+    expect(regions[0]!.why).toBe("beside relay1, which is on the board (with 1 more of its parts there)");
+  });
+
   it("leaves what stands, merges small blocks, and follows pinned parts and links", () => {
     const blocks = [block("mcu", 5), block("led", 2), block("usb", 4), block("jack", 1)];
     const links = [

@@ -166,6 +166,23 @@ it("brings new parts to the back where the pins are that they serve", async () =
   expect(await sides(chip.replaceAll('"F.', '"B.'))).toEqual(["back", "back", "back"]);
 });
 
+it("leaves a key part on the board for which the region has no room, and brings the others to it", () => {
+  const netlist = netlistOf({ COIL: "K1.1 Q1.1:D D1.1", VCC: "K1.2 D1.2", GATE: "Q1.2:G R1.1", GND: "Q1.3:S R1.2" });
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { K1: "30 12" },
+  ).map((text) =>
+    text.includes('"K1"') ? text.replace(/\)$/, '(fp_rect (start -9 -6) (end 9 6) (layer "F.CrtYd")))') : text,
+  );
+  const { model, rows } = modelsOf(netlist);
+  const blocks = model.blocks.map(({ id }) => id);
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [22, 19, 40, 29], blocks })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), rows, "r"));
+  expect(ops.map(({ ref }) => ref).sort()).toEqual(["D1", "Q1", "R1"]);
+  expect(notes).toContain("K1 stays where it is: Here (18 × 10 mm) has no room for it, and holds what comes to it.");
+});
+
 it("turns a part straight that waits askew, as it would find no room where it just fits", () => {
   const chip = part("U1", "30 60 45", ["VIN", "-5 -5"], ["GND", "5 5"], ["OUT", "-5 5"], ["OUT", "5 -5"]);
   const nets = { VIN: "U1.1:VIN:power_in", GND: "U1.2:GND:power_in", OUT: "U1.3:A U1.4:B" };

@@ -4,7 +4,7 @@
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, labelled } from "@gavrovesk/protocol/text";
 import { rule } from "../rules.js";
@@ -449,7 +449,7 @@ function siteOf(
       const heat = section.heat[other.index]!;
       return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, heat };
     }),
-    pins: section.pinned.map((ref) => {
+    pins: unique([...section.pinned, section.key ?? []].flat()).map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
       // An antenna may be much longer than its feed is wide.
       const feed = feeds.find(({ to }) => to === ref);
@@ -483,7 +483,7 @@ const meanOf = (points: Point[]): Point => [
 ];
 
 function reasonFor(
-  { yards, isAiry, guessed }: Section,
+  { yards, pinned, isAiry, guessed }: Section,
   { neighbours, pins }: Site,
   box: Box,
   copyOf: Section | undefined,
@@ -495,7 +495,8 @@ function reasonFor(
   const pin = greatest(pins, ({ pull }) => pull);
   if (pin && pin.pull >= (heaviest?.weight ?? 0)) {
     const more = pins.length > 1 ? ` (with ${pins.length - 1} more of its parts there)` : "";
-    return beside("beside", rectGap(box, yards.get(pin.ref)!), `${pin.ref}, fixed or at its edge${more}`);
+    const held = pinned.includes(pin.ref) ? "fixed or at its edge" : "which is on the board";
+    return beside("beside", rectGap(box, yards.get(pin.ref)!), `${pin.ref}, ${held}${more}`);
   }
   if (copyOf) return `a copy of ${copyOf.name}: the same size, in line with it`;
   const warmest = isAiry && greatest(neighbours, (other) => warmthOf(centreOf(box), other));

@@ -98,6 +98,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   /** What its parts on the board take up, by reference. */
   yards: Map<string, Box>;
   pinned: string[];
+  /** Its key part, if that is on the board. */
+  key: string | null;
   /** The pads of those that its other parts belong to, if all of these do. */
   served: ServedPad[];
   /** Whether enough of it is on the board to leave it where it is. */
@@ -178,6 +180,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       least: [most(0), most(1)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
+      key: host.anchor !== null && yards.has(host.anchor) ? host.anchor : null,
       served: served.length === refs.length - yards.size ? served : [],
       stands: yards.size > 0 && yards.size / refs.length >= STANDING,
       recorded: regionOf(host.id),

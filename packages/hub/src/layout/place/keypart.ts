@@ -46,6 +46,13 @@ export function placeKey(progress: Progress, ref: string, block: BoardBlock): vo
   if (!spot) {
     const { x1, y1, x2, y2 } = progress.box;
     const size = [x2 - x1, y2 - y1].map((side) => Number(side.toFixed(1))).join(" × ");
+    if (progress.isAwaited(ref)) {
+      progress.done.add(ref);
+      progress.notes.push(
+        `${ref} stays where it is: ${name} (${size} mm) has no room for it, and holds what comes to it.`,
+      );
+      return;
+    }
     progress.notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
     return;
   }

@@ -160,6 +160,13 @@ export class Progress {
     return isKey && isInside(ref) && inside <= others.length / 2;
   }
 
+  /** Whether a part is on the board already while most of those to be placed with it wait beside the board. */
+  isAwaited(ref: string): boolean {
+    const isOn = (each: string) => this.outline !== null && boxHolds(this.outline, this.footprints.get(each)!.at);
+    const others = [...this.toPlace].filter((each) => each !== ref);
+    return isOn(ref) && !this.also.includes(ref) && others.filter(isOn).length < others.length / 2;
+  }
+
   /** The board with the parts that have been given their places here. */
   withPlanned(): BoardFile {
     return [...this.planned].reduce((board, [ref, spot]) => withPart(board, ref, spot), this.board);
