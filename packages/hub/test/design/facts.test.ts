@@ -268,6 +268,12 @@ describe("What an agent reads of its edit", () => {
     expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], [went])).toBe(
       `${went}; placed C1 at 1, 2; and 1 more step`,
     );
+    const nearer = ["J1", "J2"].map(
+      (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
+    );
+    expect(didLine(["x".repeat(250), ...nearer, "placed J1 at 1, 2", "placed J2 at 9, 2"], nearer)).toBe(
+      `${nearer[0]}, J2; placed J1, J2; and 1 more step`,
+    );
     expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
       "sync: set nets on C12, U5",
     );

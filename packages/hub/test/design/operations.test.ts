@@ -399,10 +399,10 @@ it.each<[string, string[], PcbOp[]]>([
   const supply = [drawn("V", "0 0", "5 0"), drawn("V", "5 0", "10 0"), drawn("V", "10 0", "10 -3")];
   const on = boardOf(...ends, ...moving, ...supply, drawn("V", "10 -3", "20 -3"));
   const removing = ops.map((op) => ({ ...op, tracks: "remove" }) as PcbOp);
-  const { board: after, summary, along, warnings } = await run(removing, emptyLayout(), on);
+  const { board: after, summary, unasked, warnings } = await run(removing, emptyLayout(), on);
   expect([copperItems(after!).map(({ uuid }) => uuid), warnings]).toEqual([left, []]);
-  expect(along).toEqual(summary.filter((line) => line.includes("serving")));
-  expect(along.every((line) => line.includes("serving C1:"))).toBe(true);
+  expect(unasked).toEqual(summary.filter((line) => line.includes("serving")));
+  expect(unasked.every((line) => line.includes("serving C1:"))).toBe(true);
 });
 
 it("takes off all of the router's ways over a part that comes to lie on one, also where its new pad touches them", async () => {

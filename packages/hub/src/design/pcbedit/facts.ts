@@ -191,10 +191,10 @@ export const TEXT_MOVED = "reference text moved clear of other parts";
 
 /**
  * What the operations did, in one line; what there is no room for is counted.
- * @param along of copper that went with a part. That comes first: no operation has named its nets.
+ * @param unasked those that tell what no operation says, such as copper that went with a part. They come first.
  */
-export function didLine(summary: readonly string[], along: readonly string[] = []): string {
-  const told = [...summedUp(along), ...summedUp(summary.filter((line) => !along.includes(line)))];
+export function didLine(summary: readonly string[], unasked: readonly string[] = []): string {
+  const told = [...summedUp(unasked), ...summedUp(summary.filter((line) => !unasked.includes(line)))];
   const isSure = (line: string) => line.startsWith(TEXT_MOVED);
   let room = DID_MAX - sum(told.filter(isSure).map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
@@ -217,6 +217,7 @@ function summedUp(summary: readonly string[]): string[] {
       /^((?:sync: )?(?:moved|turned|flipped|placed|arranged the texts of|added|re-linked|set .+ on)) (?!nets? )(\S+)(?: |$)/.exec(
         line,
       ) ??
+      /^(edge: .+:) (\S+)$/.exec(line) ??
       [];
     const key = net === undefined ? (done ?? line) : `vias on ${net}`;
     const group = groups.get(key) ?? { line, items: [] };

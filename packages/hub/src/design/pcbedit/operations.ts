@@ -141,8 +141,8 @@ export interface Edited {
   /** What the operations did, and what the checks found, in lines. */
   summary: string[];
   checks: string[];
-  /** Those of the summary that tell of copper which went with a part. */
-  along: string[];
+  /** Those of the summary that tell what no operation says: copper that went with a part, or another place for it. */
+  unasked: string[];
   warnings: string[];
   parts: BoardExpectation[];
   copper: CopperStep[];
@@ -189,7 +189,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     targets: null,
     summary: [],
     checks: [],
-    along: [],
+    unasked: [],
     warnings: [],
     parts: [],
     copper: [],
@@ -506,7 +506,7 @@ const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
   ...edited,
   summary: [...edited.summary],
   checks: [...edited.checks],
-  along: [...edited.along],
+  unasked: [...edited.unasked],
   warnings: [...edited.warnings],
   parts: [...edited.parts],
   copper: [...edited.copper],
@@ -564,10 +564,10 @@ class Operations {
     const { edge } = this.settings;
     const { inset, needs } = clearInset(board, op, edge);
     if (!needs) return op;
-    const why = needs === "copper" ? `its copper keeps ${edge} mm from the edge` : "the edge would cut its print";
-    this.edited.summary.push(
-      `edge: ${op.ref} stands ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm: ${why}.`,
-    );
+    const why = needs === "copper" ? `as copper keeps ${edge} mm from it` : "which would cut the print";
+    const told = `edge: ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm, ${why}: ${op.ref}`;
+    this.edited.summary.push(told);
+    this.edited.unasked.push(told);
     return { ...op, inset };
   }
 
@@ -789,7 +789,7 @@ class Operations {
     for (const [near, uuids] of ofPart) {
       const told = edited.summary.length;
       this.#draw(edited.board!, { op: "remove_copper", near, uuids });
-      edited.along.push(...edited.summary.slice(told));
+      edited.unasked.push(...edited.summary.slice(told));
       edited.wroteCopper = edited.needsFill = edited.vacated = true;
     }
   }
