@@ -292,11 +292,13 @@ function pluginRow({ kicad, api, plugin }: SetupFacts): SetupRow {
   const row = rowOf("plugin", "optional", "Show in Vesk");
   if (!kicad?.version) return row("absent", NEEDS_KICAD);
   if (isTooOld(kicad)) return row("absent", NEEDS_KICAD, { title: NEWER_KICAD });
-  const title = "A button in KiCad’s board editor, which opens the desktop application";
+  const title = "A button in KiCad’s board editor";
+  // Whoever has Vesk in the browser alone has nothing that opens its link.
+  const opens = "Opens the desktop application";
   // KiCad shows no such button while its API server is off.
   const menu: SetupMenuItem[] = [{ kind: "act", act: "remove", label: "Remove from KiCad" }];
-  if (plugin) return row("ready", "Added", { title, menu, detail: api ? undefined : "Needs the live link" });
-  return row("absent", "", { title, button: { label: "Add to KiCad", act: "add", title } });
+  if (plugin) return row("ready", "Added", { title, menu, detail: api ? opens : "Needs the live link" });
+  return row("absent", "", { title, detail: opens, button: { label: "Add to KiCad", act: "add", title } });
 }
 
 // Buttons and menus

@@ -170,7 +170,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ],
   ["link", { kicad, probes: { kicadApi: async () => true } }, "ready · On · Turn off"],
   ["plugin", { kicad: "/kicad/7.0.11" }, "absent · Needs KiCad", { title: "KiCad 9 or later" }],
-  ["plugin", { kicad }, "absent · [Add to KiCad]"],
+  ["plugin", { kicad }, "absent · Opens the desktop application · [Add to KiCad]"],
   [
     "plugin",
     { kicad, probes: { plugin: async () => true } },
@@ -179,7 +179,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   [
     "plugin",
     { kicad, probes: { plugin: async () => true, kicadApi: async () => true } },
-    "ready · Added · Remove from KiCad",
+    "ready · Opens the desktop application · Added · Remove from KiCad",
   ],
 ])("shows row %#, %s", async (id, options, expected, more = {}) => {
   const state = await machine(options).service.status();
