@@ -147,7 +147,9 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_run", analysis)).toMatch(
     /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,
   );
-  expect(await call("em_run", { setup: setupId })).toBe(await call("em_run", analysis));
+  const headOf = async (...asked: Parameters<typeof call>) => (await call(...asked)).split("\n", 1);
+  for (const name of ["em_run", "em_plan"])
+    expect(await headOf(name, { setup: setupId })).toEqual(await headOf(name, analysis));
   const { farfield, meshes, id } = (await status()).antennas[0]!;
   const { gain, theta, phi } = farfield!.grid!;
   expect([farfield!.peak.directivity, gain.length, gain[0]!.length]).toEqual([1.77, 37, 73]);

@@ -175,7 +175,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
     ["em_run", { setup: "RF-1" }, "✗ No RF setup RF-1. The project has none yet."],
     ["em_run", { net: "RF" }, "✗ Give sweep_mhz, or setup: an RF setup (RF-n)."],
-    ["em_plan", { setup: "RF-1" }, /em_plan: sweep_mhz: missing; setup: not a field of this tool$/],
+    ["em_plan", { setup: "RF-1" }, "✗ No RF setup RF-1. The project has none yet."],
     [
       "em_run",
       { antenna: "AE1", kind: "antenna", sweep_mhz: [2200, 2700], band_mhz: { start: 2400, stop: 2484 } },

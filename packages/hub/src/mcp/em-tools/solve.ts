@@ -1,7 +1,7 @@
 // The tools that plan and solve a feed or an antenna, and that tell the latest result again.
 
 import { unique } from "@gavrovesk/protocol/lists";
-import type { AntennaResult, FeedResult } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, AntennaResult, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
 import { z } from "zod";
 import { antennaOf } from "../../em/owners.js";
 import { emRan } from "../../em/ran.js";
@@ -16,21 +16,39 @@ import { describeAntennaPlan, describePlan } from "./plans.js";
 import { describeTune } from "./proposals.js";
 import { CLAIMS, longCall, stateOf, stillSolved } from "./waiting.js";
 
+const askedInput = checkInput.extend({
+  sweep_mhz: checkInput.shape.sweep_mhz.optional(),
+  setup: z
+    .string()
+    .optional()
+    .describe("Or an RF setup (RF-n), with its own values: the other fields are then not taken"),
+});
+
+async function requestOf(
+  chat: ToolContext,
+  { setup, sweep_mhz, ...asked }: z.output<typeof askedInput>,
+): Promise<FeedRequest | AntennaRequest> {
+  if (setup) return (await (await chat.hub.sim()).rf.request(projectOf(chat).projectId, setup)).request;
+  if (!sweep_mhz) throw new Error("Give sweep_mhz, or setup: an RF setup (RF-n).");
+  const input = await withBoardNet(chat, { ...asked, sweep_mhz });
+  return isAntenna(input) ? antennaRequest(input) : feedRequest(input);
+}
+
 export const emPlan = tool(
   "em_plan",
   {
     title: "EM check: plan",
     description:
       "What a 3D field solve would model, without solving, and the meshes' size, memory and time (an antenna's only with the solver installed). For a feed: the region round it (its copper on every modeled layer, vias, the board edge), the stack (down to the reference plane when that covers the region), a 50 Ω port at each end pad, and the cross-sections between the launches. It is for RF feeds and launches (a module or IC pad to a connector or an antenna's feed); line impedance alone is impedance_calc's (2D, about a second). With kind \"antenna\": the antenna's copper (a footprint, or the tracks of a net), the board and ground round it, the port at its feed pad, the air box, and the other copper inside its extent (its keepout).",
-    inputSchema: checkInput,
+    inputSchema: askedInput,
     annotations: READS,
   },
-  async (chat, asked) => {
+  async (chat, input) => {
     const { projectId } = projectOf(chat);
     const em = await chat.hub.em();
-    const input = await withBoardNet(chat, asked);
-    if (isAntenna(input)) return text(describeAntennaPlan(await em.planAntenna(projectId, antennaRequest(input))));
-    return text(describePlan(await em.plan(projectId, feedRequest(input))));
+    const request = await requestOf(chat, input);
+    if ("kind" in request) return text(describeAntennaPlan(await em.planAntenna(projectId, request)));
+    return text(describePlan(await em.plan(projectId, request)));
   },
 );
 
@@ -40,14 +58,7 @@ export const emRun = tool(
     title: "EM check",
     description:
       "Solves an RF feed in 3D on the board as saved, with EMerge, a finite-element solver that Vesk installs on the person's consent: S11, S21 and S22 across the sweep on two meshes, each band's worst S11 and mismatch loss, how much the meshes differ (how far to trust the numbers), each cross-section's Z0 in 2D and 3D, and a Touchstone file. Copper is drawn as thin perfect conductor and the solder mask is left out; the answer says what that changes. With kind \"antenna\" (a footprint or net, and band_mhz): the antenna on its board in free space on two meshes: its resonance, −10 dB bandwidth, Zin at the band's center, the band's worst S11 with a verdict, how far the resonance moves between the meshes, the E- and H-plane cuts with the peak gain, and the efficiency when the model has losses. A check takes one to a few minutes. The call answers within 50 seconds, and a check still running then goes on: call em_run again with the same arguments to wait for it. An unchanged check is reused at once. It never changes the design: changes go through pcb_edit (a track's width, a zone's clearance, stitching vias), then check again.",
-    inputSchema: checkInput.extend({
-      sweep_mhz: checkInput.shape.sweep_mhz.optional(),
-      setup: z
-        .string()
-        .optional()
-        .describe(
-          "Or an RF setup (RF-n), whose check runs as Simulate runs it; of the other fields only install counts",
-        ),
+    inputSchema: askedInput.extend({
       install: z
         .boolean()
         .optional()
@@ -64,11 +75,8 @@ export const emRun = tool(
         const { state, error } = await em.installForAgent(call.tell);
         if (state !== "ready") return fail(error ?? "The solver could not be installed.");
       }
-      const { setup: setupId } = input;
-      const request = setupId
-        ? (await (await chat.hub.sim()).rf.request(projectId, setupId)).request
-        : await checkRequest(chat, input);
-      const how = { setupId, ...CLAIMS };
+      const request = await requestOf(chat, input);
+      const how = { setupId: input.setup, ...CLAIMS };
       const job = "kind" in request ? em.runAntenna(projectId, request, how) : em.run(projectId, request, how);
       call.follow();
       return call.answer<Awaited<typeof job>>(job, async (result, stale) => {
@@ -77,14 +85,6 @@ export const emRun = tool(
       });
     }),
 );
-
-type Unswept = Omit<z.output<typeof checkInput>, "sweep_mhz"> & { sweep_mhz?: number[] | undefined };
-
-async function checkRequest(chat: ToolContext, { sweep_mhz, ...asked }: Unswept) {
-  if (!sweep_mhz) throw new Error("Give sweep_mhz, or setup: an RF setup (RF-n).");
-  const input = await withBoardNet(chat, { ...asked, sweep_mhz });
-  return isAntenna(input) ? antennaRequest(input) : feedRequest(input);
-}
 
 export const emResult = tool(
   "em_result",
