@@ -17,6 +17,7 @@ import { padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "../panel/copies.js";
 import { boardThread } from "../threads/boardthread.js";
+import { finestText } from "./finest.js";
 import { fabStackup, matchTemplate, presetOf } from "./matching.js";
 import { type StackupOwner, templatesOf, USUAL_THICKNESS } from "./stackups.js";
 
@@ -28,6 +29,7 @@ export function boardFab(board: BoardFile): BoardFab {
   const footprints = board.footprints();
   const toPlace = new Set(assembled(footprints).map(({ reference }) => reference));
   const unprinted = unique(hiddenReferences(board)).filter((ref) => toPlace.has(ref));
+  const finest = finestText(board);
   const known = child(board.root, "variants");
   const variants = known ? childrenOf(known, "variant").flatMap((one) => firstOf(one, "name") ?? []) : [];
   return {
@@ -43,6 +45,7 @@ export function boardFab(board: BoardFile): BoardFab {
     // KiCad 10 no longer keeps the mark for them in the board's setup.
     ...(halfHoles(board, footprints).length > 0 && { castellated: true }),
     ...specialVias(board),
+    ...(finest !== null && { finest }),
     ...(variants.length > 0 && { variants }),
     ...(unprinted.length > 0 && { unprinted }),
     kicad: boardMajor(board),

@@ -388,6 +388,7 @@ describe("the order notes", () => {
           castellated: true,
           platedEdge: true,
           vias: ["2 only from L1 to L2", "1 filled"],
+          finest: "track 0.15 mm; vias 0.5/0.3",
         },
         unprinted: ["R10", "R2"],
       } as BoardFab,
@@ -463,6 +464,7 @@ Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes
 Edge plating         Yes
+Finest               track 0.15 mm; vias 0.5/0.3
 Vias                 2 only from L1 to L2, 1 filled
 Not printed          References that the silkscreen doesn’t show: R2, R10
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC

@@ -83,6 +83,8 @@ export interface BoardFab {
   castellated?: true;
   /** The kinds of vias that an order must name, each with its number. */
   vias?: string[];
+  /** The narrowest track and the smallest vias and holes, once tracks are drawn. */
+  finest?: string;
   /** The names of the design's variants beside KiCad's default one. */
   variants?: string[];
   /** The parts to place whose references the silkscreen doesn’t show. */

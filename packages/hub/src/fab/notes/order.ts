@@ -130,11 +130,12 @@ function layerBuild(form: Form, input: NotesInput): void {
   }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else finishToChoose(form, board);
-  const { mask, silkscreen, castellated, platedEdge, vias, unprinted } = board ?? {};
+  const { mask, silkscreen, castellated, platedEdge, finest, vias, unprinted } = board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (silkscreen) answer(form, "silkscreen", silkscreen, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (platedEdge) answer(form, "edgePlating", "Yes", "board setup");
+  if (finest) form.lines.push({ label: "Finest", value: finest, source: "board" });
   if (vias) form.lines.push({ label: "Vias", value: vias.join(", "), source: "board" });
   if (unprinted) {
     const refs = sortedNames(unprinted);

@@ -10,6 +10,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
+import { finestText } from "../../fab/finest.js";
 import { GENERIC } from "../../fab/registry.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import { waiversIn } from "../model/items.js";
@@ -21,7 +22,7 @@ import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
-import { againstFab, figure, mm, NO_BOARD, SHORT, SHORT_AND_RIGHT, targetText } from "./words.js";
+import { againstFab, mm, NO_BOARD, SHORT, SHORT_AND_RIGHT, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
   kicadsVerdict(out, facts);
@@ -225,8 +226,5 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout
     () => ({ severity: "warning" }),
   );
 
-  const sizes = firstFew(unique(vias.map(({ width, drill }) => `${width}/${drill}`)), 4, ", ");
-  const drills = inPads.length > 0 && `footprints' holes from ${mm(Math.min(...inPads.map(({ drill }) => drill)), 3)}`;
-  const narrow = `track ${tracks.length > 0 ? figure(narrowest, 3) : "—"} mm`;
-  out.fact("Fab minimums", joined([narrow, `vias ${sizes || "none"}`, drills], "; "));
+  out.fact("Fab minimums", finestText(board) ?? "no tracks yet");
 }
