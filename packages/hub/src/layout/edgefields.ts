@@ -3,7 +3,7 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { edgeObstacles, type Placed, padsOf } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, edgeObstacles, type Placed, padsOf } from "@gavrovesk/kicad/route";
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -11,6 +11,10 @@ import { fabs } from "../fab/registry.js";
 
 /** The least that any fab keeps from copper to a milled edge, in mm. */
 const LEAST = Math.min(...fabs().map(({ capabilities }) => capabilities.edge.routed));
+
+/** The rules for a place that nobody named, which may be farther from the edge. */
+export const offEdge = (rules: ClearanceRules): ClearanceRules =>
+  rules.edge < LEAST ? { ...rules, edge: LEAST } : rules;
 
 /** How long a piece of the edge is at most, beside which the nets of pads so near to it may lead, in mm. */
 const PIECE = 1;

@@ -145,6 +145,13 @@ describe("Copper operations", () => {
       expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas)"]);
     }
 
+    // A fab mills the edge no more exactly where the project's rule asks for less.
+    const outline = `(gr_rect (start 0 0) (end 20 8) (layer "Edge.Cuts"))`;
+    const atEdge = { op: "stitch" as const, net: "GND", area: [[4, 0], [8, 0], [8, 4], [4, 4]] as [number, number][], pitch: 0.8 }; // biome-ignore format: corners
+    const { board: stitched } = copperOps(boardOf(outline, area("GND", 0, 0)), [atEdge], { ...settings, edge: 0 });
+    const rows = copperItems(stitched).map(({ points }) => points[0]![1]);
+    expect([rows.length > 0, Math.min(...rows) >= 0.5]).toEqual([true, true]);
+
     // Between planes of a supply and of the ground, what joins the latter to a pad or a track
     // of it makes more than a hole.
     const planes = ["In1.Cu", "In2.Cu"].map((layer, i) => area(["GND", "VCC"][i]!, 0, 0, layer));

@@ -30,6 +30,7 @@ import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
+import { offEdge } from "../../layout/edgefields.js";
 import { betweenSides, underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, connectWidth, refuseSearch } from "./connect.js";
@@ -160,7 +161,7 @@ export function via(run: CopperRun, op: ViaOp): void {
     const isJoined = op.stub === undefined ? joinedTo(run.board, net, near, size) : () => op.stub === false;
     const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot, width);
     const nearest = (wished: (spot: Point) => boolean) =>
-      viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules, wished);
+      viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, offEdge(run.rules), wished);
     at = nearest((spot) => !narrowed(spot) && isServed(spot));
     if (!isServed(at)) at = nearest(isServed);
     if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at, width);
@@ -290,9 +291,10 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const geometry = run.settings.geometry(net);
   const via = size ?? geometry.via;
   const standing = standingOn(run.board);
+  const rules = offEdge(run.rules);
   const found = along
-    ? stitchAlong(run.board, standing, net, along, via, run.rules)
-    : stitchArea(standing, net, area ?? [], pitch, via, run.rules);
+    ? stitchAlong(run.board, standing, net, along, via, rules)
+    : stitchArea(standing, net, area ?? [], pitch, via, rules);
   // no clearance keeps a via from beside the board, or out of a cut-out
   const rings = outlineRings(run.board);
   const legal = found.spots.filter(
