@@ -5,6 +5,7 @@ export { type Drop, dropsIn, dropsOn, padsAt } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
 export { type Freed, freedBy } from "./steproute/freed.js";
 export { endsLeadingOff } from "./steproute/leadoff.js";
+export { withoutLoops } from "./steproute/loops.js";
 export {
   connections,
   coversAll,

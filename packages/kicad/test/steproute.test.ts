@@ -30,6 +30,7 @@ import {
   uncrossing,
   walledPins,
   widthsBetween,
+  withoutLoops,
 } from "@gavrovesk/kicad/steproute";
 import { type PairConnection, pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
@@ -1208,6 +1209,30 @@ test("a via on a small piece of a plane leads its pad there no more than the pie
   const piece = filled("G", "B.Cu", "piece", 0.5, -0.5, 2, 0.5);
   const file = board(EDGE, ...pads, filled("G", "B.Cu", "plane", 5, -9, 29, 9), piece);
   expect(toSmallPieces(file, ways)).toEqual([ways[0]]);
+});
+
+test("a way that comes past copper which leads there already begins at that", () => {
+  const pads = [0, 10, 20].map((x, i) => part(`U${i + 1}`, x, 0, ["A", 0, 0]));
+  const end = (i: number) => ({ name: `U${i + 1}.1`, at: [10 * i, 0] as Point, layers: ["F.Cu"] });
+  const round = (...points: Point[]): RoutedConnection => {
+    const connection = { net: "A", a: end(0), b: end(2), length: 20 };
+    return {
+      ...{ net: "A", from: "U1.1", to: "U3.1", length: 26, vias: 0 },
+      path: [{ layer: "F.Cu", points }],
+      connection,
+    };
+  };
+  const past = round([0, 0], [0, 3], [15, 3], [15, -2], [18, -2], [20, 0]);
+  const shorten = (...items: string[]) => {
+    const [way] = withoutLoops(board(EDGE, ...pads, ...items), new Set(), [past], step(["A"]));
+    return [way!.to, way!.path[0]];
+  };
+  const joined = track("A", "0 0", "16 0");
+  const left = { layer: "F.Cu", points: [[15, 0], [15, -2], [18, -2], [20, 0]] }; // biome-ignore format: a line's ends
+  expect(shorten(joined)).toEqual(["U3.1", left]);
+  // One that is thinner, or leads elsewhere, carries no current there.
+  expect(shorten(track("A", "0 0", "16 0", { width: 0.1 }))).toEqual(["U3.1", past.path[0]]);
+  expect(shorten(track("A", "10 0", "16 0"))).toEqual(["U3.1", past.path[0]]);
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

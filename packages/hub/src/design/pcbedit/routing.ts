@@ -18,6 +18,7 @@ import {
   spokesOn,
   toSmallPieces,
   toStray,
+  withoutLoops,
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -237,7 +238,9 @@ async function draw(
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
     freedOffLoop(board, spec, rules, others, signal);
   const tools = { route, redraw, without, specOf, freed, drops };
-  const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  const found = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
+  const best = { ...found, result: bare(found.result, board, { ...spec, geometry: sizes }) };
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
@@ -385,6 +388,19 @@ async function draw(
     ...tidying("parted", others),
   ];
   return { ok: true, ops, notes };
+}
+
+/** A drawn step whose ways run no second time where other copper of their net leads already. */
+function bare(
+  result: WholeStep,
+  start: BoardFile,
+  spec: Pick<RouteStepSpec, "geometry" | "taps" | "first">,
+): WholeStep {
+  const stood = new Set(copperItems(start).map(({ uuid }) => uuid));
+  const fresh = new Set(copperItems(result.board).flatMap(({ uuid }) => (stood.has(uuid) ? [] : uuid)));
+  const drawn = withoutLoops(result.board, fresh, result.drawn, spec);
+  const shorter = new Map(result.drawn.map((way, i) => [way, drawn[i]!]));
+  return { ...result, drawn, routed: result.routed.map((way) => shorter.get(way) ?? way) };
 }
 
 const removing = (items: readonly CopperItem[]): PcbOp[] =>
