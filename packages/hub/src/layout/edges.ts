@@ -42,7 +42,7 @@ import { type EdgePart, edgeKind } from "./edges/kind.js";
 import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, opposite, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
-import { isDrilled, padBox, printedCopper, turn } from "./slots.js";
+import { hasFingers, padBox, printedCopper, turn } from "./slots.js";
 
 export type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 export { EDGE_SIDES, type EdgePart, type EdgeSide, edgeKind };
@@ -710,14 +710,6 @@ const shaftAtEdge = (board: BoardFile, footprint: FootprintInfo): EdgePart | nul
 /** Whether its footprint says that a part is made to stand at the board's edge, whatever it is. */
 export const isForEdge = (board: BoardFile, footprint: FootprintInfo): boolean =>
   /right_?angle|edge/i.test(footprint.libId) || hasFingers(footprint) || edgeMark(board, footprint) !== null;
-
-/** So few pads of the kind may as well be a shield's or a mounting hole's. */
-const FINGERS = 4;
-
-/** Whether a part is the gold fingers of a card's edge, for which KiCad has a kind of pad. */
-export const hasFingers = ({ pads }: Pick<FootprintInfo, "pads">): boolean =>
-  !pads.some(isDrilled) &&
-  new Set(pads.flatMap(({ type, number }) => (type === "connect" ? number : []))).size >= FINGERS;
 
 export interface Tab extends SidePosition {
   /** The room on it that the fingers take. */

@@ -26,7 +26,6 @@ import {
   railVolts,
   takesSupply,
 } from "./classify/names.js";
-import { hasFingers } from "./edges.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -52,6 +51,7 @@ import {
   toldOf,
 } from "./roles/parts.js";
 import { isControl } from "./roles/topology.js";
+import { hasFingers } from "./slots.js";
 
 /** How many vias carry a current. */
 export const viasFor = (amps: number, drill: number): number =>

@@ -30,6 +30,7 @@ export {
   clearPlaces,
   drilledPads,
   extents,
+  hasFingers,
   holds,
   isDrilled,
   movedBox,

@@ -219,6 +219,16 @@ describe("Places for one part", () => {
     expect(away(behind(drilled(under)), waiting)).toEqual([true, true]);
   });
 
+  it("off a card's edge on both of its sides, as the socket takes them", () => {
+    const pins = [0, 1, 2, 3].map((x): [string, string, number, string] => ["GND", `${x} 0`, 0.6, 'connect rect (layers "F.Cu")']); // biome-ignore format: a pad
+    const card = part("J1", "28 38", ...pins).replace(/\)$/, '(fp_rect (start -28 -30) (end 32 2) (layer "F.CrtYd")))');
+    const options = { rules, skip: new Set<string>(), planeNets: new Set<string>() };
+    for (const side of ["front", "back"] as const) {
+      const spots = fitsFor(boardOf(edge, card, chip("R1", "50 30", "A", "C")), "R1", { ...options, side });
+      expect(Math.max(...spots.map(({ at }) => at[1])), side).toBeLessThan(8);
+    }
+  });
+
   it("clear of the board's own copper that belongs to no net and that a pad could touch", () => {
     const region = { x1: 10, y1: 10, x2: 30, y2: 30 };
     const xs = (layer: string, kind: string) => {

@@ -158,19 +158,31 @@ const ASLANT = 0.002;
 
 const isAslant = ({ a, b }: Chord): boolean => Math.abs(a[0] - b[0]) > ASLANT && Math.abs(a[1] - b[1]) > ASLANT;
 
+/** The socket that a card's edge goes into takes the room on both sides of it. */
+const takenBehind = (extent: Extent): Extent[] =>
+  hasFingers(extent.footprint) ? [extent, { ...extent, side: extent.side === "front" ? "back" : "front" }] : [extent];
+
+/** So few pads of the kind may as well be a shield's or a mounting hole's. */
+const FINGERS = 4;
+
+/** Whether a part is the gold fingers of a card's edge, for which KiCad has a kind of pad. */
+export const hasFingers = ({ pads }: Pick<FootprintInfo, "pads">): boolean =>
+  !pads.some(isDrilled) &&
+  new Set(pads.flatMap(({ type, number }) => (type === "connect" ? number : []))).size >= FINGERS;
+
 export function extents(board: BoardFile, footprints = board.footprints()): Extent[] {
   return footprints.flatMap((footprint): Extent[] => {
     const { reference: ref, side, pads, at } = footprint;
     const drawn = courtyardLines(board, footprint);
     if (drawn.length > 0)
       return drawn.flatMap(({ side, chords }) =>
-        courtyardBoxes(chords).map((box) => ({ ref, footprint, side, box, drawn: true })),
+        courtyardBoxes(chords).flatMap((box) => takenBehind({ ref, footprint, side, box, drawn: true })),
       );
     if (pads.length === 0) return [];
     const boxes = padGroups(pads).map((group) => grow(padBox({ pads: group, at }), PAD_MARGIN));
     const body = bodyBox(board, footprint);
     if (body) boxes.unshift(grow(body, BODY_MARGIN));
-    return boxes.map((box) => ({ ref, footprint, side, box, drawn: false }));
+    return boxes.flatMap((box) => takenBehind({ ref, footprint, side, box, drawn: false }));
   });
 }
 
