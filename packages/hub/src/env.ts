@@ -67,6 +67,13 @@ export function withPath(env: Env, value: string, system: NodeJS.Platform = proc
   return { ...Object.fromEntries(others), PATH: value };
 }
 
+/**
+ * For programs that read texts by the locale. A hub that was started without one, or with one that isn't installed, has
+ * them lose a "µ": KiCad then leaves a part of "100µF" out of its circuit.
+ */
+export const inUtf8 = (env: Env, system: NodeJS.Platform = process.platform): Env =>
+  system === "linux" ? { ...env, LC_ALL: "C.UTF-8" } : env;
+
 /** The environment with folders ahead of its search path. */
 export function pathWith(env: Env, folders: readonly string[], system: NodeJS.Platform = process.platform): Env {
   const current = pathOf(env, system) || (system === "win32" ? "" : "/usr/bin:/bin");

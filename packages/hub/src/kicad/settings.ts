@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { Env } from "../env.js";
+import { type Env, inUtf8 } from "../env.js";
 import { copyFile, openFile, readFile, renameRetry } from "../files.js";
 import { commandText } from "../run.js";
 import { mustSee } from "./register/sandbox.js";
@@ -31,7 +31,7 @@ export async function kicadEnv(kicad: Kicad, env: Env = process.env): Promise<En
   await mustSee(kicad, kicadConfigHome());
   if (kicad.version === "") await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
   else await inStep(dirname(kicad.settings), settingsVersion(kicad.version));
-  return { ...env, KICAD_CONFIG_HOME: kicadConfigHome() };
+  return { ...inUtf8(env), KICAD_CONFIG_HOME: kicadConfigHome() };
 }
 
 /** The settings folder for an agent's own KiCad runs, in step for every version that the person has. */

@@ -4,6 +4,7 @@ import { netlistOf } from "@gavrovesk/hub/design/schedit";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { type Kicad, Kicads } from "@gavrovesk/hub/kicad/register";
 import { agentKicadConfig, cliFailure, kicadEnv, useKicadConfig } from "@gavrovesk/hub/kicad/settings";
+import { exportSpice } from "@gavrovesk/hub/sim/export";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { DEMOS, kicadMajor, scratch } from "../../../../testing/kicad.js";
 
@@ -36,7 +37,7 @@ it("runs KiCad with the person's libraries and variables, in a folder of its own
   // settings of an older KiCad serve until this one has its own
   write(join(personal, "8.0"), "sym-lib-table", "eight");
   write(join(personal, "8.0"), "kicad_common.json", common({ A: "1" }, "/a"));
-  expect(await kicadEnv(kicad, { X: "1" })).toEqual({ X: "1", KICAD_CONFIG_HOME: ours });
+  expect(await kicadEnv(kicad, { X: "1" })).toMatchObject({ X: "1", KICAD_CONFIG_HOME: ours });
   expect(copied("sym-lib-table")).toBe("eight");
 
   // what only KiCad's last working folder tells apart stays; any other change of ours is undone
@@ -82,6 +83,12 @@ it("checks with KiCad's stock libraries where the person has no table", async ()
   expect(without.filter(({ description }) => description.includes("does not include")).length).toBeGreaterThan(0);
   rmSync(join(personal, version, "fp-lib-table"));
   expect((await runChecks(root, design, kicad)).findings).toEqual(findings);
+});
+
+it("has a “µ” read where the hub was started without a locale", async () => {
+  for (const name of ["LANG", "LC_ALL", "LC_CTYPE"]) delete process.env[name];
+  const { text } = await exportSpice(kicad, join(DEMOS, "pic_programmer"), "pic_programmer.kicad_sch");
+  expect(text).toMatch(/^C1 .* 100u$/m);
 });
 
 it("says in one sentence why KiCad did not do its work", async () => {

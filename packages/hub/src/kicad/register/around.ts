@@ -3,7 +3,7 @@
 import { existsSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join, posix, win32 } from "node:path";
-import { type Env, pathWith } from "../../env.js";
+import { type Env, inUtf8, pathWith } from "../../env.js";
 import type { Command } from "../../run.js";
 import { kicadDataHome, kicadSettingsHome, realDocs } from "../folders.js";
 import { FLATPAK_ID, type Host, installationOf, isFlatpak, thisHost } from "./places.js";
@@ -56,7 +56,7 @@ export function around(place: string, host: Host = thisHost()): Around {
 
 /** The environment for a KiCad's Python, which on Windows finds KiCad's libraries by the search path. */
 export const besideEnv = ({ file }: Command): Env =>
-  process.platform === "win32" ? pathWith(process.env, [win32.dirname(file)]) : process.env;
+  inUtf8(process.platform === "win32" ? pathWith(process.env, [win32.dirname(file)]) : process.env);
 
 /** Links resolved, but for a snap's programs: they are all links to `snap`, which goes by the link's name. */
 function realOf(place: string): string {
