@@ -18,7 +18,6 @@ export {
   planes,
   refOf,
 } from "./steproute/open.js";
-export { lengthOn } from "./steproute/outofplanes.js";
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
 export { isDirect } from "./steproute/pincap.js";
 export { asObstacles, CORRIDORS, crossedBy, lengthWithin, route, search } from "./steproute/search.js";

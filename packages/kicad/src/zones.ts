@@ -72,6 +72,12 @@ export function allZones(board: BoardFile): ZoneInfo[] {
   ];
 }
 
+const unpoured = once((board: BoardFile) => allZones(board).filter(({ keepout }) => keepout?.pour));
+
+/** Whether a rule area keeps a layer's pours off a place, as under a launch's pad or round a mains input. */
+export const isUnpoured = (board: BoardFile, layer: string, at: Point): boolean =>
+  unpoured(board).some((zone) => zone.layers.includes(layer) && outlineHolds(zone, at));
+
 /** Reads one zone. `layer` gives a layer's canonical name, `copper` is how many copper layers the board has. */
 export function zoneOf(
   node: CstList,

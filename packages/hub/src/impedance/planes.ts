@@ -4,8 +4,7 @@
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { obstacles } from "@gavrovesk/kicad/route";
-import { once } from "@gavrovesk/kicad/util";
-import { allZones, outlineHolds } from "@gavrovesk/kicad/zones";
+import { isUnpoured } from "@gavrovesk/kicad/zones";
 import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -43,14 +42,11 @@ export function planesRound(board: BoardFile): Planes {
       return (
         near.some(({ kind, net }) => kind === "track" && !isOwn(net) && !isGround(net ?? "")) &&
         !near.some(({ kind, net }) => (kind === "pad" || kind === "via") && isOwn(net)) &&
-        !unpoured(board).some(({ layers, outline }) => layers.includes(layer) && outlineHolds({ outline }, at))
+        !isUnpoured(board, layer, at)
       );
     },
   };
 }
-
-/** The areas that are kept free of planes, as under a launch's pad. */
-const unpoured = once((board: BoardFile) => allZones(board).filter(({ keepout }) => keepout?.pour));
 
 /** The dielectric between two copper layers, given by their places from the top. */
 export function heightBetween(layers: readonly CalcLayer[] | null, first: number, second: number): number {

@@ -10,7 +10,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { dropsOn, freedBy, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
-import { boardOf, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
 
 const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
@@ -413,7 +413,7 @@ test("the net that alone takes the room makes it first, before all that lie near
   expect(await takingRoom(drawn, ["A"], settings, paired, signal, {})).toEqual([{ by: "A", nets: ["B", "N"] }]);
 });
 
-test("a net of the step's own that cuts a plane over a long way is told", () => {
+test("a net of the step's own that cuts a plane over a long way is told, but not where none may be poured", () => {
   const leg = (layer: string, length: number) => ({ layer, points: [[0, 0], [length, 0]] as [number, number][] }); // biome-ignore format: a line's ends
   const routed = [
     { net: "A", path: [leg("B.Cu", 9), leg("F.Cu", 50)] },
@@ -421,8 +421,14 @@ test("a net of the step's own that cuts a plane over a long way is told", () => 
     { net: "B", path: [leg("B.Cu", 9)] },
   ];
   const [nets, dear] = [["A", "B"], new Map([["B.Cu", 3]])];
-  expect(cutNote(routed, { nets, layers: ["F.Cu", "B.Cu"], dear })).toMatch(/ found: A 18 mm on B\.Cu\.$/);
-  expect(cutNote(routed, { nets, layers: ["B.Cu"], dear })).toBeNull();
+  expect(cutNote(pads, routed, { nets, layers: ["F.Cu", "B.Cu"], dear })).toMatch(/ found: A 18 mm on B\.Cu\.$/);
+  expect(cutNote(pads, routed, { nets, layers: ["B.Cu"], dear })).toBeNull();
+  const noteBeside = (layer: string, pour: string) => {
+    const area = `(zone (net "") (layer "${layer}") (keepout (copperpour ${pour})) (polygon ${corners(-1, -1, 4, 1)}))`;
+    return cutNote(boardOf(area), routed, { nets, layers: ["F.Cu", "B.Cu"], dear });
+  };
+  expect(noteBeside("B.Cu", "not_allowed")).toBeNull();
+  expect([noteBeside("F.Cu", "not_allowed"), noteBeside("B.Cu", "allowed")]).not.toContain(null);
 });
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {

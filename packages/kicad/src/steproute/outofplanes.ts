@@ -8,7 +8,7 @@ import { areMade, draw, isOver, isSpent, type Work } from "./single.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** How much of a way lies on some layers, in mm. */
-export const lengthOn = ({ path }: Pick<RoutedConnection, "path">, isOn: (layer: string) => boolean): number =>
+const lengthOn = ({ path }: Pick<RoutedConnection, "path">, isOn: (layer: string) => boolean): number =>
   sum(path.map((leg) => ("via" in leg || !isOn(leg.layer) ? 0 : lineLength(leg.points))));
 
 /** What a way counts, but for its bends. */

@@ -4,10 +4,12 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { lengthOn, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type CopperItem, placesOn } from "@gavrovesk/kicad/route";
+import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { isUnpoured } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, lineLength } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { givingOn, joining } from "../../layout/checks/routing/farfed.js";
 import { type BoardPad, copperByNet, padName, padsByNet } from "../../layout/checks/survey.js";
@@ -32,21 +34,33 @@ export function roomNote(
 ): string {
   const more = moved.flatMap((net) => {
     if (nets.includes(net)) return [];
-    const told = (where: string, isOn: (layer: string) => boolean) => {
+    const told = (where: string, lengthOf: (board: BoardFile, item: CopperItem) => number) => {
       const [was, is] = [before, after].map((board) => {
-        const own = (copperByNet(board).get(net) ?? []).filter(
-          ({ kind, layers }) => kind !== "via" && isOn(layers[0]!),
-        );
-        return sum(own.map(({ points }) => lineLength(points)));
+        const own = (copperByNet(board).get(net) ?? []).filter(({ kind }) => kind !== "via");
+        return sum(own.map((item) => lengthOf(board, item)));
       }) as [number, number];
       return is > was + MORE ? `${where}${Math.round(was)} → ${Math.round(is)} mm` : [];
     };
-    const planes = [...dear.keys()].map((plane) => told(`in the plane on ${plane} `, (layer) => layer === plane));
-    const all = [told("", () => true), ...planes].flat();
+    const planes = [...dear.keys()].map((plane) =>
+      told(`in the plane on ${plane} `, (board, { layers, points }) =>
+        layers[0] === plane ? lengthInPlane(board, plane, points) : 0,
+      ),
+    );
+    const all = [told("", (_, { points }) => lineLength(points)), ...planes].flat();
     return all.length > 0 ? `${net} ${all.join(", ")}` : [];
   });
   const paid = more.length > 0 ? ` Longer now: ${more.join("; ")}.` : "";
   return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
+}
+
+/** So far apart are the places of a track that are looked at, in mm. */
+const LOOK = 0.5;
+
+/** How much of a track on a plane's layer runs where that may be poured: elsewhere there is no plane to cut. */
+function lengthInPlane(board: BoardFile, layer: string, points: readonly Point[]): number {
+  const places = placesOn(points, LOOK);
+  const poured = places.filter((at) => !isUnpoured(board, layer, at));
+  return places.length > 0 ? (lineLength(points) * poured.length) / places.length : 0;
 }
 
 /** From so much track in a plane on, a net cuts it over a long way, in mm. */
@@ -54,14 +68,17 @@ const LONG_CUT = 15;
 
 /** Tells which of the step's nets do so; null for none, and where there is no layer but for planes. */
 export function cutNote(
+  board: BoardFile,
   routed: readonly Pick<RoutedConnection, "net" | "path">[],
   { nets, layers, dear = new Map() }: Pick<RouteStepSpec, "nets" | "layers" | "dear">,
 ): string | null {
   if (layers.every((layer) => dear.has(layer))) return null;
   const cuts = nets.flatMap((net) => {
-    const own = routed.filter((route) => route.net === net);
+    const legs = routed.flatMap((route) => (route.net === net ? route.path : []));
     return [...dear.keys()].flatMap((plane) => {
-      const length = sum(own.map((route) => lengthOn(route, (layer) => layer === plane)));
+      const length = sum(
+        legs.map((leg) => ("via" in leg || leg.layer !== plane ? 0 : lengthInPlane(board, plane, leg.points))),
+      );
       return length >= LONG_CUT ? { text: `${net} ${Math.round(length)} mm on ${plane}`, length } : [];
     });
   });

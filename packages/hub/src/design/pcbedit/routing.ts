@@ -323,7 +323,7 @@ async function draw(
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
-    cutNote(routed, spec),
+    cutNote(result.board, routed, spec),
     longerNote(before, result.board, moved, rowOf, drawnNets),
     coarse ??
       (aside?.giving
