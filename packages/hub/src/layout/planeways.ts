@@ -17,14 +17,19 @@ export interface PlanePad extends Pick<PadInfo, "at"> {
 /** Of each net that was asked for, its copper, and of its pours the large pieces. */
 const known = once((_: BoardFile) => new Map<string, { items: readonly NetItem[]; large: FillItem[] }>());
 
+function copperOf(board: BoardFile, net: string) {
+  const items = known(board).get(net)?.items ?? itemsByNet(board, new Set([net])).get(net) ?? [];
+  const copper = known(board).get(net) ?? { items, large: largePours(items) };
+  known(board).set(net, copper);
+  return copper;
+}
+
 /**
  * Tells the vias that lead from a pad's layer to the plane on others, and not to a small piece of it. Null for a pad
  * that lies in the plane itself, or whose net has none on other layers.
  */
 function leadsToPlane(board: BoardFile, { name, net }: PlanePad): ((item: NetItem) => boolean) | null {
-  const items = known(board).get(net)?.items ?? itemsByNet(board, new Set([net])).get(net) ?? [];
-  const large = known(board).get(net)?.large ?? largePours(items);
-  known(board).set(net, { items, large });
+  const { items, large } = copperOf(board, net);
   const pad = items.find((item) => item.id === name);
   const plane = greatest(large, (fill) => filledArea([fill]));
   if (!pad || !plane || touch(pad, plane)) return null;
@@ -42,4 +47,13 @@ export function wayToPlane(board: BoardFile, pad: PlanePad, beside: number, with
   const isToPlane = leadsToPlane(board, pad);
   const way = isToPlane ? shortestWay(ways, pad.at, within, isToPlane, true) : 0;
   return way > beside ? way : 0;
+}
+
+/** Whether a via no more than `beside` away from a pad by copper ends on a pour on another layer, however small. */
+export function meetsPour(board: BoardFile, { name, net, at }: PlanePad, beside: number): boolean {
+  const { items } = copperOf(board, net);
+  const own = items.find(({ id }) => id === name)?.layers;
+  const others = items.filter(({ kind, layers }) => kind === "fill" && ![...layers].some((layer) => own?.has(layer)));
+  const isOnPour = (item: NetItem) => isHole(item) && others.some((fill) => touch(item, fill));
+  return Number.isFinite(shortestWay(copperWays(board, net), at, beside, isOnPour));
 }

@@ -792,14 +792,15 @@ describe("Placement", () => {
 
   it("counts no via beside a capacitor that ends on a small piece of ground, which tracks have cut off", () => {
     const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", GND: "U1.2:GND C1.2" });
-    const said = (far: string, from = "0 1") => {
+    const said = (far: string, from = "0 1", isPoured = true) => {
       const parts = [
         part("U1", "0 -3", ["VCC", "-2 0"], ["GND", "9 0"]),
         part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"]),
       ];
       const vias = ["0 1", from, far].map((at) => via("GND", at));
       const copper = [...vias, track("GND", "0 0", "0 1"), track("GND", from, far)];
-      const pours = [filled("GND", "B.Cu", "", -1, 0, 1, 2), filled("GND", "B.Cu", "", -20, 3, 40, 60)];
+      const piece = isPoured ? [filled("GND", "B.Cu", "", -1, 0, 1, 2)] : [];
+      const pours = [...piece, filled("GND", "B.Cu", "", -20, 3, 40, 60)];
       return check("placement", { netlist, board: boardOf(...parts, ...copper, ...pours) }, { classes }).said(504);
     };
     const cutOff =
@@ -811,6 +812,10 @@ describe("Placement", () => {
       [],
       [`${cutOff} the nearest to the plane is 9.8 mm away by copper: lead these tracks elsewhere, or move C1.`],
       [],
+    ]);
+    // No track has cut anything off where nothing is poured.
+    expect(said("0 9", "0 1", false)).toEqual([
+      "info C1: C1's ground pad: the vias beside it meet no ground pour on other layers, and the nearest to the plane is 9.0 mm away by copper: set one where the plane is, or move C1.",
     ]);
   });
 

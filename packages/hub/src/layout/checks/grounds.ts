@@ -6,7 +6,7 @@ import type { NetItem } from "@gavrovesk/kicad/connectivity";
 import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
-import { wayToPlane } from "../planeways.js";
+import { meetsPour, wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -45,12 +45,16 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
     const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
     if (d <= max && !isLost) {
-      const on = wayToPlane(board, { name: pinName(ground), net: ground.net, at }, max, reach);
+      const own = { name: pinName(ground), net: ground.net, at };
+      const on = wayToPlane(board, own, max, reach);
       if (on === 0) continue;
       const next = Number.isFinite(on)
         ? `the nearest to the plane is ${tenths(on)} away by copper`
         : `copper leads to none to the plane within ${reach} mm`;
-      const text = `${ref}'s ground pad: the vias beside it end on small pieces of ground that tracks have cut off, and ${next}: lead these tracks elsewhere, or move ${ref}.`;
+      const [why, what] = meetsPour(board, own, max)
+        ? ["end on small pieces of ground that tracks have cut off", "lead these tracks elsewhere"]
+        : ["meet no ground pour on other layers", "set one where the plane is"];
+      const text = `${ref}'s ground pad: the vias beside it ${why}, and ${next}: ${what}, or move ${ref}.`;
       out.hit("LW-504", ref, text, { at });
       continue;
     }
