@@ -75,8 +75,11 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
-/** Shares of a whole swing: what counts as a turn, and up to where the swings between turns are the smaller part of it. */
-const RIPPLE = { turn: 0.01, share: 0.6, swings: 8 };
+/**
+ * Shares of a whole swing: what counts as a turn, in the curve and in its quick part alone, and up to where the swings
+ * between turns are the smaller part of it. And how many swings there are at the least.
+ */
+const RIPPLE = { turn: 0.01, quickTurn: 0.002, share: 0.6, swings: 8 };
 /** Significant digits that show by how little a limit was missed. */
 const EXACT = 8;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
@@ -334,37 +337,68 @@ function peakNear({ x, y }: Curve, at: number): number {
  * How far a curve swings in all. Where it does so many times by much less, as a converter's ripple does while what is
  * left of the start still dies away, the note tells by how much: that is the ripple.
  */
-function swingOf(y: Float64Array, unit: string): Measured {
-  const value = highest(y) - lowest(y);
-  const [turn, quick] = [value * RIPPLE.turn, { swings: 0, last: 0, most: 0 }];
-  let [low, high, way] = [y[0]!, y[0]!, 0];
+function swingOf(window: Curve, unit: string): Measured {
+  const value = highest(window.y) - lowest(window.y);
+  const turns = turnsOf(window.y, value * RIPPLE.turn);
+  let most = atATime(window, turns, value);
+  // Where the start moves a curve faster than its ripple does, it has no turns but those of the start.
+  if (most === null || (most === value && diesAway(window.y, turns, value)))
+    most = atATime(window, turnsOf(quickPart(window), value * RIPPLE.quickTurn), value) ?? value;
+  if (most === value) return { value, unit };
+  return { value, unit, note: `${formatSi(most, unit)} at a time, the rest is slower, as a start that still settles` };
+}
+
+/** Whether no swing that is most of the whole is followed by one as large, as those of a steady ripple are. */
+function diesAway(y: Float64Array, turns: readonly number[], whole: number): boolean {
+  const swings = turns.slice(2).map((to, k) => Math.abs(y[to]! - y[turns[k + 1]!]!));
+  const large = swings.filter((swing) => swing > whole * RIPPLE.share);
+  return large.every((swing, k) => k === 0 || swing < large[k - 1]! * (1 - RIPPLE.turn));
+}
+
+/** The most that a curve swings by between its turns, `whole` where that is most of it, and null with too few turns. */
+function atATime({ x, y }: Curve, turns: readonly number[], whole: number): number | null {
+  let most = 0;
+  // The first is no whole one: it may be a supply's start.
+  for (let k = 2; k < turns.length; k++) {
+    const [before, from, to] = [turns[k - 2]!, turns[k - 1]!, turns[k]!];
+    if (Math.abs(y[to]! - y[from]!) > whole * RIPPLE.share) return whole;
+    // What moves the curve on the while adds to one swing as much as it takes from the next.
+    const straight = y[before]! + ((y[to]! - y[before]!) * (x[from]! - x[before]!)) / (x[to]! - x[before]!);
+    if (k > 2) most = Math.max(most, Math.abs(y[from]! - straight));
+  }
+  return turns.length > RIPPLE.swings ? most : null;
+}
+
+/** The samples at which a curve turns and goes back by more than `least`, after that from which it first does. */
+function turnsOf(y: Float64Array, least: number): number[] {
+  const turns: number[] = [];
+  let [low, high, way] = [0, 0, 0];
   for (let i = 1; i < y.length; i++) {
-    const now = y[i]!;
     // Falling, the last peak stays what it was, however high the next one leads.
-    if (way >= 0 && now > high) high = now;
-    if (way <= 0 && now < low) low = now;
-    const turned = way >= 0 && high - now > turn ? -1 : way <= 0 && now - low > turn ? 1 : 0;
+    if (way >= 0 && y[i]! > y[high]!) high = i;
+    if (way <= 0 && y[i]! < y[low]!) low = i;
+    const turned = way >= 0 && y[high]! - y[i]! > least ? -1 : way <= 0 && y[i]! - y[low]! > least ? 1 : 0;
     if (turned === 0) continue;
-    if (way !== 0) {
-      const swing = high - low;
-      // The first is no whole one: it may be a supply's start.
-      if (quick.swings > 0 && swing > value * RIPPLE.share) return { value, unit };
-      // What moves the curve on the while adds to one swing as much as it takes from the next.
-      if (quick.swings > 1) quick.most = Math.max(quick.most, (quick.last + swing) / 2);
-      quick.swings++;
-      quick.last = swing;
-    }
+    turns.push(turned < 0 ? high : low);
     // The next swing begins at the peak that this one ended at.
-    if (turned < 0) low = now;
-    else high = now;
+    if (turned < 0) low = i;
+    else high = i;
     way = turned;
   }
-  if (quick.swings < RIPPLE.swings) return { value, unit };
-  return {
-    value,
-    unit,
-    note: `${formatSi(quick.most, unit)} at a time, the rest is slower, as a start that still settles`,
-  };
+  return turns;
+}
+
+/** A curve less its average over the eighth of the window around each sample, and 0 near the ends, which have none. */
+function quickPart({ x, y }: Curve): Float64Array {
+  const [start, end] = [x[0]!, x.at(-1)!];
+  const half = (end - start) / 16;
+  const area = new Float64Array(x.length);
+  for (let i = 1; i < x.length; i++) area[i] = area[i - 1]! + ((y[i]! + y[i - 1]!) / 2 - y[0]!) * (x[i]! - x[i - 1]!);
+  return y.map((value, i) => {
+    const at = x[i]!;
+    if (at - half < start || at + half > end) return 0;
+    return value - y[0]! - (valueAt(x, area, at + half) - valueAt(x, area, at - half)) / (2 * half);
+  });
 }
 
 function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
@@ -380,7 +414,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "max":
       return { value: highest(y), unit };
     case "pp":
-      return swingOf(y, unit);
+      return swingOf(window, unit);
     case "avg":
       return { value: span === 0 ? first : integral(window) / span, unit };
     case "rms":
