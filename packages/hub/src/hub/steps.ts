@@ -563,21 +563,26 @@ function countsText(seen: BoardCheckCounts | null, now: BoardCheckCounts): strin
   return ` DRC errors ${seen.drc[1]}→${drc}, opens ${seen.open[1]}→${open}.`;
 }
 
-/** What changed, item by item, since a version of the chat. */
+/**
+ * What changed, item by item, since a version of the chat. A draft lacks what others saved since it began, which would
+ * read as taken back: it is compared with no later version than the one that it began from.
+ */
 export async function designChanges(hub: Hub, threadId: string, since?: string): Promise<DesignChanges> {
   const thread = requireThread(hub, threadId);
   const { projectId } = thread;
   const root = await hub.workingRoot(threadId);
   const history = hub.history(projectId);
   const versions = Object.values(thread.turns).flatMap(({ base, steps }) => (base ? [base, ...steps] : steps));
-  const from =
+  const asked =
     since === undefined
       ? (lastVersion(thread) ?? (await history.head(threadChain(threadId)).catch(() => null)))
       : versionIn(versions, since);
-  if (!from)
+  if (!asked)
     return {
       error: since === undefined ? "Nothing recorded yet to compare with." : `No version ${since} in this chat.`,
     };
+  const begun = thread.draft?.base;
+  const from = begun && !(await history.follows(begun, asked)) ? begun : asked;
 
   const { design } = await hub.design(projectId);
   const texts = (file: string) =>

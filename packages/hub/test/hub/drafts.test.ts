@@ -13,6 +13,7 @@ import { partsBeyond, partsElsewhere } from "@gavrovesk/hub/hub/drafts/taken";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { snapshot } from "@gavrovesk/hub/hub/steps";
 import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
@@ -113,6 +114,43 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   expect(hub.waits.size).toBe(0);
   expect(waits()).toEqual(["a board edit", null]);
   expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
+});
+
+it("tells a chat nothing that others saved since its staged changes began as taken back", async () => {
+  const hangs = { turns: [[{ hang: "polite" as const }]] };
+  const scene = await stage({ watch: false, script: hangs, kicadRunning: async () => true });
+  const { hub, projectId } = scene;
+  const drawn = (kind: string, ...texts: string[]) =>
+    `(kicad_${kind} ${texts.map((text, i) => `(${kind === "pcb" ? "gr_text" : "text"} "${text}" (at ${i} 0) (layer "F.SilkS") (uuid "${i}"))`).join("\n")})`;
+  const design = (...texts: string[]) => ({
+    "amp.kicad_pcb": drawn("pcb", ...texts),
+    "amp.kicad_sch": drawn("sch", ...texts),
+  });
+  save(scene, { ...design("V01"), "~amp.kicad_pcb.lck": "{}" });
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  save(scene, design("V02"));
+  await edit(scene, threadId, design("V02", "staged"), ["amp.kicad_pcb"]);
+  save(scene, design("V03"));
+  const saved = await snapshot(hub, threadId, null);
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+
+  const { draft, turns } = scene.thread(threadId);
+  const { base } = draft!;
+  const [first] = Object.values(turns);
+  const staged = [{ type: "added", after: { label: expect.stringContaining("text") } }];
+  for (const since of [undefined, saved!.commit])
+    expect(await hub.designChanges(threadId, since)).toMatchObject({
+      from: base,
+      board: staged,
+      sheets: [{ file: "amp.kicad_sch", changes: staged }],
+    });
+  // What the draft began with tells of all that came before.
+  expect(await hub.designChanges(threadId, first!.base!)).toMatchObject({
+    from: first!.base,
+    board: [{ type: "changed" }, ...staged],
+  });
 });
 
 it("ends staged changes with the turn in which the chat took them back", async () => {
