@@ -177,6 +177,15 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await card.getByText("waiting for KiCad").waitFor();
 
   const before = readFileSync(sheet, "utf8");
+  const lacking = page.getByText("Without what was saved since; applying keeps that", { exact: true });
+  await button(card, "View").click();
+  await page.getByText("value 47K → 48K").waitFor();
+  expect(await lacking.count()).toBe(0);
+  writeFileSync(sheet, before.replace('(title "', '(title "New '));
+  await lacking.waitFor();
+  await page.getByTitle(/^Without what was saved since; .*\nShow your files$/).waitFor();
+  await look(page, "held-saved");
+
   const value = /("Reference" "R4".*?"Value" ")[^"]*/s;
   writeFileSync(sheet, before.replace(value, "$150K"));
   await button(card, "Apply").click();

@@ -1,6 +1,7 @@
 // The design stage's bar: which sheet and version shows, whether KiCad holds it, and the drawer's buttons.
 
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { joined } from "@gavrovesk/protocol/text";
 import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import type { ReactNode } from "react";
 import type { DesignVersion } from "../../history/entries.js";
@@ -16,12 +17,14 @@ interface DesignBarProps {
   page: SheetPage | undefined;
   /** Absent for the files on disk. */
   version: DesignVersion | undefined;
+  /** What the version's picture leaves out. */
+  lacks: string | null;
   change(patch: Partial<DesignViewState>): void;
   /** The drawer's buttons. */
   children: ReactNode;
 }
 
-export function DesignBar({ stage, file, page, version, change, children }: DesignBarProps) {
+export function DesignBar({ stage, file, page, version, lacks, change, children }: DesignBarProps) {
   const { kind, project, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
   const linked = kicadLive?.board === file;
   const sheets = sheetOptions(info);
@@ -43,7 +46,7 @@ export function DesignBar({ stage, file, page, version, change, children }: Desi
         <button
           type="button"
           className="badge accent shown-version"
-          title="Show your files"
+          title={joined([lacks, "Show your files"], "\n")}
           onClick={() => change(rowView(stage.view, null))}
         >
           <span className="cut">{versionLabel(version)}</span>

@@ -27,12 +27,16 @@ import type { Place } from "./camera.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
 import { FileView } from "./FileView.js";
+import { useSavedSince } from "./file-items.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { PlanPanel, usePlan } from "./plan.js";
 import { baseInEffect, compareBases, compareVersions, previousStep, rowView } from "./versions.js";
 import "./design.css";
 
 const NO_NETS: readonly string[] = [];
+
+/** Staged changes show on the design as it was when they began. */
+const LACKS_SAVED = "Without what was saved since; applying keeps that";
 
 const MODES = [
   { value: "2d", label: "2D" },
@@ -80,6 +84,8 @@ function Stage(props: DesignStageProps & { file: string }) {
   const comparing = view.comparing && comparable;
   const isMade = version ? version.id === made?.id : project.tree === made?.meanwhile?.tree;
   const targets = base?.value === version?.id.replace("draft-", "cp:draftbase-") ? version?.targets : undefined;
+  const stagedOn = (version?.id.startsWith("draft-") && thread?.draft?.base) || null;
+  const lacks = useSavedSince(project.id, file, stagedOn, fileVersion) ? LACKS_SAVED : null;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
     meanwhile: isMade && base?.value === `before:${made?.id}` ? made?.meanwhile : undefined,
@@ -93,6 +99,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           onChange={(base) => change({ base, linked: false })}
         />
         {targets && <span className="small">{`Impedance targets: ${targets.join(", ")}`}</span>}
+        {lacks && <span className="small muted">{lacks}</span>}
       </>
     ),
     others: { files: otherSheets, version: othersVersion, onOpen: (sheet: string) => change({ sheet }) },
@@ -179,7 +186,7 @@ function Stage(props: DesignStageProps & { file: string }) {
 
   return (
     <>
-      <DesignBar stage={props} file={file} page={page} version={version} change={change}>
+      <DesignBar stage={props} file={file} page={page} version={version} lacks={lacks} change={change}>
         {drawer.button("layers")}
         {drawer.button("rf")}
         {drawer.button("impedance")}

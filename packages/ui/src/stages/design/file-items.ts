@@ -5,7 +5,8 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { Thread } from "@gavrovesk/viewer/thread";
 import { useEffect, useRef, useState } from "react";
 import { authFetch } from "../../client.js";
-import { useOnChange, useStable } from "../../kit.js";
+import { useKeyedState, useOnChange, useStable } from "../../kit.js";
+import { fileUrl } from "../../lib/files.js";
 import type { Shown } from "../../viewer.js";
 import type { ChangeRow, Versions } from "./items.js";
 import type { ItemJobs } from "./items-worker.js";
@@ -110,6 +111,27 @@ async function fileAt(url: string, signal: AbortSignal): Promise<Blob | null> {
   const answer = await authFetch(url, { signal });
   if (!answer.ok && answer.status !== 404) throw new Error(await answer.text());
   return answer.ok ? answer.blob() : null;
+}
+
+/** Whether a file of the design was saved since a version and differs from it; never without a version. */
+export function useSavedSince(projectId: string, file: string, commit: string | null, version: string): boolean {
+  const [saved, setSaved] = useKeyedState(`${projectId} ${file} ${commit}`, false);
+  const differs = useStable(async (signal: AbortSignal) => {
+    const textAt = async (commit: string | null) => (await fileAt(fileUrl(projectId, file, commit), signal))?.text();
+    const [was, is] = await Promise.all([textAt(commit), textAt(null)]);
+    return is !== undefined && is !== was;
+  });
+  const key = commit && [projectId, file, commit, version].join();
+  useEffect(() => {
+    if (key === null) return;
+    const leaving = new AbortController();
+    void differs(leaving.signal).then(
+      (answer) => leaving.signal.aborted || setSaved(answer),
+      () => {}, // the picture tells that the hub can't be reached
+    );
+    return () => leaving.abort();
+  }, [key, differs, setSaved]);
+  return saved;
 }
 
 /**
