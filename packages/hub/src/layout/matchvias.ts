@@ -15,8 +15,11 @@ import { isMatching } from "./roles/match.js";
 /** How far from the pad's middle a via may be that stands there already, in mm. */
 const BESIDE = 1.5;
 
-/** Whether a plane of a pad's net lies below its middle, on a layer that the pad doesn't reach. */
-export const isOverPlane = (board: BoardFile, { net = "", at, layers }: PadInfo): boolean =>
+/** Whether a plane of a pad's net lies below its middle, or another place, on a layer that the pad doesn't reach. */
+export const isOverPlane = (
+  board: BoardFile,
+  { net = "", at, layers }: Pick<PadInfo, "net" | "at" | "layers">,
+): boolean =>
   poursOf(board, net).some(({ fills }) =>
     [...fills].some(
       ([layer, polygons]) => !layers.includes(layer) && polygons.some((polygon) => fillHolds(polygon, at)),

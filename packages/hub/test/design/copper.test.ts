@@ -388,6 +388,20 @@ describe("Copper operations", () => {
     expect(made.expect.some(({ kind }) => kind === "segment")).toBe(isJoined);
   });
 
+  it("put a via near a pad where it meets its net's plane, if that is in reach", () => {
+    const placeOver = (...pours: string[]) => {
+      const board = boardOf(part("C1", "0 0", ["GND", "0 0"]), ...pours);
+      const made = copperOps(board, [{ op: "via", net: "GND", near: "C1.1" }], settings);
+      return copperItems(made.board).find(({ kind }) => kind === "via")!.points[0]!;
+    };
+    const plane = (from: number) => filled("GND", "B.Cu", "", from, -20, from + 20, 20);
+    const nearest = placeOver();
+    expect([plane(-10), plane(5)].map((pour) => placeOver(pour))).toEqual([nearest, nearest]);
+    const [right, left] = [placeOver(plane(1)), placeOver(plane(-21))];
+    expect(right[0]).toBeGreaterThanOrEqual(1);
+    expect(left[0]).toBeLessThanOrEqual(-1);
+  });
+
   it("put a via rather where a track leads to its pad than beyond others' tracks, and tell where none does", () => {
     const pad = part("U1", "0 0", ["A", "0 0", 0.4]);
     const beside = [0.55, -0.55].map((y) => track("B", `-2 ${y}`, `1.4 ${y}`));

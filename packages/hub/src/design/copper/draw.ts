@@ -31,6 +31,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { offEdge } from "../../layout/edgefields.js";
+import { isOverPlane } from "../../layout/matchvias.js";
 import { betweenSides, underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, connectWidth, refuseSearch } from "./connect.js";
@@ -162,7 +163,12 @@ export function via(run: CopperRun, op: ViaOp): void {
     const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot, width);
     const nearest = (wished: (spot: Point) => boolean) =>
       viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, offEdge(run.rules), wished);
-    at = nearest((spot) => !narrowed(spot) && isServed(spot));
+    const { layers } = padByName(run.board, near);
+    const isFree = (spot: Point) => !narrowed(spot) && isServed(spot);
+    // Where the net's plane doesn't reach, as in an area kept free of pours, a via would lead nowhere.
+    const isLeading = (spot: Point) => isOverPlane(run.board, { net, at: spot, layers }) && isFree(spot);
+    at = nearest(isLeading);
+    if (!isLeading(at)) at = nearest(isFree);
     if (!isServed(at)) at = nearest(isServed);
     if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at, width);
     else if (!isServed(at))
