@@ -16,7 +16,10 @@ import { ohmsOfSection } from "./solve.js";
 /** A class's values go for those that its lines have on the board. */
 export type MadeLine = PlannedLine & Partial<Pick<ClassRow, "width" | "pair" | "layers">>;
 
-/** A study of the walk, on the lines as they were traced. Of those that aren't drawn yet it tells the plan. */
+/**
+ * A study of the walk, on the lines as they were traced. Of those that aren't drawn yet it tells the plan, as of those
+ * that run by their pads alone, which hold the ground off.
+ */
 export function madeLines(
   facts: LayoutFacts,
   layout: LayoutRecord,
@@ -38,15 +41,12 @@ function drawnLines(
   return classes.flatMap(({ id, target, nets, layers }): [string, MadeLine][] => {
     const own = lines.filter(({ line }) => target && line.nets.every((net) => nets.includes(net)));
     const sections = own.flatMap((line) =>
-      line.sections.filter(({ onPad, s }) => !onPad && (s !== null || !line.line.pair)),
+      line.sections.filter(({ kind, onPad, s }) => kind !== "launch" && !onPad && (s !== null || !line.line.pair)),
     );
     const main = mainSection(sections);
     if (!target || !main) return [];
-    const { w, s, g, gMax, kind } = main;
-    const ohms =
-      stack && kind !== "launch"
-        ? ohmsOfSection(main, (line) => solve({ ...line, stackup: { layers: stack }, mask }))
-        : null;
+    const { w, s, g, gMax } = main;
+    const ohms = stack && ohmsOfSection(main, (line) => solve({ ...line, stackup: { layers: stack }, mask }));
     return [
       [
         id,
@@ -62,10 +62,9 @@ function drawnLines(
   });
 }
 
-/** The longest one of the size that most of some lines has; by their pads and vias only where they lie nowhere else. */
+/** The longest one of the size that most of some lines has. */
 function mainSection(sections: readonly SectionReport[]): SectionReport | undefined {
-  const free = sections.filter(({ kind }) => kind !== "launch");
-  const sizes = groupBy(free.length > 0 ? free : sections, ({ w, s }) => `${w} ${s}`);
+  const sizes = groupBy(sections, ({ w, s }) => `${w} ${s}`);
   const most = greatest([...sizes.values()], (same) => sum(same.map(({ length }) => length)));
   return most && greatest(most, ({ length }) => length);
 }

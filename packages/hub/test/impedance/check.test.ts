@@ -108,6 +108,9 @@ describe("the check of routed lines", () => {
     expect(made.get("feed")).not.toHaveProperty("width");
     const bare = boardOf(STACKUP, ...ENDS, LINE, plane("In1.Cu"), ground[0]!);
     expect(madeOn(bare).get("rf")).toMatchObject({ beside: 0.15, besideMax: null });
+    const pads = ["0", "1.6"].map((x, i) => part(`R${i}`, `${x} 0`, ["A", "0 0", 0.8]));
+    const short = boardOf(STACKUP, ...pads, track("A", "0 0", "1.6 0", { width: 0.3 }), plane("In1.Cu"));
+    expect(madeOn(short).get("rf")).not.toHaveProperty("width");
   });
 
   it("measures a track under a wider pad as the pad's copper", async () => {
