@@ -469,7 +469,16 @@ function numbers(form: SexprList, name: string): [number, number, number] {
 /** Lists that hold one coordinate pair. */
 const POINT_LISTS = new Set(["start", "end", "mid", "center", "at", "xy"]);
 
-/** Adds every coordinate pair inside a form to a box, but for what lies in lists of the skipped names. */
+/** A circle's: boards have a point on it instead. */
+function radiusOf(circle: SexprList): number {
+  const [[x, y], [ex, ey]] = [numbers(circle, "center"), numbers(circle, "end")];
+  return child(circle, "end") ? Math.hypot(ex - x, ey - y) : num(firstAtom(circle, "radius"));
+}
+
+/**
+ * Adds every coordinate pair inside a form to a box, and all of its circles, but for what lies in lists of the skipped
+ * names.
+ */
 export function collectPoints(form: SexprList, box: Box, skip?: ReadonlySet<string>): void {
   // Its own stack: a file may nest deeper than the engine's allows.
   const open = [form];
@@ -478,7 +487,8 @@ export function collectPoints(form: SexprList, box: Box, skip?: ReadonlySet<stri
       if (!isList(item) || skip?.has(item.name)) continue;
       if (POINT_LISTS.has(item.name)) {
         const [x, y] = atoms(item);
-        if (y !== undefined) addPoint(box, num(x), num(y));
+        const r = item.name === "center" ? radiusOf(list) : 0;
+        if (y !== undefined) for (const by of [-r, r]) addPoint(box, num(x) + by, num(y) + by);
       }
       const points = item.name === "pts" ? plainPoints(item) : undefined;
       if (points) for (let i = 0; i < points.length; i += 2) addPoint(box, points[i]!, points[i + 1]!);

@@ -74,6 +74,12 @@ const PART =
 const TRACK = '(segment (start 0 10) (end 9 10) (width 0.4) (layer "F.Cu") (net 1) (uuid "track"))';
 const board = (...items: string[]) => `(kicad_pcb (net 1 "A") ${items.join(" ")})`;
 
+test("a part is framed with all of the circles that it is drawn by", () => {
+  const round = PART.replace(/\)$/, "(fp_circle (center 2 0) (end 2 8)))");
+  const box = { x1: 3.75, y1: 1.75, x2: 20.25, y2: 18.25 };
+  expect(new FileItems("pcb", board(round)).focusBox(["R1"])).toEqual(box);
+});
+
 test("a track near a click wins over a footprint and over nothing, but not over a via", () => {
   const items = new FileItems("pcb", board(PART, TRACK, '(via (at 9 10) (uuid "via"))'));
   const picked = (id: string | null, y: number) => items.pick(id, { x: 8.5, y, tol: 0.1 })?.key;
