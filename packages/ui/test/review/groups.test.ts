@@ -453,6 +453,14 @@ test("impedance, panel and simulation each lead to their place", () => {
       { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "stale · RF-2 LoRa" },
     ],
   });
+  // It passed without a part that has no model, of which its checks tell nothing.
+  const reserved = analysis("SB-4 Filter", "1 pass · left out: U1", "warn");
+  expect(
+    group("sim", { runs: [run("SB-4")].map((one) => ({ ...one, checks: [] })), analyses: [reserved] }),
+  ).toMatchObject({
+    warnings: 1,
+    rows: [{ text: "Bench: 1 pass · left out: U1", open: { kind: "bench", benchId: "SB-4" } }],
+  });
   const unchecked = ["Fits 50 × 30 mm", "No lithium cell"].map((text, i) => ({ id: `REQ-${i + 2}`, text }));
   expect(group("sim", { unchecked })).toMatchObject({
     warnings: 0,

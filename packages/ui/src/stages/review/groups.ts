@@ -478,7 +478,7 @@ function simGroup({ runs: all = [], analyses, unchecked, judging }: ReviewSource
   const others = (analyses ?? []).flatMap((analysis): ReviewRow[] => {
     const { kind, setupId, name, last } = analysis;
     const severity = severityOf(analysis);
-    if (!severity || (kind === "bench" && severity !== "info")) return [];
+    if (!severity || (kind === "bench" && severity === "error")) return [];
     const alone: ReviewTarget = kind === "feed" ? { kind: "impedance", net: name } : { kind: "rf", antenna: name };
     const stale = last.status === "stale";
     return [
