@@ -1207,8 +1207,10 @@ test("a via on a small piece of a plane leads its pad there no more than the pie
   const ways = [0, 8].map(back);
   const pads = [0, 8].flatMap((x) => [part(`C${x}`, x, 0, ["G", 0, 0]), via("G", `${x + 1} 0`)]);
   const piece = filled("G", "B.Cu", "piece", 0.5, -0.5, 2, 0.5);
-  const file = board(EDGE, ...pads, filled("G", "B.Cu", "plane", 5, -9, 29, 9), piece);
-  expect(toSmallPieces(file, ways)).toEqual([ways[0]]);
+  const exposed = [part("U1", 12, -5, ["G", 0, 0]), via("G", "12 -5")];
+  const file = board(EDGE, ...pads, ...exposed, filled("G", "B.Cu", "plane", 5, -9, 29, 9), piece);
+  const { drop: _, ...inwards } = { ...ways[0]!, to: "U1.1", vias: 0 };
+  expect(toSmallPieces(file, [...ways, inwards])).toEqual([ways[0]]);
 });
 
 test("a way that comes past copper which leads there already begins at that", () => {

@@ -68,9 +68,12 @@ export function toSmallPieces(board: BoardFile, ways: readonly RoutedConnection[
     const items = byNet.get(net) ?? [];
     const large = largePours(items);
     const drops = [drop, ...more.map((each) => each.drop)].flatMap((at) => (at ? [at] : []));
+    const pads = items.filter(({ kind, id }) => kind === "pad" && [from, to].includes(id));
+    // An exposed pad has vias of its own.
     const isEnd = (item: NetItem) =>
-      (item.kind === "pad" && [from, to].includes(item.id)) ||
-      (item.kind === "via" && drops.some((at) => distance(at, item.at) < item.r));
+      pads.includes(item) ||
+      (item.kind === "via" &&
+        (drops.some((at) => distance(at, item.at) < item.r) || pads.some((pad) => touch(pad, item))));
     return large.length > 0 && !items.some((item) => isEnd(item) && large.some((fill) => touch(item, fill)));
   });
 }
