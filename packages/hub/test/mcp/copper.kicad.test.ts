@@ -25,13 +25,24 @@ async function open(demo: string) {
     const { findings } = await runChecks(root, design, KICAD);
     return findings.flatMap(({ source, type }) => (source === "erc" ? [] : type));
   };
-  const told: (string | null)[] = [];
-  stage.hub.subscribe((message) => message.kind === "progress" && told.push(message.text));
-  return { call, saved, board, root, told };
+  const lines: (string | null)[] = [];
+  stage.hub.subscribe((message) => message.kind === "progress" && lines.push(message.text));
+  // The chat's line shows one a second of what an edit tells on its way.
+  const told: string[] = [];
+  const edit = stage.hub.editPcb.bind(stage.hub);
+  stage.hub.editPcb = (projectId, { tell, ...asked }) =>
+    edit(projectId, {
+      ...asked,
+      tell(text) {
+        told.push(text);
+        tell?.(text);
+      },
+    });
+  return { call, saved, board, root, lines, told };
 }
 
 test("a net is routed at the width of its class's pattern, and no track crosses a text", async () => {
-  const { call, saved, board, root, told } = await open("pic_programmer");
+  const { call, saved, board, root, lines, told } = await open("pic_programmer");
   const across = {
     op: "track",
     net: "GND",
@@ -50,8 +61,9 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
     { op: "route_step", nets: ["VCC"] },
   );
   expect(found.filter((type) => /unconnected|short|clearance/.test(type))).toEqual([]);
-  expect(told).toContainEqual(expect.stringMatching(/^Routing 1 net: (\d+) of \1 connections? made/));
-  expect(told.at(-1)).toBeNull();
+  expect(told).toContainEqual(expect.stringMatching(/^(\d+) of \1 connections? made/));
+  expect(lines).toContainEqual(expect.stringMatching(/^Routing 1 net: /));
+  expect(lines.at(-1)).toBeNull();
   const before = new Set(
     copperItems(new BoardFile("", readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8"))).map(
       ({ uuid }) => uuid,
