@@ -21,6 +21,10 @@ export const part = (ref: string, at: string, ...pads: [net: string, at: string,
     })
     .join(" ")})`;
 
+/** The same with a rule area of its own, which keeps pours off some layers. */
+export const withRoom = (part: string, layers: string, area: string): string =>
+  `${part.slice(0, -1)} (zone (layers ${layers}) (keepout (tracks allowed) (copperpour not_allowed)) (polygon ${area})))`;
+
 export const track = (net: string, from: string, to: string, { width = 0.2, layer = "F.Cu" } = {}) =>
   `(segment (start ${from}) (end ${to}) (width ${width}) (layer "${layer}") (net "${net}") (uuid "${from}>${to}"))`;
 

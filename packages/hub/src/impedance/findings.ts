@@ -46,6 +46,7 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
           nothingToMeasure(report),
           wholeFinding(traced, bare, isToldOff),
           bareLaunches(report),
+          antennaRoom(report),
           narrowPlane(traced),
           overSupply(traced),
           ...stretches,
@@ -68,8 +69,10 @@ function nothingToMeasure({ line, length, coupled, sections, z, whole, verdict }
   if (verdict) return unmeasured(`${line.label}: ${verdict.why}.`);
   const without = `${line.label} has no section to measure`;
   const about = whole === null ? "" : `, at about ${Math.round(whole)} Ω on the whole`;
+  const antenna = sections.find((section) => section.antenna !== undefined)?.antenna;
+  const inRoom = antenna === undefined ? "" : ` or in ${antenna}'s room without ground`;
   if (sections.every(({ kind }) => kind === "launch"))
-    return unmeasured(`${without}: its ${round2(length)} mm lie by its pads and vias${about}.`);
+    return unmeasured(`${without}: its ${round2(length)} mm lie by its pads and vias${inRoom}${about}.`);
   if (line.pair && !sections.some(({ kind }) => kind === "coupled")) {
     const beside = coupled ? `side by side for ${round2(coupled)} mm only, by its pads` : "nowhere side by side";
     return unmeasured(`${without}: its tracks run ${beside}.`);
@@ -135,12 +138,25 @@ function bareSide(
 }
 
 function bareLaunches({ line, sections }: LineReport): Said | null {
-  const bare = sections.filter(({ structure, problem }) => structure === "none" && problem === null);
+  const isBare = ({ structure, problem, antenna }: SectionReport) =>
+    structure === "none" && problem === null && antenna === undefined;
+  const bare = sections.filter(isBare);
   if (!bare[0]) return null;
-  const length = round2(bare.reduce((sum, section) => sum + section.length, 0));
+  const length = round2(sum(bare.map((section) => section.length)));
   const { from } = bare[0];
   return note(
     `${line.label}: no reference plane under ${length} mm by its pads (a pad's cutout), first at ${place(from)}.`,
+    from,
+  );
+}
+
+function antennaRoom({ line, sections }: LineReport): Said | null {
+  const inside = sections.filter(({ antenna }) => antenna !== undefined);
+  if (!inside[0]) return null;
+  const length = round2(sum(inside.map((section) => section.length)));
+  const { antenna, from } = inside[0];
+  return note(
+    `${line.label}: ${length} mm lie in ${antenna}'s own room without ground, as its footprint wants it, from ${place(from)}.`,
     from,
   );
 }

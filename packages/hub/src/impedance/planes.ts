@@ -9,6 +9,7 @@ import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { antennaRoomAt } from "../layout/checks/routing/antennas.js";
 import { type Plane, planeGap, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
 
 /** Between two layers of a board whose stackup does not say, in mm. */
@@ -24,6 +25,8 @@ export interface Planes {
    * is a fault: only the holes that the plane has for those themselves are none.
    */
   isCut(layer: string, at: Point, line: readonly string[]): boolean;
+  /** The antenna at the line's end that wants none of a layer's planes at a place, if it has its own room there. */
+  antennaAt(layer: string, at: Point, line: readonly string[]): string | undefined;
 }
 
 export function planesRound(board: BoardFile): Planes {
@@ -45,6 +48,7 @@ export function planesRound(board: BoardFile): Planes {
         !isUnpoured(board, layer, at)
       );
     },
+    antennaAt: (layer, at, line) => antennaRoomAt(board, layer, at, line),
   };
 }
 

@@ -16,10 +16,11 @@ import { misses } from "./stretches.js";
 const mostOf = ({ tolerance }: NonNullable<ControlledLine["target"]>) => 2 * tolerance ** 2;
 
 /**
- * Undefined where not all of the line is solved. `sections` are those of its whole way, the
- * ones by its pads among them.
+ * Undefined where not all of the line is solved. `whole` are the sections of its whole way, the ones by its pads among
+ * them. It ends where its antenna's room begins.
  */
-export function verdictOf(line: ControlledLine, sections: readonly SectionReport[]): Verdict | undefined {
+export function verdictOf(line: ControlledLine, whole: readonly SectionReport[]): Verdict | undefined {
+  const sections = whole.filter(({ antenna }) => antenna === undefined);
   const { target, hertz, least, onlyReported } = line;
   if (!target || onlyReported || sections.length === 0 || sections.some(({ z }) => z === null)) return undefined;
   const pieces = sections.map(({ z, s, length }) => ({ z: line.pair && s === null ? 2 * z! : z!, length }));

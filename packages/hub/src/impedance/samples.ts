@@ -33,8 +33,10 @@ export interface LineSample extends Gaps {
   covered: boolean;
   /** The length that it stands for. */
   step: number;
-  /** By a pad or via of the line, or in the neck in front of a pad. */
+  /** By a pad or via of the line, in the neck in front of a pad, or in its antenna's room without ground. */
   launch: boolean;
+  /** Whose room that is. */
+  antenna?: string;
   /** The plane above first. */
   refs: string[];
   problem: PlaneProblem | null;
@@ -99,7 +101,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
       w: covered && other ? (copper.w + other.w) / 2 : copper.w,
       covered,
       step,
-      launch,
+      launch: launch || found.antenna !== undefined,
       ...found,
       ...groundGaps(around, copper, found.refs, sides),
       s,
@@ -206,7 +208,7 @@ function references(
   before: Cut | undefined,
 ) {
   const own = copper.indexOf(cut.layer);
-  const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies"> = {
+  const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies" | "antenna"> = {
     refs: [],
     problem: null,
     narrow: false,
@@ -231,6 +233,12 @@ function references(
           fault: "void",
           text: `crosses from ${left} to ${net} in ${layer}'s plane at ${place(cut.at)}`,
         };
+      continue;
+    }
+    const antenna = planes.antennaAt(adjacent, cut.at, nets);
+    if (antenna !== undefined) {
+      // A plane farther down goes on under some.
+      if (!layer) found.antenna = antenna;
     } else if (!launch || planes.isCut(adjacent, cut.at, nets)) {
       const text = layer
         ? `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${layer})`

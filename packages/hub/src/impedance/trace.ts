@@ -305,7 +305,7 @@ const NEARER = 0.1;
 const FARTHER = 0.3;
 
 function geometryOf(sample: LineSample, gaps: readonly number[]): string {
-  const { layer, refs, w, covered, apart, g, gMax, launch, problem } = sample;
+  const { layer, refs, w, covered, apart, g, gMax, launch, antenna, problem } = sample;
   const inTenths = (size: number) => Math.round(Math.log(size) / NEARER);
   const sizes = [
     // A round pad's changes with every step.
@@ -314,7 +314,7 @@ function geometryOf(sample: LineSample, gaps: readonly number[]): string {
     g && inTenths(g),
   ];
   const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
-  return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
+  return JSON.stringify([layer, refs, sizes, farther, launch, antenna, problem !== null]);
 }
 
 /** Some three degrees. */
@@ -331,7 +331,7 @@ function turnsOf(run: readonly LineSample[]): Point[] {
 
 function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly number[]): SectionReport {
   const first = run[0]!;
-  const { layer, refs, covered, launch, problem } = first;
+  const { layer, refs, covered, launch, antenna, problem } = first;
   const length = stepsOf(run);
   const mean = (size: (sample: LineSample) => number) =>
     round3(run.reduce((sum, sample) => sum + size(sample) * sample.step, 0) / length);
@@ -350,6 +350,7 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly n
     ...(covered && { onPad: true }),
     s: coupled ? mean(({ apart }) => apart!) : null,
     ...meanGaps(run),
+    ...(antenna !== undefined && { antenna }),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",
     z: null,
     problem,

@@ -10,7 +10,7 @@ import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
-import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via, withRoom } from "../../../kicad/test/copper.js";
 import { check, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
 
 const routed = (classes: ClassRow[], items: string[]) =>
@@ -54,6 +54,25 @@ describe("A controlled line", () => {
     // What comes back over the plane, or ends at a part, is a line.
     for (const line of [arm("5 5"), [part("J1", "14 0", ["RF", "0 0", 0.5])]])
       expect(said([RF], flat, ...feed, ...line).join()).toContain("RF crosses a void in In1.Cu's plane");
+  });
+
+  it("may lose its plane, and run near its edge, where its antenna's footprint keeps ground off", () => {
+    const flat = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
+    const edge = '(gr_rect (start -5 -5) (end 20 5) (layer "Edge.Cuts"))';
+    const room = (ref: string) => withRoom(part(ref, "16 0", ["ANT", "0 0", 0.5]), '"In1.Cu"', corners(10, -5, 20, 5));
+    const coil = part("L1", "15 0", ["RF", "0 0", 0.5], ["ANT", "1 0", 0.5]);
+    const feed = [part("U1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "15 0", { width: 0.35 })];
+    const found = (...items: string[]) => {
+      const result = routed([RF], [STACKUP, edge, flat, ...feed, ...items]);
+      return [...saidBy("LW-602", result), ...saidBy("LW-613", result)].join();
+    };
+    expect(found(room("AE1"), coil)).toBe("");
+    // Of a room that the line doesn't lead to, or that is no antenna's, it needs one.
+    for (const items of [
+      [room("AE1"), part("J1", "15 0", ["RF", "0 0", 0.5])],
+      [room("U7"), coil],
+    ])
+      expect(found(...items)).toContain("RF crosses a void in In1.Cu's plane at 10");
   });
 
   it("is measured without the neck in front of a pad", () => {

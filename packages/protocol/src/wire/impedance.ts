@@ -119,7 +119,9 @@ export interface SectionReport extends Gaps {
   /** A pad lies over the track, and `w` is the pad's. */
   onPad?: true;
   s: number | null;
-  /** A launch lies by a pad or a via. */
+  /** In whose own room without ground it lies, where it wants no plane. */
+  antenna?: string;
+  /** A launch lies by a pad or a via, or is an antenna's. */
   kind: "launch" | "coupled" | "uncoupled" | "line";
   /** Zdiff where a pair is coupled, else Z0. */
   z: number | null;

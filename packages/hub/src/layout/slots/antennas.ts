@@ -12,6 +12,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { armsOn } from "../../em/arms.js";
+import { wayTo } from "../checks/routing/antennas.js";
 import { edgeKind } from "../edges/kind.js";
 import { DETUNES, printedField, printedRoom } from "./printed.js";
 import { boxTaken, clearPlaces } from "./taken.js";
@@ -38,7 +39,7 @@ export const antennaSpaces = once((board: BoardFile): AntennaSpace[] => {
     const own = found?.fed.length === 1 ? [{ ref, box: found.free, match: new Set<string>() }] : [];
     const round = areasRound(board, part, areas);
     if (round.length === 0) return own;
-    const match = matchOf(footprints, part);
+    const match = wayTo(part, footprints).parts;
     return [...own, ...round.map(({ box }) => ({ ref, box, match }))];
   });
 });
@@ -50,23 +51,6 @@ export function areasRound(board: BoardFile, antenna: FootprintInfo, areas: read
     ({ ref, no, points }) =>
       ref === null && no.vias && no.pour && points.length > 2 && body && pointInPolygon(centreOf(body), points),
   );
-}
-
-/** The parts with two pads from an antenna to the first part with more, and those beside them. */
-function matchOf(footprints: readonly FootprintInfo[], antenna: FootprintInfo): Set<string> {
-  const netsOf = ({ pads }: FootprintInfo) => pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
-  const match = new Set<string>();
-  const nets = new Set(netsOf(antenna));
-  // Nets that are met on the way are walked too.
-  for (const net of nets) {
-    const on = footprints.filter((part) => part !== antenna && netsOf(part).includes(net));
-    const small = on.filter(({ pads }) => pads.length === 2);
-    for (const part of small) {
-      match.add(part.reference);
-      if (small.length === on.length) for (const next of netsOf(part)) nets.add(next);
-    }
-  }
-  return match;
 }
 
 /** Where other parts would stand in the field of an arm. */

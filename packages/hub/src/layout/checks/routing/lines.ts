@@ -28,6 +28,7 @@ import { solve } from "../../solve.js";
 import { boardStack } from "../../stack.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, pourCall, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
+import { antennaRoomAt } from "./antennas.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
   along,
@@ -102,7 +103,7 @@ export function impedances(out: Verdicts, routed: Routed) {
     const routes = lineRoutes(board, line ?? { nets: [net.name], pair });
 
     let found: Fault | null = null;
-    for (const section of clearOfLaunches(board, nets, routes))
+    for (const section of clearOfLaunches(routed, nets, routes))
       found ??= lostReference(section, layers, around.planes.references);
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
@@ -153,10 +154,15 @@ export function impedanceOf(board: BoardFile, line: ControlledLine, mask?: MaskC
 
 /**
  * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those,
- * and necks. Jogs are left out.
+ * necks and its antenna's own room. Jogs are left out.
  */
-function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: LineRoutes): Section[] {
-  const lands = landsOf(board, ...nets.map(({ name }) => name));
+function clearOfLaunches(
+  { board, layers }: Pick<Routed, "board" | "layers">,
+  nets: readonly NetCopper[],
+  routes: LineRoutes,
+): Section[] {
+  const names = nets.map(({ name }) => name);
+  const lands = landsOf(board, ...names);
   return nets.flatMap((net) => {
     const isNeck = neckTest(board, net);
     return net.segs.flatMap((seg) => {
@@ -164,6 +170,7 @@ function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: L
       const isOff = (at: Point) =>
         lands.cutOut(at) ||
         lands.hold(at, seg.layer, PAD_MARGIN) ||
+        isInAntennaRoom(board, layers, seg.layer, at, names) ||
         routes.some((route) => isLaunch(route!, at, seg.layer));
       const places = samples(seg, STEP).map((at) => ({ at, isClear: !isOff(at) }));
       return runsBy(places, ({ isClear }) => `${isClear}`).flatMap((run) =>
@@ -172,6 +179,14 @@ function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: L
     });
   });
 }
+
+const isInAntennaRoom = (
+  board: BoardFile,
+  layers: readonly string[],
+  layer: string,
+  at: Point,
+  nets: readonly string[],
+): boolean => referenceLayers(layers, layer).some((each) => antennaRoomAt(board, each, at, nets) !== undefined);
 
 function lostReference({ layer, points }: Section, layers: readonly string[], planes: Planes): Fault | null {
   const references = referenceLayers(layers, layer);
@@ -425,7 +440,11 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
     const ends = pads.filter(
       ({ part }) => /^(?:J|P|CN|AE)\d/.test(part.reference) || isAntenna({ footprint: part.libId }),
     );
-    const isFree = (point: Point) => ends.every(({ at }) => distance(at, point) > AT_END);
+    const inRoom = segs.flatMap((seg) =>
+      samples(seg, STEP).filter((at) => isInAntennaRoom(board, layers, seg.layer, at, [name])),
+    );
+    const isFree = (point: Point) =>
+      [...ends.map(({ at }) => at), ...inRoom].every((at) => distance(at, point) > AT_END);
     const over = segs.flatMap((seg) => {
       const beside = referenceLayers(layers, seg.layer).filter(references);
       const layer = beside.find(isMeant);
