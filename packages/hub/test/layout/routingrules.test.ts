@@ -56,15 +56,16 @@ describe("A controlled line", () => {
       expect(said([RF], flat, ...feed, ...line).join()).toContain("RF crosses a void in In1.Cu's plane");
   });
 
-  it("may lose its plane, and run near its edge, where its antenna's footprint keeps ground off", () => {
+  it("may lose its plane and its fence, and run near an edge, where its antenna's footprint keeps ground off", () => {
     const flat = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
     const edge = '(gr_rect (start -5 -5) (end 20 5) (layer "Edge.Cuts"))';
     const room = (ref: string) => withRoom(part(ref, "16 0", ["ANT", "0 0", 0.5]), '"In1.Cu"', corners(10, -5, 20, 5));
     const coil = part("L1", "15 0", ["RF", "0 0", 0.5], ["ANT", "1 0", 0.5]);
-    const feed = [part("U1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "15 0", { width: 0.35 })];
+    const vias = [1, 4, 7].flatMap((x) => [via("GND", `${x} 1`), via("GND", `${x} -1`)]);
+    const feed = [part("U1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "15 0", { width: 0.35 }), ...vias];
     const found = (...items: string[]) => {
       const result = routed([RF], [STACKUP, edge, flat, ...feed, ...items]);
-      return [...saidBy("LW-602", result), ...saidBy("LW-613", result)].join();
+      return ["LW-602", "LW-603", "LW-613"].flatMap((rule) => saidBy(rule, result)).join();
     };
     expect(found(room("AE1"), coil)).toBe("");
     // Of a room that the line doesn't lead to, or that is no antenna's, it needs one.

@@ -1,8 +1,7 @@
 // The lines to antennas, and the room without ground that an antenna's footprint brings. Its maker leads the feed
 // through there without a plane, so that no rule may ask for one.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { expandLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { pointInPolygon, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";

@@ -6,8 +6,9 @@ import { openEnds } from "@gavrovesk/kicad/route";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { runsBy } from "../../../impedance/runs.js";
 import { copperByNet } from "../survey.js";
+import { antennaRoomAt } from "./antennas.js";
 import { type NetCopper, type Routed, type Seg, samples } from "./nets.js";
-import { referencesOf } from "./planes.js";
+import { referenceLayers, referencesOf } from "./planes.js";
 
 /** In mm. */
 const STEP = 0.25;
@@ -47,7 +48,7 @@ interface Piece {
 }
 
 /** What of a track lies over a plane, and what beside it. They meet at the last point that is still over it. */
-function piecesOf(seg: Seg, isBare: (point: Point) => boolean): Piece[] {
+export function piecesOf(seg: Seg, isBare: (point: Point) => boolean): Piece[] {
   const places = samples(seg, STEP).map((at) => ({ at, isBare: isBare(at) }));
   const runs = runsBy(places, (place) => `${place.isBare}`);
   const ends = runs.map((run, i) => (run[0]!.isBare ? runs[i + 1]?.[0] : run.at(-1))?.at ?? seg.b);
@@ -57,3 +58,12 @@ function piecesOf(seg: Seg, isBare: (point: Point) => boolean): Piece[] {
     return length > 0 || runs.length === 1 ? { seg: { ...seg, a, b, length }, isBare: first!.isBare } : [];
   });
 }
+
+/** Whether a place on a layer lies in the room of the antenna that some nets lead to, which wants no plane next to it. */
+export const isInAntennaRoom = (
+  board: BoardFile,
+  layers: readonly string[],
+  layer: string,
+  at: Point,
+  nets: readonly string[],
+): boolean => referenceLayers(layers, layer).some((each) => antennaRoomAt(board, each, at, nets) !== undefined);

@@ -7,6 +7,7 @@ import { boardStack } from "../../stack.js";
 import { frequenciesIn, wavelength } from "../radio.js";
 import type { Verdicts } from "../verdicts.js";
 import { mm, tenths } from "../words.js";
+import { isInAntennaRoom, piecesOf } from "./arms.js";
 import { along, groundVias, heading, type Routed, runsOf, type Seg } from "./nets.js";
 
 /** A via belongs to the fence within so many mm of the line, and so many beyond a piece's end. */
@@ -14,7 +15,7 @@ const BESIDE = 2;
 const BEYOND = 1;
 const FR4 = 4.4;
 
-export function rfFences(out: Verdicts, { board, nets }: Routed) {
+export function rfFences(out: Verdicts, { board, layers, nets }: Routed) {
   const feeds = nets.filter(({ row, segs }) => row?.kind === "rf" && segs.length > 0);
   if (feeds.length === 0) return out.skip("LW-603", "No RF tracks.");
   const vias = groundVias(board);
@@ -26,7 +27,12 @@ export function rfFences(out: Verdicts, { board, nets }: Routed) {
       continue;
     }
     const limit = wavelength(hertz, (er + 1) / 2) / 10;
-    const gaps = runsOf(segs).flatMap((run) => [1, -1].flatMap((side) => gapsAlong(run, side, vias)));
+    const isInRoom = (layer: string) => (at: Point) => isInAntennaRoom(board, layers, layer, at, [name]);
+    // An antenna's own room takes no vias.
+    const fenced = segs.flatMap((seg) =>
+      piecesOf(seg, isInRoom(seg.layer)).flatMap((piece) => (piece.isBare ? [] : piece.seg)),
+    );
+    const gaps = runsOf(fenced).flatMap((run) => [1, -1].flatMap((side) => gapsAlong(run, side, vias)));
     const { gap = 0, at } = greatest(gaps, (each) => each.gap) ?? {};
     if (gap > limit)
       out.hit(

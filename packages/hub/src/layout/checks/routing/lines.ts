@@ -28,7 +28,7 @@ import { solve } from "../../solve.js";
 import { boardStack } from "../../stack.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, pourCall, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
-import { antennaRoomAt } from "./antennas.js";
+import { isInAntennaRoom } from "./arms.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
   along,
@@ -179,14 +179,6 @@ function clearOfLaunches(
     });
   });
 }
-
-const isInAntennaRoom = (
-  board: BoardFile,
-  layers: readonly string[],
-  layer: string,
-  at: Point,
-  nets: readonly string[],
-): boolean => referenceLayers(layers, layer).some((each) => antennaRoomAt(board, each, at, nets) !== undefined);
 
 function lostReference({ layer, points }: Section, layers: readonly string[], planes: Planes): Fault | null {
   const references = referenceLayers(layers, layer);
