@@ -345,9 +345,9 @@ function inTheWay(scene: Scene, placed: ReadonlySet<string>): Label[] {
           !(other.kind === "body" && other.ref === part.reference) &&
           shapeGap(shape, other.shape) === 0,
       );
-    // Farther away, somebody has put it in order with others.
+    // Farther away, somebody has put it in order with others, unless its library has it there.
     const isMisread = () =>
-      rectGap(box, own) <= OFF.at(-1)! &&
+      (rectGap(box, own) <= OFF.at(-1)! || !labels.some((other) => isBeside(label, other))) &&
       (readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side)) || namesAnother(scene, box, label));
     if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
   }
@@ -365,6 +365,13 @@ function inTheWay(scene: Scene, placed: ReadonlySet<string>): Label[] {
     staying.names.delete(part);
   }
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
+}
+
+/** Whether two references stand beside each other, both far from their parts, as in a list of names. */
+function isBeside(one: Label, other: Label): boolean {
+  if (one === other || one.side !== other.side || !one.shape || !other.shape) return false;
+  const [box, next] = [one.shape, other.shape].map(boxOfShape) as [Box, Box];
+  return rectGap(box, next) <= OFF.at(-1)! && rectGap(next, other.own) > OFF.at(-1)!;
 }
 
 /**

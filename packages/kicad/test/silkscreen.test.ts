@@ -117,6 +117,15 @@ it.each<[string, string, { more?: string }, boolean]>([
   expect(settle(full, "R15").hidden).toEqual(moves ? ["R15"] : []);
 });
 
+it("brings one back that its library has far off, beside another part, but leaves a list of names", () => {
+  const parts = [part("R1", "10 10", "0 -1.3 0"), part("AE1", "16 16", "-6 -4 0")];
+  const done = settle(boardOf(EDGE, ...parts), "AE1");
+  expect(done.moved).toEqual(["AE1"]);
+  expect(Math.abs(textOf(done.board, "AE1").y)).toBeLessThan(2);
+  const listed = boardOf(EDGE, ...parts, part("AE2", "20 16", "-10 -2.5 0"));
+  expect(settle(listed, "AE1", "AE2").moved).toEqual([]);
+});
+
 it("leads another part's reference away from a placed one that finds no room for its own", () => {
   const open = (from: string, to: string) =>
     `(gr_rect (start ${from}) (end ${to}) (stroke (width 0) (type solid)) (fill yes) (layer "F.Mask"))`;
