@@ -24,6 +24,8 @@ const FAILURE_CODES = [
   "stopped",
   /** What was asked about waits for a track that isn't drawn yet. */
   "unrouted",
+  /** No model holds what was asked about, whatever is installed: a measurement tells it, or another check. */
+  "unsolvable",
 ] as const;
 
 export type FailureCode = (typeof FAILURE_CODES)[number];

@@ -12,6 +12,7 @@ import {
 } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxesMeet } from "@gavrovesk/protocol/box";
+import { failureCode } from "@gavrovesk/protocol/failure";
 import { lineSize } from "@gavrovesk/protocol/impedance";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
@@ -43,7 +44,8 @@ export function rfOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null
   } catch (error) {
     if (!(error instanceof EmModelError)) throw error;
     // Some refusals hang on the frequency.
-    return rfSweep(setup) && { marks: [], refused: error.message };
+    const isFinal = failureCode(error) === "unsolvable";
+    return rfSweep(setup) && { marks: [], refused: error.message, ...(isFinal && { unsolvable: true }) };
   }
 }
 

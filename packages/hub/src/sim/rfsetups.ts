@@ -60,7 +60,16 @@ export class RfSetups {
   }
 
   async unrun(projectId: string, { rf }: { rf: readonly RfSetup[] }): Promise<UnrunAnalysis[]> {
-    return rf.length > 0 ? unrunRf(rf, await (await this.#host.em()).status(projectId)) : [];
+    if (rf.length === 0) return [];
+    const unrun = unrunRf(rf, await (await this.#host.em()).status(projectId));
+    return Promise.all(
+      unrun.map(async (one) => {
+        const setup = rf.find(({ id }) => id === one.setupId)!;
+        // One that can't be modelled for another reason says so when it is run.
+        const overlay = await this.#modelOverlay(projectId, setup).catch(() => null);
+        return { ...one, ...(overlay?.unsolvable && { unsolvable: true as const }) };
+      }),
+    );
   }
 
   /** An antenna setup's Tune and Match. */

@@ -630,6 +630,14 @@ Before ordering
       text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
       short: "Needs EMerge: RF-2",
     });
+    // Of a chip antenna neither its body nor a feed into its room without ground can ever be solved.
+    const ofBody = [
+      { ...feed, setupId: "RF-3", unsolvable: true as const },
+      { kind: "antenna" as const, setupId: "RF-4", name: "LoRa", subject: "AE7", unsolvable: true as const },
+    ];
+    const measured = orderNotes({ ...told, design: { ...barred, unrun: ofBody } });
+    expect(measured.text).toMatch(/^Antenna +AE1, \/ANT, AE3, AE7: measure resonance and match/m);
+    expect(measured.text).not.toMatch(/RF-[34]/);
     const choices = [{ name: "Bulk capacitor", text: "C1 has X1; chosen: X2" }];
     expect(orderNotes({ ...input, design: { ...input.design!, choices } }).missing[0]).toEqual({
       text: "Bulk capacitor, not as the Brief has it: C1 has X1; chosen: X2 (Brief).",

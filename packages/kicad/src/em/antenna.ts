@@ -527,6 +527,7 @@ function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Me
       throw new EmModelError(
         `${ref} is a module that carries its antenna itself: no copper of this board is one, and there is nothing to solve. ` +
           "What counts is the free area round its antenna, which the layout checks judge.",
+        "unsolvable",
       );
     const arm = armNetAt(board, ref, spec);
     if (arm !== null)
@@ -541,6 +542,7 @@ function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Me
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
         `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}${match}`,
+      "unsolvable",
     );
   }
 }

@@ -95,9 +95,13 @@ function placed(site: PortSite, barrels: readonly EmBarrel[], { pad, away }: Fee
   }
   const strapped = strappedPort(site, barrels, pad, places);
   if (strapped) return strapped;
-  throw new EmModelError(
-    `No ground under ${pad.name} on any layer, where the feed's port goes: ${wayToGround(site, pad, onPad)}.`,
-  );
+  const no = `No ground under ${pad.name} on any layer, where the feed's port goes`;
+  if (site.isFilled && isOfAntenna(site.board, pad))
+    throw new EmModelError(
+      `${no}: ${pad.ref} is an antenna, and its maker's drawing says where it wants none. Leave that as it is; the impedance check judges the line that leads there.`,
+      "unsolvable",
+    );
+  throw new EmModelError(`${no}: ${wayToGround(site, pad, onPad)}.`);
 }
 
 /**
@@ -164,11 +168,13 @@ export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], layer: s
   return capitalize(wayPastArea(board, at, layer) ?? way);
 }
 
+function isOfAntenna(board: BoardFile, { ref }: NetPad): boolean {
+  const part = board.footprint(ref);
+  return part !== undefined && isAntennaPart({ ref, footprint: part.libId });
+}
+
 function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad, layer: string): string {
   if (!isFilled) return UNFILLED;
-  const part = board.footprint(pad.ref);
-  if (part && isAntennaPart({ ref: pad.ref, footprint: part.libId }))
-    return `${pad.ref} is an antenna, and its maker's drawing says where it wants none. Leave that as it is; the impedance check judges the line that leads there`;
   const past = wayPastArea(board, pad.at, layer);
   if (past !== null) return past;
   const place = pad.at.map(fmt).join(", ");

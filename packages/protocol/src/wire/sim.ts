@@ -86,7 +86,10 @@ export interface JudgedAnalysis {
 }
 
 /** One that has not run yet. */
-export type UnrunAnalysis = Pick<JudgedAnalysis, "kind" | "setupId" | "name" | "subject">;
+export interface UnrunAnalysis extends Pick<JudgedAnalysis, "kind" | "setupId" | "name" | "subject"> {
+  /** No solver can ever run it: it is to be measured, or another check judges it. */
+  unsolvable?: true;
+}
 
 /** A need of the Brief that no bench has a check for: nothing here judges it. */
 export type UncheckedNeed = Pick<Requirement, "id" | "text">;

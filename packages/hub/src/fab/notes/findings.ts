@@ -68,7 +68,8 @@ export function designFaults(form: Form, input: NotesInput): void {
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
-    ({ kind, subject = "" }) => kind !== "antenna" || !isIc(subject) || isOfCopper(subject),
+    ({ kind, subject = "", unsolvable }) =>
+      !unsolvable && (kind !== "antenna" || !isIc(subject) || isOfCopper(subject)),
   );
   const unknown: Unknown[] = [];
   const barred: Unknown[] = [];

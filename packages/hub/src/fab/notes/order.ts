@@ -3,7 +3,8 @@
 import { posix } from "node:path";
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { layerLabel, type OwnNames } from "@gavrovesk/protocol/kicad/layers";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, joined, toleranceText } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
@@ -268,9 +269,12 @@ function orderNumber(form: Form, { markers }: NotesInput): void {
 }
 
 /** However well an antenna is solved, its resonance and its match are only known from a board. */
-function antennas({ lines }: Form, { antennas }: NotesInput): void {
-  if (antennas.length === 0) return;
-  const names = antennas.map(({ name }) => name);
+function antennas({ lines }: Form, { antennas, design }: NotesInput): void {
+  const inBodies = (design?.unrun ?? []).flatMap(({ kind, subject, unsolvable }) =>
+    kind === "antenna" && unsolvable && subject && !isIc(subject) ? subject : [],
+  );
+  const names = unique([...antennas.map(({ name }) => name), ...inBodies]);
+  if (names.length === 0) return;
   const value = `${firstOf(names)}: measure resonance and match on a first board before more are made`;
   lines.push({ label: "Antenna", value, source: "board", short: `${fewOf(names)}: measure a first board` });
 }

@@ -158,6 +158,7 @@ function Antenna(props: AntennaProps) {
       {running && <Running {...running} own={running.net === name} onStop={stop} />}
       <RfAnalysis
         solver={status.answer?.install.state}
+        unsolvable={planned.code === "unsolvable"}
         result={
           setup
             ? status.answer?.antennas.find(({ setups }) => setups?.includes(setup.id))
@@ -195,18 +196,21 @@ function Running(props: NonNullable<EmProjectStatus["running"]> & { own: boolean
 
 interface RfAnalysisProps {
   solver: EmProjectStatus["install"]["state"] | undefined;
+  unsolvable: boolean;
   result: EmProjectStatus["antennas"][number] | undefined;
   s11: PlotSpec | null | undefined;
   stale: boolean;
   onSimulate(): void;
 }
 
-function RfAnalysis({ solver, result, s11, stale, onSimulate }: RfAnalysisProps) {
+function RfAnalysis({ solver, unsolvable, result, s11, stale, onSimulate }: RfAnalysisProps) {
   const end = <SimulateButton onClick={onSimulate} />;
   if (!result) {
     return (
       <RfBar end={end}>
-        <span className="faint">{solver && solver !== "ready" ? "No EM solver" : "No result"}</span>
+        <span className="faint">
+          {unsolvable ? "Nothing to solve" : solver && solver !== "ready" ? "No EM solver" : "No result"}
+        </span>
       </RfBar>
     );
   }

@@ -127,11 +127,8 @@ export function RfSetupsPane(props: RfPaneProps) {
           disabled: !(complete && ready && canRun) || atWork || (state.current && !unsaved),
           busy: isBusy,
           title:
-            em && !ready
-              ? "Needs EMerge"
-              : complete || pcb === null
-                ? (refused ?? inTheWay)
-                : "Choose what to solve, and a band",
+            refused ??
+            (em && !ready ? "Needs EMerge" : complete || pcb === null ? inTheWay : "Choose what to solve, and a band"),
           run: () => run(setup.id),
         }
       : null,
