@@ -251,6 +251,16 @@ function references(
   return found;
 }
 
+/** How far beside a track ground still counts, in mm. */
+export function groundReach(
+  { copper, layers }: Pick<Surroundings, "copper" | "layers">,
+  { layer, w }: Pick<Cut, "layer" | "w">,
+  refs: readonly string[],
+): number {
+  const heights = refs.map((ref) => heightBetween(layers, copper.indexOf(layer), copper.indexOf(ref)));
+  return Math.max(NEAR * w, refs.length > 0 ? FELT * Math.min(...heights) : 0);
+}
+
 /** A side is 1 along the normal and -1 against it. `refs` are the layers of the track's planes. */
 export function groundGaps(
   { copper, layers, planes }: Omit<Surroundings, "planes"> & { planes: Pick<Planes, "grounds"> },
@@ -259,8 +269,7 @@ export function groundGaps(
   sides: readonly number[],
 ): Gaps {
   const ground = planes.grounds(layer);
-  const heights = refs.map((ref) => heightBetween(layers, copper.indexOf(layer), copper.indexOf(ref)));
-  const reach = Math.max(NEAR * w, refs.length > 0 ? FELT * Math.min(...heights) : 0);
+  const reach = groundReach({ copper, layers }, { layer, w }, refs);
   const gaps = sides.map((side) =>
     ground ? ground.edgeAlong(at, [nx * side, ny * side], reach + w / 2) - w / 2 : Number.POSITIVE_INFINITY,
   );

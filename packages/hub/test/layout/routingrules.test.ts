@@ -42,6 +42,13 @@ describe("A controlled line", () => {
         /^warning RF: .*±10%\. With GND poured beside it, it is (?:49|50)\.\d Ω\. Call pcb_edit zone \{/,
       ),
     ]);
+    // No pour fits between two lines 0.3 mm apart.
+    const near = track("B", "0 0.5", "10 0.5", { width: 0.14 });
+    expect(said(classes, PLANE, line(0.26), near)).toEqual([
+      expect.stringMatching(
+        / With GND poured beside it, it is 5[1-4]\.\d Ω(?:: B leaves it no room on one side)?\. Call/,
+      ),
+    ]);
     const elsewhere = filled("GND", "F.Cu", "part", 20, -5, 30, 5);
     expect(said(classes, PLANE, elsewhere, line(0.26)).join()).toMatch(/target 50 Ω ±10%\.$/);
   });

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type NetRoute, routeLength } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
-import type { MaskCoat } from "@gavrovesk/protocol/impedance";
+import type { Gaps, MaskCoat } from "@gavrovesk/protocol/impedance";
 import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -16,7 +16,7 @@ import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { verdictOf } from "../../../impedance/reflection.js";
 import { runsBy } from "../../../impedance/runs.js";
-import { partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
+import { betweenSides, groundReach, partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
 import { ohmsOfSection } from "../../../impedance/solve.js";
 import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
@@ -46,6 +46,7 @@ import {
   samples,
 } from "./nets.js";
 import { isPlane, type Plane, referenceLayers, referencesOf } from "./planes.js";
+import { pouredSides } from "./pourable.js";
 
 // In mm.
 const STEP = 0.5;
@@ -290,7 +291,10 @@ function tellCuts(
   out.hit("LW-602", line.label, text + more, { about: BY_PADS, names, severity, at, repeats: "impedance", ...most });
 }
 
-/** What ground poured beside a line would make of it, where its layer has none; null where that is not what it lacks. */
+/**
+ * What ground poured beside a line would make of it, where its layer has none, by the room that a pour finds there;
+ * null where that is not what it lacks.
+ */
 function unpoured(
   { board, rows, mask }: Routed,
   around: Surroundings,
@@ -305,10 +309,20 @@ function unpoured(
   const { layer, structure } = section;
   if (grounds.some(({ area }) => area.has(layer))) return null;
   const coplanar = structure === "microstrip" ? "cpwg" : "diff-cpwg";
-  const { z } = solver({ mask }, around)({ ...section, structure: coplanar, g: row.clearance });
-  if (z === null || misses(z, line)) return null;
+  const ohms = (gaps: Gaps) => solver({ mask }, around)({ ...section, structure: coplanar, ...gaps }).z;
+  const even = ohms({ g: row.clearance });
+  if (even === null || misses(even, line)) return null;
+  const room = { clearance: row.clearance, reach: groundReach(around, section, section.refs) };
+  const { sides, inTheWay } = pouredSides(board, section, line.nets, room);
+  // Of a pair's sides one is the other track's.
+  const gaps = line.pair ? { g: Math.min(...sides) } : betweenSides(sides);
+  if (gaps.g === null || gaps.g === Number.POSITIVE_INFINITY) return null;
+  const z = ohms(gaps);
+  if (z === null) return null;
   const { net } = grounds[0];
-  return { text: ` With ${net} poured beside it, it is ${z.toFixed(1)} Ω.`, call: pourCall(net, layer) };
+  const why = misses(z, line) && inTheWay.length > 0 && `${firstFew(inTheWay, 3, ", ")} leaves it no room on one side`;
+  const text = ` With ${net} poured beside it, it is ${z.toFixed(1)} Ω${why ? `: ${why}` : ""}.`;
+  return { text, call: pourCall(net, layer) };
 }
 
 function tellImpedance(
