@@ -819,6 +819,33 @@ describe("Placement", () => {
     ]);
   });
 
+  it("follows a capacitor's current back to its chip, round what cuts the plane", () => {
+    const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", GND: "U1.2:GND C1.2" });
+    const parts = [
+      part("U1", "0 5", ["VCC", "-2 0"], ["GND", "0 0"]),
+      part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"]),
+    ];
+    // The plane's halves are joined at x = `open`.
+    const said = (open: number, ...more: string[]) => {
+      const plane = [filled("GND", "B.Cu", "", -30, -30, 30, 2), filled("GND", "B.Cu", "", -30, 3, 30, 30)];
+      const bridge = filled("GND", "B.Cu", "", open, 1, open + 1, 4);
+      const board = boardOf(...parts, via("GND", "0 -1"), track("GND", "0 0", "0 -1"), ...plane, bridge, ...more);
+      return check("placement", { netlist, board }, { classes }).said(504);
+    };
+    const own = [via("GND", "0 6"), track("GND", "0 5", "0 6")];
+    const cut = "tracks cut the ground between them. Lead these elsewhere, or move C1.";
+    expect([said(1, ...own), said(20, ...own)]).toEqual([
+      [],
+      [`info C1: C1.2 and U1.2 (GND) are 5.0 mm apart, but more than 20 mm by copper: ${cut}`],
+    ]);
+    const far = [via("GND", "16 5"), track("GND", "0 5", "16 5")];
+    expect(said(1, ...far)).toEqual([
+      'info C1: C1.2 and U1.2 (GND) are 5.0 mm apart, but more than 20 mm by copper: U1 has no ground via beside it. Call pcb_edit with via {net: "GND", near: "U1.2"}.',
+    ]);
+    // Without a way there, KiCad tells of an open connection.
+    expect(said(1)).toEqual([]);
+  });
+
   it("follows a thin track to ground, however it lies", () => {
     const ends = ["0.021 1.8", "-0.021 -1.8", "1.3 -1.3", "1.53 1.5"].map((end) => end.split(" ").map(Number));
     const lost = [0, 202.13, 225.521].flatMap((x) =>

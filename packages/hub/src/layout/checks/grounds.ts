@@ -2,25 +2,30 @@
 // that is drawn: a track may part a pad from the via that stands next to it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { NetItem } from "@gavrovesk/kicad/connectivity";
-import { sum } from "@gavrovesk/protocol/lists";
+import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { refOf } from "@gavrovesk/kicad/steproute";
+import type { Advice } from "@gavrovesk/protocol/advice";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
-import { meetsPour, wayToPlane } from "../planeways.js";
+import { meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
+import { supplyPinAt } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
+import { isFarRound } from "./routing/farfed.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
-import { copperByNet, padsByNet } from "./survey.js";
+import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
 /** How many times as far as it should be a way by copper is looked for. */
 const LOOKED_FOR = 4;
 
-export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: PlacementFacts) {
+export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFacts) {
+  const { t, roles, pad } = placed;
   const vias = [...copperByNet(board)].flatMap(([net, items]) =>
     t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
   );
@@ -47,7 +52,13 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     if (d <= max && !isLost) {
       const own = { name: pinName(ground), net: ground.net, at };
       const on = wayToPlane(board, own, max, reach);
-      if (on === 0) continue;
+      if (on === 0) {
+        // LW-506 looks at a converter's.
+        const pin = role === "hot-loop" ? undefined : supplyPinAt(placed, ref);
+        const round = pin && wayRound(board, own, d, pin.ref, reach);
+        if (round) out.hit("LW-504", ref, round.text, { at, call: round.call });
+        continue;
+      }
       const next = Number.isFinite(on)
         ? `the nearest to the plane is ${tenths(on)} away by copper`
         : `copper leads to none to the plane within ${reach} mm`;
@@ -62,6 +73,48 @@ export function groundVias(out: Verdicts, board: BoardFile, { t, roles, pad }: P
     out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at, call });
   }
 }
+
+/**
+ * Tells of a capacitor whose current comes back to its chip far round, over all layers: tracks may leave the plane in one
+ * piece and still part it between the two, and the chip's own ground may have no way down to it. `down` is how far the
+ * capacitor's nearest via is.
+ */
+function wayRound(
+  board: BoardFile,
+  { name, net, at }: PlanePad,
+  down: number,
+  chip: string,
+  within: number,
+): Advice | null {
+  const pads = padsByNet(board)
+    .get(net)!
+    .filter(({ part }) => part.reference === chip);
+  const back = greatest(pads, (pad) => -distance(pad.at, at));
+  const apart = back ? distance(back.at, at) : within;
+  // Nothing longer is looked for.
+  if (!back || !isFarRound(within, apart)) return null;
+  const names = new Set(pads.map(padName));
+  const ways = copperWays(board, net);
+  const way = shortestWay(ways, at, within, ({ kind, id }) => kind === "pad" && names.has(id), true);
+  if (!isFarRound(way - down, apart)) return null;
+  const isFound = Number.isFinite(way);
+  // An open connection is KiCad's to tell.
+  if (!isFound && !isJoined(board, net, name, padName(back))) return null;
+  const long = isFound ? tenths(way) : `more than ${within} mm`;
+  const lead = `${name} and ${padName(back)} (${net}) are ${tenths(apart)} apart, but ${long} by copper`;
+  const { max } = rule("LW-504").params;
+  return pads.every((pad) => shortestWay(ways, pad.at, max) > max)
+    ? {
+        text: `${lead}: ${chip} has no ground via beside it.`,
+        call: `pcb_edit with via {net: "${net}", near: "${padName(back)}"}`,
+      }
+    : { text: `${lead}: tracks cut the ground between them. Lead these elsewhere, or move ${refOf(name)}.` };
+}
+
+const isJoined = (board: BoardFile, net: string, ...pads: string[]): boolean =>
+  islandsByNet(board, [net])
+    .get(net)!
+    .some((items) => pads.every((pad) => items.some(({ id }) => id === pad)));
 
 /**
  * A converter's switched current has to come back beside its way there, whether by a pour or by vias and the plane

@@ -204,6 +204,17 @@ export function pinsWithCapacitor(scene: PlacementFacts): PinRef[] {
   });
 }
 
+/** The supply pin at which a capacitor of its rail stands, the nearest of several. */
+export function supplyPinAt({ t, gap }: PlacementFacts, cap: string): PinRef | undefined {
+  const rails = netsOf(t, cap).filter((net) => !t.isGround(net));
+  const pins = t.supplyPins.filter(({ ref, pin }) => rails.includes(t.pinsOf.get(ref)!.get(pin)!.net));
+  const near = greatest(
+    pins.map((pin) => ({ pin, d: placedApart(t, gap, pin, cap) })),
+    ({ d }) => -d,
+  );
+  return near && isServed(near) ? near.pin : undefined;
+}
+
 /**
  * Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs.
  */
