@@ -185,6 +185,26 @@ describe("What an agent reads of its edit", () => {
     expect(at("track_width")).toEqual([0, 0]);
   });
 
+  it("names where a drawn line, a zone or a large part meets another thing, not where KiCad places it", () => {
+    const edge = '(gr_rect (start -5 -5) (end 40 9) (layer "Edge.Cuts") (uuid "edge"))';
+    const box = (x1: number, x2: number) => `(fp_rect (start ${x1} -1) (end ${x2} 1) (layer "F.CrtYd"))`;
+    const drawn = '(fp_line (start 0 0) (end 0 30) (layer "F.SilkS") (uuid "print"))';
+    const parts = [part("J1", "10 0 90", ["A", "0 0"]), part("C1", "39 0", ["A", "0 0"])];
+    const own = [`${drawn} ${box(-1, 1)}`, box(-30, 1)].map((more, i) => `${parts[i]!.slice(0, -1)} ${more})`);
+    const zone = (id: string, x1: number, x2: number) =>
+      filled("GND", "F.Cu", id, x1, 4, x2, 8).replace("(zone", `(zone (uuid "${id}")`);
+    const line = '(gr_line (start 1 2) (end 1 20) (layer "F.SilkS") (uuid "line"))';
+    const board = boardOf(edge, line, ...own, zone("left", -4, 20), zone("right", 19, 30));
+    const at = (...items: [description: string, uuid: string, x: number, y: number][]) =>
+      troubleAt(board, { type: "any", items: items.map(([description, uuid, x, y]) => ({ description, uuid, x, y })) });
+    const outline = ["Rectangle on Edge.Cuts", "edge", -5, -5] as const;
+    expect(at([...outline], ["Segment on F.Silkscreen", "line", 1, 2])).toEqual([1, 9]);
+    expect(at([...outline], ["Segment of J1 on F.Silkscreen", "print", 10, 0])).toEqual([40, 0]);
+    expect(at(["Zone [GND] on F.Cu", "left", -4, 4], ["Zone [GND] on F.Cu", "right", 19, 4])!).toEqual([19, 4]);
+    expect(at(["Footprint C1", "c", 39, 0], ["Footprint J1", "j", 10, 0])).toEqual([9, -1]);
+    expect(at(["Segment of J1 on F.Silkscreen", "print", 10, 0])).toEqual([10, 0]);
+  });
+
   it("counts an error as often as KiCad lists it, so that the numbers fit each other", () => {
     const on = (nets: string) => [...nets].map((net) => finding("clearance", [`Track [${net}]`]));
     const [line] = read({ before: on("ABB"), after: on("ACCC"), fresh: on("C") });

@@ -66,9 +66,13 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     return unionBox([...regions, ...(box ? [box] : [])]) ?? null;
   };
   const withLines = async (target: CameraTarget): Promise<CameraTarget> => {
-    if (target.kind !== "place" || !target.lineIds || target.file !== open?.path) return target;
-    const at = target.finding && (await open.thread.ask("troubleOn", target.finding).catch(unlessFailed(open.thread)));
+    if (target.kind !== "place" || target.file !== open?.path) return target;
+    // The ends of a missing connection are two places.
+    const isOne = target.lineIds !== undefined || target.at.length === 1;
+    const at =
+      isOne && target.finding && (await open.thread.ask("troubleOn", target.finding).catch(unlessFailed(open.thread)));
     if (at) return { ...target, at: [at], lines: [] };
+    if (!target.lineIds) return target;
     const lines = await open.thread.ask("linesOf", target.lineIds).catch(unlessFailed(open.thread));
     return lines?.length ? { ...target, at: [], lines } : target;
   };

@@ -3,7 +3,7 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { projectChanges } from "@gavrovesk/kicad/projectchanges";
-import { troubleOnTrack } from "@gavrovesk/kicad/trouble";
+import { troubleOn } from "@gavrovesk/kicad/trouble";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import {
   boardPads,
@@ -96,13 +96,11 @@ export class FileItems {
     return wanted.map((item) => pointsOf(linePath(item))).filter(({ length }) => length > 1);
   }
 
-  /**
-   * Where on a track a finding's trouble is; undefined where that is all of the track, or the finding isn't about one.
-   */
+  /** Where a finding's trouble is; undefined where its own place is as good, or that is all of a track. */
   troubleOn(about: Pick<Finding, "type" | "items">): Point | undefined {
     if (this.kind !== "pcb") return undefined;
     this.board ??= new BoardFile("", this.text);
-    return troubleOnTrack(this.board, about);
+    return troubleOn(this.board, about);
   }
 
   /** Round the nets' pads or pins. */
