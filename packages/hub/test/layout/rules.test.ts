@@ -411,6 +411,9 @@ describe("Layers", () => {
       "warning In1.Cu: 7 mm of tracks on In1.Cu, the ground plane.",
     ]);
     expect(on(ground(29)).said(203)[0]).toContain("No inner layer is a ground plane");
+    const kept = `(zone (net "") (layers "In1.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(0, 0, 20, 9)}))`;
+    const uncut = [track("GND", "30 20", "30 30", { layer: "In1.Cu" }), track("A", "2 2", "15 2", { layer: "In1.Cu" })];
+    expect(on(ground(60), kept, ...uncut).said(204), "its own, and one where nothing is poured").toEqual([]);
   });
 
   it("may have their ground plane on the back of a two-layer board", () => {

@@ -4,14 +4,14 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { type CopperItem, placesOn } from "@gavrovesk/kicad/route";
+import type { CopperItem } from "@gavrovesk/kicad/route";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
-import { isUnpoured } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { givingOn, joining } from "../../layout/checks/routing/farfed.js";
+import { lengthInPlane } from "../../layout/checks/routing/planes.js";
 import { type BoardPad, copperByNet, padName, padsByNet } from "../../layout/checks/survey.js";
 import { loadsOn, type RowOf } from "../../layout/padvias.js";
 
@@ -51,16 +51,6 @@ export function roomNote(
   });
   const paid = more.length > 0 ? ` Longer now: ${more.join("; ")}.` : "";
   return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
-}
-
-/** So far apart are the places of a track that are looked at, in mm. */
-const LOOK = 0.5;
-
-/** How much of a track on a plane's layer runs where that may be poured: elsewhere there is no plane to cut. */
-function lengthInPlane(board: BoardFile, layer: string, points: readonly Point[]): number {
-  const places = placesOn(points, LOOK);
-  const poured = places.filter((at) => !isUnpoured(board, layer, at));
-  return places.length > 0 ? (lineLength(points) * poured.length) / places.length : 0;
 }
 
 /** From so much track in a plane on, a net cuts it over a long way, in mm. */

@@ -8,7 +8,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
@@ -32,7 +32,7 @@ import {
   recommendLayers,
 } from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
-import { isPlane, mainFills, planesOf, usesOf } from "./routing/planes.js";
+import { isPlane, lengthInPlane, mainFills, planesOf, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, pourCall, targetText } from "./words.js";
@@ -200,12 +200,13 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
 function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[], advised: number) {
   const grounds = roles.filter(({ net, share }) => isGroundFrom(rule("LW-202").params.plane, layers, net, share));
   const ground = greatest(grounds, ({ tracks }) => -tracks);
+  const { length = 0, ...where } = ground ? cuts(layers.board, ground) : {};
   const text = ground
-    ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(ground.tracks)} mm of tracks.`
+    ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(length)} mm of tracks.`
     : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
   out.hit("LW-203", "board", text, {
     severity: advised > 2 && !ground ? "warning" : "info",
-    ...(ground && cuts(layers.board, ground.layer)),
+    ...where,
   });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
@@ -235,8 +236,9 @@ function pouredRoles(layers: Layers, plan: LayerPlan | null): LayerRole[] {
   return layers.use.map((use) => {
     const { net = "", share = 0 } = mainFills(layers.board).get(use.layer) ?? {};
     const isWhole = isPlane(layers.board, use.layer) || keptForGround(use, share, net);
-    const role = !isWhole ? "signal" : layers.isGround(net) ? "ground" : use.tracks > 0 ? "mixed" : "power";
-    return { ...use, role, net: net || null, share };
+    if (isWhole && layers.isGround(net))
+      return { ...use, role: "ground", net, share, tracks: cuts(layers.board, { ...use, net }).length };
+    return { ...use, role: !isWhole ? "signal" : use.tracks > 0 ? "mixed" : "power", net: net || null, share };
   });
 }
 
@@ -277,7 +279,7 @@ function groundPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[])
     return out.skip("LW-204", "No ground layer.");
   }
   if (!poured || area === 0) return out.skip(["LW-203", "LW-204"], "Not poured yet.");
-  const { layer, net, share, fills, tracks } = ground;
+  const { layer, net, share, fills } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
   const beside = [...fills].filter(([other, filled]) => other !== net && filled >= ISLAND);
@@ -298,8 +300,8 @@ function groundPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[])
   if (islands.length > 0)
     out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`, { names });
   else if (isShort) out.hit("LW-203", layer, short, { names, missed: [grounded, coverage] });
-  if (tracks > 0)
-    out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, cuts(board, layer));
+  const { length, ...where } = cuts(board, ground);
+  if (length > 0) out.hit("LW-204", layer, `${Math.round(length)} mm of tracks on ${layer}, the ground plane.`, where);
 }
 
 /** How closely pours are looked for in an isolator's gap, in mm. */
@@ -332,15 +334,23 @@ function bridgedIsolators(out: Verdicts, layers: Layers) {
 /** As many as are shown: a two-layer board may have thousands. */
 const MOST_CUTS = 200;
 
-/** Where tracks cut a plane, the longest first, and the middle of that one. */
-function cuts(board: BoardFile, layer: string): { at: Point | null; places: Point[][] } {
-  const length = (line: readonly Point[]) => distance(line[0]!, line.at(-1)!);
-  const places = copperItems(board)
-    .flatMap(({ kind, layers, points }) => (kind !== "via" && layers[0] === layer ? [[...points]] : []))
-    .sort((a, b) => length(b) - length(a))
-    .slice(0, MOST_CUTS);
+/**
+ * Where tracks cut a plane, the longest first, and the middle of that one. Those of its own net are part of it, and
+ * nothing is cut where no pour is allowed.
+ */
+function cuts(
+  board: BoardFile,
+  plane: Pick<LayerRole, "layer" | "net">,
+): { length: number; at: Point | null; places: Point[][] } {
+  const found = copperItems(board)
+    .filter(({ kind, layers, net }) => kind !== "via" && layers[0] === plane.layer && net !== plane.net)
+    .map(({ points }) => ({ points: [...points], length: lengthInPlane(board, plane.layer, points) }))
+    .filter(({ length }) => length > 0)
+    .sort((a, b) => b.length - a.length);
+  const places = found.slice(0, MOST_CUTS).map(({ points }) => points);
   const [a, b] = [places[0]?.[0], places[0]?.at(-1)];
-  return { at: a && b ? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] : null, places };
+  const at: Point | null = a && b ? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] : null;
+  return { length: sum(found.map(({ length }) => length)), at, places };
 }
 
 function zoneNames(board: BoardFile, layer: string, net: string): string[] {

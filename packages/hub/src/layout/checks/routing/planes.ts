@@ -2,13 +2,14 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
+import { placesOn } from "@gavrovesk/kicad/route";
 import { boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { pours } from "@gavrovesk/kicad/zones";
+import { isUnpoured, pours } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../../rules.js";
 import { layerUse, outlineArea } from "../../stack.js";
 
@@ -127,6 +128,16 @@ function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]):
       return [...met].filter(Number.isFinite).sort((a, b) => a - b);
     },
   };
+}
+
+/** So far apart are the places of a track that are looked at, in mm. */
+const LOOK = 0.5;
+
+/** How much of a track on a plane's layer runs where that may be poured: elsewhere there is no plane to cut. */
+export function lengthInPlane(board: BoardFile, layer: string, points: readonly Point[]): number {
+  const places = placesOn(points, LOOK);
+  const poured = places.filter((at) => !isUnpoured(board, layer, at));
+  return places.length > 0 ? (lineLength(points) * poured.length) / places.length : 0;
 }
 
 /** How far round a via or a through-hole pad of another net a plane may be missing, in mm. */
