@@ -740,8 +740,9 @@ describe("what parts are for", () => {
     expect(t.supplyPins.map(({ ref }) => ref)).toEqual(["U2"]);
   });
 
-  it("knows by its name where a chip is supplied whose symbol doesn't say it, but for a pin that is left open", () => {
+  it("knows by its name where a chip is supplied whose symbol doesn't say it, but for a pin that is left open or watches", () => {
     const nets = {
+      SENSED: "U3.2:V_{IN_REG}:input U2.9:VBUS_DET:input",
       "unconnected-(U4-Vref-Pad5)": "U4.5:Vref:output+no_connect",
       "+3V3": "U1.2:3V3:unspecified U2.8:VDDIO:unspecified C1.1",
       VF: "U3.1:VAA:input C2.1 L1.2",

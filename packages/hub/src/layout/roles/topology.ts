@@ -64,6 +64,8 @@ const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 /** What the TPS61200 and the TPS63000 call the ends of their coil. */
 const COIL_PIN = /^L\d?$/i;
 const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
+/** What only watches a supply: VBUS_DET, VBAT_SENSE, the V_{IN_REG} by which an LT3652 holds a solar panel's voltage. */
+const WATCHES = /_(?:DET|MON|OK|SENSE|SNS)$|IN_REG$/i;
 
 export function topology(
   netlist: Netlist,
@@ -90,7 +92,7 @@ export function topology(
     !isNamedSwitch({ pinsOf }, pin) &&
     !OWN_SWITCH_PIN.test(pin.fn) &&
     (takesSupply(pin.node) ||
-      (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
+      (SUPPLY.test(pin.fn) && ![DIFFERENCE_PIN, WATCHES].some((other) => other.test(pin.fn))) ||
       isNamedInput({ pinsOf, isGround }, pin));
   /** An LED with a controller of its own has a supply pin, and others have none. */
   const isFed = (ref: string) => isIc(ref) || [isCard, isLed].some((is) => is(parts.get(ref)!));
