@@ -530,13 +530,18 @@ export function leftByOutline(before: BoardFile, now: BoardFile): { ref: string;
 /** In mm: less is the drawing's own roughness. */
 const MOVED = 0.05;
 
-/** What reaches over each side, the farthest first; sides that nothing passes are left out. */
+/**
+ * What reaches over each side, the farthest first; sides that nothing passes are left out. Round a mounting hole it is
+ * the room of a screw's head that does, not a part.
+ */
 export function overhangs(
   candidates: readonly EdgeCandidate[],
 ): { edge: EdgeSide; parts: { ref: string; by: number }[] }[] {
   return EDGE_SIDES.flatMap((edge) => {
     const parts = candidates
-      .filter((part) => part.edge === edge && part.inset < 0 && part.kind !== "excluded")
+      .filter(
+        ({ kind, ...part }) => part.edge === edge && part.inset <= -MOVED && kind !== "excluded" && kind !== "mount",
+      )
       .map(({ ref, inset }) => ({ ref, by: round3(-inset) }))
       .sort((a, b) => b.by - a.by || naturalOrder(a.ref, b.ref));
     return parts.length > 0 ? { edge, parts } : [];

@@ -45,6 +45,7 @@ describe("Edge parts", () => {
     ["U2", "RF_Module:ESP32-WROOM-32", 1, "antenna", "an RF module with an antenna keepout"],
     ["U2", "RF_Module:ESP32-WROOM-32", 0, null],
     ["J12", "X:Y", 0, "connector", "ref J"],
+    ["TB1", "X:Y", 0, "connector", "ref TB"],
     ["X1", "TerminalBlock_Phoenix:T", 0, "connector", "library TerminalBlock_Phoenix"],
     ["X1", "X:Micro_USB_B_Receptacle", 0, "connector", "footprint Micro_USB_B_Receptacle"],
     ["SW1", "Button_Switch_SMD:B", 0, "switch", "library Button_Switch_SMD"],
@@ -69,9 +70,11 @@ describe("Edge parts", () => {
         sized("X:Y", "J2", "4 4", "1 1"),
         sized("X:Y", "TP1", "30 40", "1 1"),
         sized("X:Y", "R1", "30 20", "1 1"),
+        sized("X:Y", "H1", "30 38", "3 3"),
       ),
     );
     expect(candidates.map(({ ref, edge, inset, along }) => [ref, edge, inset, along])).toEqual([
+      ["H1", "bottom", -1, 30],
       ["J1", "top", -1.2, 30],
       ["J2", "top", 3, 4],
       ["TP1", "bottom", -1, 30],

@@ -43,7 +43,7 @@ export function edgeKind(
   if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
   if (isAntennaModule(libId, areas, written)) return { kind: "antenna", why: "an RF module with an antenna keepout" };
 
-  if (byLetters("J", "P", "CN", "USB")) return { kind: "connector", why: byRef };
+  if (byLetters("J", "P", "CN", "USB", "TB")) return { kind: "connector", why: byRef };
   if (/^(?:Connector|TerminalBlock)/.test(library)) return { kind: "connector", why: byLibrary };
   if (/^usb|usb[-_]?(?:a|b|c|micro|mini)[-_]|receptacle|rj45/i.test(name))
     return { kind: "connector", why: `footprint ${name}` };
