@@ -2,7 +2,14 @@ import { asPlaced, floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layo
 import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
 import { copperWays, shortestWay } from "@gavrovesk/hub/layout/checks/routing/ways";
 import { rectGap } from "@gavrovesk/hub/layout/floorplan";
-import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import type {
+  EdgeItem,
+  LayoutAnchor,
+  LayoutDecision,
+  LayoutRegion,
+  NetGroup,
+  PassiveOverride,
+} from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
@@ -274,6 +281,9 @@ describe("Anchors", () => {
       "info J1–F1: The power chain J1 → F1 crosses the MCU region.",
       "skipped: Not on the board yet: U2, L1, U1, U3.",
     ]);
+    const own = [item<LayoutAnchor>({ ref: "J1", region: "mcu" })];
+    const told = check("anchors", gadget({ J1: "2 10", F1: "40 10" }), { classes, regions, anchors: own }).said(404);
+    expect(told, "but that of a part's own").toHaveLength(1);
   });
 
   it("stand where the Brief says", () => {
@@ -1076,7 +1086,7 @@ describe("Placement", () => {
     const back = part("R5", "30 30", ["A", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
     const facts = gadget({ U3: "0.7 10", AE1: "0.7 20" }, back);
     expect(check("placement", facts, { classes }).said(502, 511, 514)).toEqual([
-      "warning outline: Courtyards nearer than 1 mm to the outline: U3 -0.30 mm.",
+      "warning outline: Courtyards nearer than 1 mm to the outline: U3 0.30 mm beyond it.",
       "info board: 1 part is on the back: R5.",
       expect.stringContaining("Weighted ratsnest: 80 mm"),
     ]);
@@ -1191,6 +1201,8 @@ describe("The floorplan", () => {
       expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);
     expect(check("placement", facts, { classes, regions }).said(517), "nothing is left to draw").toEqual([]);
+    const routed = check("placement", { ...placed, board: drawn }, { classes, regions }).said(516);
+    expect(new Set(routed.map((said) => said.split(" ")[0])), "the plan has served").toEqual(new Set(["info"]));
     const shared = [{ ...region("both", [0, 0, 50, 35]), blocks: ["U1", "U2"].map(blockOf) }];
     const together = check("placement", { ...facts, checks: open }, { classes, regions: shared }).said(517);
     expect(together, "they are placed as one").toEqual([]);

@@ -26,7 +26,7 @@ import { rule } from "../rules.js";
 import { padBox } from "../slots.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
-import { radiosAside } from "./feeds.js";
+import { type PlacedAnew, radiosAside } from "./feeds.js";
 import { placedAnew } from "./floor.js";
 import {
   feedbackNets,
@@ -76,16 +76,17 @@ export function checkAnchors(
   const crystals = sortedNames(placed.t.parts.keys()).filter((ref) => /^[YX]\d/.test(ref));
   const scene = { ...placed, board, netlist, brief, crystals };
   describeAnchors(out, scene, layout);
+  const anew = placedAnew(facts, layout, proposal);
   const rf = placed.rows.filter(({ kind }) => kind === "rf");
   if (rf.length === 0) out.skip(["LW-401", "LW-402"], "No RF nets.");
   else {
     for (const row of rf) for (const net of row.nets) rfFeed(out, scene, row, net);
-    radiosAside(out, board, placed, placedAnew(facts, layout, proposal));
+    radiosAside(out, board, placed, anew);
     rfFromConverters(out, scene, rf);
   }
   crystalsAtPins(out, scene);
   crystalTracks(out, scene);
-  powerFlow(out, scene, layout.regions);
+  powerFlow(out, scene, layout.regions, anew);
   hotFromSensitive(out, scene, layout);
   asTheBriefSays(out, scene);
 }
@@ -238,7 +239,12 @@ function crystalTracks(out: Verdicts, { board, t, crystals }: Scene) {
   }
 }
 
-function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutRegion[]) {
+function powerFlow(
+  out: Verdicts,
+  { board, t }: Scene,
+  regions: readonly LayoutRegion[],
+  { regionOf }: Pick<PlacedAnew, "regionOf">,
+) {
   const chain = powerChain(t);
   if (chain.length < 2)
     return out.skip("LW-404", "No power chain (an entry connector and a regulator) in the netlist.");
@@ -248,7 +254,10 @@ function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutR
   for (const [i, to] of chain.slice(1).entries()) {
     const from = chain[i]!;
     const [a, b] = [from, to].map((ref) => (absent.includes(ref) ? undefined : partsOf(board).get(ref)!.at));
-    const crossed = a && b && regions.find(({ box }) => passesThrough(a, b, fromBox(box)));
+    // A connector at the edge may stand outside its own region, whose parts its power passes first.
+    const own = [from, to].map((ref) => regionOf(ref)?.id);
+    const others = regions.filter(({ id }) => !own.includes(id));
+    const crossed = a && b && others.find(({ box }) => passesThrough(a, b, fromBox(box)));
     if (crossed)
       out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${regionName(crossed)} region.`, {
         names: [crossed.id],

@@ -74,13 +74,12 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
       new Set(own.flatMap(([ref]) => guardsOf(placed.t, placed.roles, ref))),
     ]),
   );
-  const stands = (id: string) => {
-    const block = model.blocks.find((each) => each.id === id);
-    return block ? isStanding(block) : unplaced.length === 0;
-  };
+  const standing = { model, isStanding };
   // The room that a region's parts have left is free for what somebody puts there for a reason.
   const reasoned = new Set(placedForReason(facts));
-  const full = new Set(regions.flatMap(({ id, blocks }) => (blocks.length > 0 && blocks.every(stands) ? id : [])));
+  const full = new Set(
+    regions.flatMap(({ id, blocks }) => (blocks.length > 0 && areStanding(standing, blocks) ? id : [])),
+  );
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) ||
     (full.has(region) && reasoned.has(ref)) ||
@@ -90,17 +89,40 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     suppliesAt(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
-  // With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have
-  // become another block's since, is no fault.
-  const isDrawn = copperItems(board).length > 0;
-  const isSettled = ({ id, blocks }: LayoutRegion) => {
-    if (!isDrawn || blocks.length > 0) return isDrawn && blocks.every(stands);
-    const refs = [...regionOfPart.keys()].filter(isIn(id));
-    return refs.length > 0 ? isStanding({ refs }) : unplaced.length === 0;
-  };
+  const isSettled = (region: LayoutRegion) => hasServed(board, standing, region, regionOfPart);
   regionsFit(out, layout, input, { belongs, reaches, isSettled });
   regionsApart(out, model, regionOf, (id) => isStanding(model.blocks.find((block) => block.id === id)!));
   copiesAlike(out, model, regionOf);
+}
+
+interface Standing {
+  model: BoardModel;
+  isStanding: (block: Pick<BoardBlock, "refs">) => boolean;
+}
+
+/** Of one that the design has no more, whether all large ones do. */
+const areStanding = ({ model, isStanding }: Standing, blocks: readonly string[]): boolean =>
+  blocks.every((id) => {
+    const block = model.blocks.find((each) => each.id === id);
+    return block ? isStanding(block) : largeBlocks(model.blocks).every(isStanding);
+  });
+
+/**
+ * With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have
+ * become another block's since, is no fault.
+ */
+function hasServed(
+  board: BoardFile,
+  standing: Standing,
+  { id, blocks }: LayoutRegion,
+  regionOf: ReadonlyMap<string, string>,
+): boolean {
+  if (copperItems(board).length === 0) return false;
+  if (blocks.length > 0) return areStanding(standing, blocks);
+  const refs = [...regionOf].flatMap(([ref, region]) => (region === id ? ref : []));
+  return refs.length > 0
+    ? standing.isStanding({ refs })
+    : largeBlocks(standing.model.blocks).every(standing.isStanding);
 }
 
 /**
@@ -281,6 +303,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
   const free = new Set([...settled, ...serving]);
   const regionOf = regionsOfParts(layout, model.blocks);
+  const isStanding: Standing["isStanding"] = (block) => isPlaced(block, (ref) => stands(board, ref));
   for (const region of layout.regions) {
     const { id, box } = region;
     const isElsewhere = (ref: string) => regionOf.has(ref) && regionOf.get(ref) !== id;
@@ -300,7 +323,11 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
         "LW-516",
         id,
         `${plural(outside.length, "part")} of ${regionName(region)} ${verb} outside its region: ${some(outside, 8)}.`,
-        { ...on(region), names: outside },
+        {
+          ...on(region),
+          names: outside,
+          ...(hasServed(board, { model, isStanding }, region, regionOf) && { severity: "info" }),
+        },
       );
   }
 }

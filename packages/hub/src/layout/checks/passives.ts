@@ -504,7 +504,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     if (pins && (role === "filter" || pins.every(({ node }) => node.type === "input"))) {
       const across = fartherPin(scene, ref, pins);
       if (across && across.d > max)
-        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(scene, across.pin)}.`, {
+        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d, max)} from ${pinText(scene, across.pin)}.`, {
           severity: "info",
           at: across.at,
           off: across.d,
@@ -515,13 +515,13 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     const d = end ? copperGap(pinCopper(scene.board, own), [linePiece(pin, end, 0, [])]) : near.d;
     if (d <= max) continue;
     if (end)
-      out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
+      out.hit("LW-512", ref, `${ref} (series) is ${tenths(d, max)} off the path from ${anchor.ref} to its other end.`, {
         severity: "info",
         at,
         off: d,
       });
     else {
-      const text = `${ref} (${role}) is ${tenths(d)} from ${pinText(scene, anchor)}.`;
+      const text = `${ref} (${role}) is ${tenths(d, max)} from ${pinText(scene, anchor)}.`;
       out.hit("LW-512", ref, text, { severity: "info", at: near.at, off: d });
     }
   }

@@ -134,7 +134,8 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
     near.push({ name: ref, d, off: -d, at: centreOf(box), leaded: isLeaded(part) });
   }
   near.sort((a, b) => a.d - b.d);
-  const told = (left: typeof near) => left.map(({ name, d }) => `${name} ${d.toFixed(2)} mm`);
+  const told = (left: typeof near) =>
+    left.map(({ name, d }) => `${name} ${Math.abs(d).toFixed(2)} mm${d < 0 ? " beyond it" : ""}`);
   tellOnce(
     out,
     layout,
