@@ -904,6 +904,9 @@ export function edgePlacement(
   const angle = rotation ?? own ?? footprint.angle;
   const part = boxOf(boxCorners(box).map((corner) => turn(offset(footprint.at, corner), angle - footprint.angle)));
   const upright = isUpright(edge);
+  const length = round3(upright ? outline.y2 - outline.y1 : outline.x2 - outline.x1);
+  if (along < 0 || along > length)
+    throw new Error(`along ${along} would put ${ref} beside the board: its ${edge} edge is ${length} mm long.`);
 
   /** What lies on the line `inset` inside the side: the facing edge of the courtyard, or the mark. */
   const facing = mark

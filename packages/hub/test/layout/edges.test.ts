@@ -254,6 +254,14 @@ describe("A part put at a side", () => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
 
+  it("has no place past the edge's ends", () => {
+    const past = (edge: "top" | "left", along: number) => () =>
+      edgePlacement(board, { ref: "J1", edge, along, inset: 0 });
+    expect(past("top", 60.1)).toThrow("along 60.1 would put J1 beside the board: its top edge is 60 mm long.");
+    expect(past("left", 50)).toThrow("its left edge is 40 mm long");
+    expect(past("top", -1)).toThrow("beside the board");
+  });
+
   it.each([
     ["own:SOCKET-16P", "J1", 180],
     ["own:SOCKET-16P", "U1", 0],
