@@ -49,8 +49,8 @@ export function refAndPin(text: string, isPart: (ref: string) => boolean = () =>
   return [text.slice(0, Math.max(0, dot)), text.slice(dot + 1)];
 }
 
-/** How messages name a pad that is in the way. */
-export const padLabel = (ref: string, number: string): string => `${ref} pad ${number}`;
+/** How messages name a pad that is in the way. Those that hold a part, or are its print, may have no number. */
+export const padLabel = (ref: string, number: string): string => `${ref} pad ${number || "without number"}`;
 
 /** The part whose pad a label names; none for a track, a via or an edge. */
 export const partInLabel = (label: string): string | undefined => /^(\S+) pad\b/.exec(label)?.[1];

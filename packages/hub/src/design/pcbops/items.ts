@@ -26,6 +26,7 @@ import {
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { padLabel } from "@gavrovesk/protocol/kicad/pins";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -446,7 +447,7 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
             };
           return {
             id: `${pad.number} ${label}`,
-            text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
+            text: `${padLabel(ref, pad.number)} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
             net: net ?? "",
           };
         }),
@@ -467,7 +468,7 @@ export const padsOnPads = (board: BoardFile, ref: string): (Short & { other: str
       )
       .map(({ ref: other, number, net }) => ({
         id: `${pad.number} ${other}.${number}`,
-        text: `${ref} pad ${pad.number} (${netText(pad.net)}) at ${fmt(pad.at)} on ${other} pad ${number} (${netText(net)})`,
+        text: `${padLabel(ref, pad.number)} (${netText(pad.net)}) at ${fmt(pad.at)} on ${padLabel(other, number)} (${netText(net)})`,
         net: net ?? "",
         other,
       })),
@@ -521,7 +522,7 @@ export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): 
   };
   return unique([
     ...tracks.map((each) => `${nearHole(each)} (${netText(each.net)})`),
-    ...pads.map(({ ref, number, net }) => `${ref} pad ${number} (${netText(net)})`),
+    ...pads.map(({ ref, number, net }) => `${padLabel(ref, number)} (${netText(net)})`),
   ]);
 }
 
