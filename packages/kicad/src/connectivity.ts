@@ -95,6 +95,8 @@ export interface UnroutedLink {
   to: Point;
   /** In mm, to 0.001. */
   length: number;
+  /** The pads of the piece of copper that it would lead to the net's pours; absent where it joins none to these. */
+  off?: string[];
 }
 
 /** A pour that reaches nothing of its net: `a` and `from` are the pad nearest to it. */
@@ -133,7 +135,7 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
       net,
       islands.map((items) => ({ net, items: items.map(({ id }) => id), pads: padsIn(items).map(({ id }) => id) })),
     );
-    report.unrouted.push(...missingLinks(net, islands.map(padsIn)));
+    report.unrouted.push(...towardsPours(missingLinks(net, islands.map(padsIn)), islands));
     report.stray.push(...strayLinks(net, islands));
     report.floating.push(...floatingPours(net, islands));
     report.dangling.push(...dangling);
@@ -463,6 +465,33 @@ function missingLinks(net: string, islands: readonly (readonly PadItem[])[], apa
     open = open.filter((other) => other !== island);
   }
   return links;
+}
+
+/**
+ * Tells of each link of a net with pours which piece lies off them. The links make a tree, so each such piece has one
+ * that leads from it towards a pour.
+ */
+function towardsPours(links: UnroutedLink[], islands: readonly NetItem[][]): UnroutedLink[] {
+  const pieceAt = new Map(islands.flatMap((items) => padsIn(items).map(({ at }) => [at, items] as const)));
+  const linksAt = new Map<NetItem[], { link: UnroutedLink; next: NetItem[] }[]>();
+  for (const link of links) {
+    const [one, other] = [pieceAt.get(link.from)!, pieceAt.get(link.to)!];
+    linksAt.set(one, [...(linksAt.get(one) ?? []), { link, next: other }]);
+    linksAt.set(other, [...(linksAt.get(other) ?? []), { link, next: one }]);
+  }
+  const reached = new Set(islands.filter((items) => items.some(isPour)));
+  const off = new Map<UnroutedLink, string[]>();
+  // A set's iteration takes in what is added meanwhile.
+  for (const piece of reached)
+    for (const { link, next } of linksAt.get(piece) ?? []) {
+      if (reached.has(next)) continue;
+      reached.add(next);
+      off.set(
+        link,
+        padsIn(next).map(({ id }) => id),
+      );
+    }
+  return links.map((link) => (off.has(link) ? { ...link, off: off.get(link)! } : link));
 }
 
 /** A smaller part of its zone's largest fill is a crumb, which KiCad removes once the others reach a pad. */

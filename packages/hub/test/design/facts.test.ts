@@ -343,6 +343,17 @@ describe("Steps of the routing plan", () => {
       "RS-1 done.",
     ]);
 
+    const before = [open("Pad 1 [B] of U1 on F.Cu"), open("Pad 1 [B] of U2 on F.Cu")];
+    const outcomes = (...states: RoutingStep["state"][]) => {
+      const steps = states.map((state, i) => step(`RS-${i + 1}`, ["A", "B"].slice(0, 2 - i), { state }));
+      const edit = { layout: plan(...steps), start: null, board, before, after: before.slice(1), written };
+      return routingFacts(edit, new Set(["A", "B"])).lines.flatMap((line) => (line.about === "outcome" ? line : []));
+    };
+    const [first, second] = [{ text: "RS-1 active: 1 connection open." }, { text: "RS-2 done." }];
+    expect(outcomes("active", "active")).toMatchObject([first, second]);
+    expect(outcomes("active", "active")[1]!.isOld, "done only now").toBeUndefined();
+    expect(outcomes("active", "done")[1]!.isOld, "done before").toBe(true);
+
     const planes = plan(step("RS-1", ["GND", "B"], { kind: "planes" }), step("RS-2", ["A"]));
     expect(judge(planes, ["GND", "A", "B"]).routing.map(({ id }) => id)).toEqual(["RS-2", "RS-1"]);
   });
@@ -406,8 +417,9 @@ describe("Steps of the routing plan", () => {
       open("Via [GND] on F.Cu - B.Cu", "Zone [GND] on B.Cu"),
       open("Track [GND] on F.Cu, length 5 mm", "Via [GND] on F.Cu - B.Cu"),
     ];
-    expect(opens(null)).toEqual([2, 2, 1]);
-    expect(opens(found)).toEqual([2, 2, 1]);
+    // U2 is on the plane: the way from U1 is not its step's to draw.
+    expect(opens(null)).toEqual([2, 2, 0]);
+    expect(opens(found)).toEqual([2, 2, 0]);
     expect(opens([])).toEqual([0, 0, 0]);
   });
 

@@ -94,12 +94,15 @@ function supplyNets({ layers, classes }: LayoutRecord) {
   return { shared, grounds };
 }
 
-/** Tells the links that are a step's to draw; without the layout it serves just the parts that it names. */
+/**
+ * Tells the links that are a step's to draw; without the layout it serves just the parts that it names. What lies off
+ * its plane is led there by the step of its own parts, whichever part's pad is nearest.
+ */
 export function ownLinks(board: BoardFile, step: StepNets, layout?: LayoutRecord): (link: UnroutedLink) => boolean {
   const { nets, refs } = step;
   const parts = layout ? stepParts(board, layout, step) : refs.length > 0 ? new Set(refs) : null;
   const counts = (pad: string) => parts === null || parts.has(pad.slice(0, pad.lastIndexOf(".")));
-  return ({ net, a, b }) => nets.includes(net) && (counts(a) || counts(b));
+  return ({ net, a, b, off = [a, b] }) => nets.includes(net) && off.some(counts);
 }
 
 /** `known` is the connectivity of nets that include the step's. */

@@ -115,7 +115,9 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const rules = [...bared, ...(hint === null ? [] : [hint]), ...about("rules")];
   const counts = step.counts ?? boardCounts(delta.before, delta.after);
   const facts = factsLines(delta, counts, edited.start, edited.board, rules, places !== null);
-  return { did: didLine([...edited.summary, ...about("outcome")], edited.unasked), facts };
+  // Steps that share a ground are many: what has changed would be lost among them.
+  const outcomes = routing.flatMap(({ about, text, isOld }) => (about === "outcome" && !isOld ? text : []));
+  return { did: didLine([...edited.summary, ...outcomes], edited.unasked), facts };
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */

@@ -46,6 +46,8 @@ export interface StepVerdict<Routing> {
 export interface StepLine {
   about: "open" | "rules" | "outcome";
   text: string;
+  /** Of a step that the edit left as it was, and is not mostly for. */
+  isOld?: boolean;
 }
 
 /** Impedance on target over a solid reference, and the via budget. */
@@ -80,7 +82,7 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
   const verdicts = layout.steps
     .filter((step) => touched(step) > 0 && step.state !== "deferred")
     .sort((a, b) => isLast(a) - isLast(b) || touched(b) - touched(a))
-    .map((step) => stepFacts(edit, step, targets, told));
+    .map((step, i) => stepFacts(edit, step, targets, told, i === 0));
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
     routing: verdicts.map(({ routing }) => routing),
@@ -88,12 +90,16 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
   };
 }
 
-/** @param told what was said of earlier steps' nets: steps may share some, and each thing is said once */
+/**
+ * @param told what was said of earlier steps' nets: steps may share some, and each thing is said once
+ * @param isFirst the edit is mostly for this step
+ */
 function stepFacts(
   { layout, mask, start, board, project, before, after, written }: EditedBoard,
   step: RoutingStep,
   targets: ReadonlySet<string>,
   told: Set<string>,
+  isFirst: boolean,
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind } = step;
   const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
@@ -111,7 +117,8 @@ function stepFacts(
     .map(({ rule, text }) => `${rule} ${text}`);
 
   const lines: StepLine[] = [];
-  const tell = (about: StepLine["about"], text: string) => lines.push({ about, text });
+  const isOld = !isFirst && had === has && done === (step.state === "done");
+  const tell = (about: StepLine["about"], text: string) => lines.push({ about, text, ...(isOld && { isOld }) });
   tell("open", `Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`);
   const isNew = (text: string) => !told.has(text);
   const [measures, rules] = [impedance.filter(isNew), broken.filter(isNew).slice(0, 6)];
