@@ -288,6 +288,12 @@ describe("What an agent reads of its edit", () => {
     expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], [went])).toBe(
       `${went}; placed C1 at 1, 2; and 1 more step`,
     );
+    const all = ["", ", with 3 teardrops"].map(
+      (more, i) => `remove_copper copper serving C${i}: 1 track segment and ${i} vias removed${more}`,
+    );
+    expect(didLine([...all, "placed C0 at 1, 2", "placed C1 at 3, 4"], all)).toBe(
+      "remove_copper copper serving C0, C1: 2 track segments and 1 via removed, with 3 teardrops; placed C0, C1",
+    );
     const nearer = ["J1", "J2"].map(
       (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
     );

@@ -194,7 +194,7 @@ export const TEXT_MOVED = "reference text moved clear of other parts";
  * @param unasked those that tell what no operation says, such as copper that went with a part. They come first.
  */
 export function didLine(summary: readonly string[], unasked: readonly string[] = []): string {
-  const told = [...summedUp(unasked), ...summedUp(summary.filter((line) => !unasked.includes(line)))];
+  const told = [...summedUp(oneClearing(unasked)), ...summedUp(summary.filter((line) => !unasked.includes(line)))];
   const isSure = (line: string) => line.startsWith(TEXT_MOVED);
   let room = DID_MAX - sum(told.filter(isSure).map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
@@ -205,6 +205,20 @@ export function didLine(summary: readonly string[], unasked: readonly string[] =
   });
   const left = told.length - shown.length;
   return [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
+}
+
+const CLEARED =
+  /^(remove_copper copper serving) (\S+): (\d+) track segments? and (\d+) vias? removed(?:, with (\d+) teard.*)?$/;
+
+/** Tells in one line of the copper that went with several parts: theirs would leave none for where they went. */
+function oneClearing(lines: readonly string[]): string[] {
+  const cleared = lines.flatMap((line) => [CLEARED.exec(line) ?? []].filter(({ length }) => length > 0));
+  if (cleared.length < 2) return [...lines];
+  const [segments, vias, teardrops] = [3, 4, 5].map((i) => sum(cleared.map((found) => Number(found[i] ?? 0))));
+  const parts = firstOf(unique(cleared.map(([, , ref]) => ref!)), SHOWN_PARTS);
+  const hanging = teardrops! > 0 ? `, with ${plural(teardrops!, "teardrop")}` : "";
+  const gone = `${plural(segments!, "track segment")} and ${plural(vias!, "via")} removed${hanging}`;
+  return [`${cleared[0]![1]} ${parts}: ${gone}`, ...lines.filter((line) => !CLEARED.test(line))];
 }
 
 /** Like operations are told in one: "2 vias on GND (4, 5; 6, 5)", "moved R1, R2, R3". */
