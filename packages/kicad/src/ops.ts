@@ -11,7 +11,7 @@ import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
 import { placeFields } from "./ops/fields.js";
-import { landings, looksJoined, looseEnds, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
+import { landings, loneLabels, looksJoined, looseEnds, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
 import { bendsOf, linksOf, passedLabels, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
@@ -111,6 +111,8 @@ export function editSheet(
   for (const label of passedLabels(call)) call.summary.push(`a wire passes over ${label}, and so is on that net`);
   const loose = looseEnds(call).map(({ x, y }) => spot([x, y]));
   if (loose.length > 0) call.summary.push(`nothing is at ${loose.join(", ")}, where a wire ends`);
+  for (const { name, at } of loneLabels(call))
+    call.summary.push(`nothing is at ${spot([at.x, at.y])}, where the label ${name} stands`);
   call.summary.push(...offSheet(call));
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {

@@ -159,11 +159,14 @@ test("what changes a part in every use of its sheet names it in each", () => {
   const changes: SheetOp[] = [
     { op: "set_fields", target: "R5", fields: { MPN: "M" } },
     { op: "set_flags", target: "R1", dnp: true },
+    { op: "set_fields", target: "R5", fields: { Value: null, MPN: null } },
     { op: "delete", target: "R5" },
   ];
   expect(run("child.kicad_sch", [[place({ ref: "R5" })], changes]).summary).toEqual([
     "set MPN on R5 / R1",
     "set dnp yes on R5 / R1",
+    "set MPN on R5 / R1",
+    'left Value as before on R5 / R1, which no part is without: "" empties a field',
     "deleted R5 / R1",
   ]);
 });
@@ -516,6 +519,22 @@ test("a wire that misses a pin is told to end at nothing", () => {
   const drawn = [wire([100, 53.81], [100, 60], [110, 60]), wire([100, 46.19], [90, 46.19])];
   const { summary } = run("root.kicad_sch", [[place({}), ...drawn, { op: "label", name: "SDA", at: [90, 46.19] }]]);
   expect(summary.at(-1)).toBe("nothing is at (110, 60), where a wire ends");
+});
+
+test("a label that misses its wire is told to stand at nothing", () => {
+  const label = (name: string, ...at: [number, number]): SheetOp => ({ op: "label", name, at });
+  const wire: SheetOp = {
+    op: "wire",
+    points: [
+      [100, 53.81],
+      [100, 60],
+    ],
+  };
+  const drawn = [wire, label("A", 100, 55.08), label("B", 101.27, 55.08), label("C", 100, 46.19)];
+  const { summary } = run("root.kicad_sch", [[place({}), ...drawn]]);
+  expect(summary.filter((line) => line.includes("the label"))).toEqual([
+    "nothing is at (101.27, 55.08), where the label B stands",
+  ]);
 });
 
 test("a net between parts that face each other is named beside them, within the sheet's frame", () => {

@@ -76,6 +76,18 @@ export function looseEnds(call: Call): SheetPoint[] {
   );
 }
 
+/** The call's labels that name nothing, as no pin, wire or bus is where they stand. */
+export function loneLabels(call: Call): { name: string; at: SheetPoint }[] {
+  const met = call.sheet.connectionPoints();
+  const { wires, buses } = indexOf(call.sheet);
+  const lines = [...wires.map(({ a, b }) => [a, b] as const), ...buses];
+  return call.drawn.flatMap(({ kind, points, naming }) => {
+    const there = key(points[0]!);
+    const isLone = kind === "label" && met.get(there)?.length === 1 && !lines.some(([a, b]) => onSegment(there, a, b));
+    return isLone ? { name: naming!.name, at: points[0]! } : [];
+  });
+}
+
 /**
  * Refuses a new wire along a stretch of another one that it isn't joined with: KiCad's netlist keeps the two apart, and
  * its editor makes one wire of them once a person edits there (seen in KiCad 9 and 10).

@@ -243,7 +243,12 @@ export function setFields(call: Call, op: SetFieldsOp): void {
       } else if (last) edit.insertAfter(last, hiddenField(name, value, pointAt(sym), sheetSyntax(sheet)));
     }
   });
-  call.summary.push(`set ${Object.keys(op.fields).join(", ")} ${where}`);
+  const names = Object.keys(op.fields);
+  const kept = names.filter((name) => op.fields[name] === null && USUAL_FIELDS.includes(name));
+  const set = names.filter((name) => !kept.includes(name));
+  if (set.length > 0) call.summary.push(`set ${set.join(", ")} ${where}`);
+  if (kept.length > 0)
+    call.summary.push(`left ${kept.join(", ")} as before ${where}, which no part is without: "" empties a field`);
   for (const { name, from, to } of texts.values())
     call.summary.push(
       to === null
