@@ -392,7 +392,8 @@ describe("Steps of the routing plan", () => {
     const swapped = short("shorting_items", "Track [A] on F.Cu, length 4 mm", "Pad 9 [<no net>] of U3 on F.Cu");
     const crossed = short("tracks_crossing", "Track [A] on F.Cu, length 4 mm", "Track [B] on F.Cu, length 4 mm");
     const antenna = short("shorting_items", "Pad 1 [A] of AE1 on F.Cu", "Polygon [<no net>] of AE1 on F.Cu");
-    const states = [swapped, crossed, { ...crossed, excluded: true }, antenna].map((found) => {
+    const feed = short("shorting_items", "Track [A] on F.Cu, length 2 mm", "Segment [<no net>] of AE1 on F.Cu");
+    const states = [swapped, crossed, { ...crossed, excluded: true }, antenna, feed].map((found) => {
       const [drawn, done] = [step("RS-1", ["A"]), step("RS-1", ["A"], { state: "done" })];
       const { routing, summary } = judge(plan(drawn), ["A"], board, [found]);
       return [routing[0]!.state, summary.at(-1), stepsOnBoard(plan(done), board, [found])];
@@ -402,7 +403,7 @@ describe("Steps of the routing plan", () => {
       ["active", shorted, [{ id: "RS-1", state: "active" }]],
       ["done", "RS-1 done.", []],
     ];
-    expect(states).toEqual([active, active, done, done]);
+    expect(states).toEqual([active, active, done, done, done]);
   });
 
   it("count their open connections as KiCad does, whatever copper it names", () => {

@@ -70,7 +70,7 @@ export const edgePadsText = ({ count, refs }: PartErrors): string =>
   `${count} of them about pads of ${firstFew(refs, 4, ", ")}, at the board’s edge by design`;
 
 /** Whether an item of a part is neither the whole of it nor a pad. */
-const isDrawn = ({ description }: FindingItem): boolean => !/^Footprint|\bpad\b/i.test(description);
+export const isDrawn = ({ description }: FindingItem): boolean => !/^Footprint|\bpad\b/i.test(description);
 
 const COPPER_RULES: ReadonlySet<string> = new Set(["clearance", "shorting_items"]);
 

@@ -1,6 +1,6 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import { type Finding, fullTypes, isDrcError, isLive, partIn } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, fullTypes, isDrawn, isDrcError, isLive, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { isIgnored } from "../../kicad/checks/ignored.js";
 
@@ -139,11 +139,16 @@ export const openFindings = (findings: readonly Finding[]): Finding[] =>
 
 const SHORTS: ReadonlySet<string> = new Set(["shorting_items", "tracks_crossing"]);
 
-/** The shorts between nets, but for what a footprint draws across its own pads, as a printed antenna's does. */
+/**
+ * The shorts between nets, but for what a footprint draws across its own pads, as a printed antenna's does. Such copper
+ * is of no net, so that a track may run on into it.
+ */
 export const shortFindings = (findings: readonly Finding[]): Finding[] =>
   findings.filter((finding) => {
-    const [part, ...others] = unique(finding.items.map(partIn));
-    return isDrcError(finding) && SHORTS.has(finding.type) && (part === undefined || others.length > 0);
+    const { type, items } = finding;
+    const [part, ...others] = unique(items.map(partIn));
+    const isDrawnOn = items.some((item) => partIn(item) && isDrawn(item) && itemNet(item) === "<no net>");
+    return isDrcError(finding) && SHORTS.has(type) && !isDrawnOn && (part === undefined || others.length > 0);
   });
 
 /** The nets that are shorted to others, as KiCad's reports write them. */
