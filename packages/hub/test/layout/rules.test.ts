@@ -388,6 +388,11 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE) }, { layers: { ...layers, count: 2 } }).said(205)).toEqual([
       expect.stringMatching(/^info board plan: The board has 4 copper layers, and its layer plan says 2\. Call /),
     ]);
+    const pairs = ["1", "2", "3", "4"].map((port): [string, string] => [`D${port}+`, `D${port}-`]);
+    const hub = [row("usb", "diff", pairs.flat(), { ...ohms(90), pairs })];
+    expect(check("layers", { board: boardOf(OUTLINE) }, { classes: hub }).said(205), "what asks for so many").toEqual([
+      "info board: Vesk recommends 6 layers (4 high-speed controlled pairs); the board has 4.",
+    ]);
   });
 
   it("are told where other nets fill them than planned", () => {

@@ -178,11 +178,13 @@ function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan:
   out.fact("Density", `${dense.perCm2 ?? "—"} pads per cm² (${pads})${listed("; fine pitch: ", dense.finePitch)}`);
   out.fact("Recommended", `${count} layers: ${reasons.join("; ")}`);
   const planned = plan?.count ?? board.layers.copper;
+  // Any reason is one for four layers, and only the last for more.
+  const why = count > 4 ? reasons.at(-1) : reasons[0];
   if (planned !== count)
     out.hit(
       "LW-205",
       "board",
-      `Vesk recommends ${count} layers (${reasons[0]}); the ${plan ? "plan" : "board"} has ${planned}.`,
+      `Vesk recommends ${count} layers (${why}); the ${plan ? "plan" : "board"} has ${planned}.`,
     );
   const made = board.layers.copper;
   if (plan && plan.count !== made)

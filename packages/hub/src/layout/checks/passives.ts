@@ -77,10 +77,14 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
   return sideOf(a) !== sideOf(b);
 }
 
-/** With its number where the part has several pins of that name: they may stand far apart. */
+/**
+ * With its number where the part has several pins of that name, which may stand far apart, or where it is a mere sign,
+ * as an amplifier's "-".
+ */
 function pinText({ t }: PlacementFacts, { ref, fn, pin }: PinRef): string {
-  const alike = pinsOfPart(t, ref).filter((each) => each.fn === fn);
-  return `${ref} ${fn || pin}${fn && alike.length > 1 ? ` (pin ${pin})` : ""}`;
+  if (!fn) return `${ref} pin ${pin}`;
+  const isAlone = /\w/.test(fn) && pinsOfPart(t, ref).filter((each) => each.fn === fn).length === 1;
+  return `${ref} ${fn}${isAlone ? "" : ` (pin ${pin})`}`;
 }
 
 interface Served {
