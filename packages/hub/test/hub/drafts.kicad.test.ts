@@ -7,9 +7,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { TextEdit } from "@gavrovesk/kicad/edit";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { zones } from "@gavrovesk/kicad/zones";
 import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -433,12 +431,7 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   await stageClasses();
   expect(scene.thread(threadId).draft).toBeNull();
 
-  // Without a zone to fill anew, net classes leave the board as it is.
   const pcb = join(root, "ecc83-pp.kicad_pcb");
-  const poured = readFileSync(pcb, "utf8");
-  const unpoured = new TextEdit(poured);
-  for (const { node } of zones(new BoardFile(pcb, poured))) unpoured.remove(node);
-  writeFileSync(pcb, unpoured.apply());
 
   // By the staged clearance, a track runs too near to other nets' pads that is new since.
   await row({ clearance: 2.5 });

@@ -4,6 +4,7 @@
 
 import { rename } from "node:fs/promises";
 import { CodedError } from "@gavrovesk/protocol/failure";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import {
   changedSinceReview,
@@ -414,6 +415,9 @@ async function prepare(
     fullLists = again.fullLists;
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
     if (version !== null) result = await compare(target);
+    const broken = brokenRules(again.byRules);
+    const boards = shared.filter((path) => broken.length > 0 && path.endsWith(".kicad_pcb"));
+    result = { ...result, differing: [...result.differing, ...broken], where: unique([...result.where, ...boards]) };
   } else if (!replayed && theirs.length > 0) {
     target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
     if (version !== null) result = await compare(target);
@@ -464,7 +468,7 @@ async function notAsStaged(
   const byRules = replayed ? null : await faultsByRules(hub, projectId, draft, moved, [version, target]);
   const { faults = [], full = [] } = byRules ?? {};
   const theirs = await overridden(hub, projectId, clashes, [base!, version]);
-  const broken = faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
+  const broken = brokenRules(faults);
   return {
     differing: [...redrawn, ...astray, ...lost, ...taken, ...broken, ...clashLines(clashes, redrawn), ...theirs],
     where: unique([
@@ -476,6 +480,9 @@ async function notAsStaged(
     fullLists: full,
   };
 }
+
+const brokenRules = (faults: readonly Finding[]): string[] =>
+  faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
 
 /** What was staged, without what others have done alike meanwhile: there is nothing left of it to do, nor to review. */
 async function notDoneAlike(

@@ -34,6 +34,9 @@ export async function mergeDraft(
   if (!design || !draft?.base || !meta.replayable || meta.left) return null;
   const { base, head } = draft;
 
+  const rest = draft.files.map(({ path }) => path).filter((path) => !shared.includes(path));
+  // Of staged net classes a board has only its fills, and nobody has checked by them what others have drawn.
+  const bringsRules = rest.some((path) => /\.kicad_(?:pro|dru)$/.test(path));
   const merged: FileWrite[] = [];
   let beside = false;
   for (const path of shared) {
@@ -44,11 +47,10 @@ export async function mergeDraft(
     const left = await withoutChange(kind, now, staged, was, false, [], true);
     if (!left || left.anew?.length) return null;
     beside ||= left.beside ?? false;
-    if (left.text !== now) merged.push({ path, data: left.text });
+    if (left.text !== now || (kind === "pcb" && bringsRules)) merged.push({ path, data: left.text });
   }
   if (beside && (await isDrawnTwice(hub, projectId, draft, version))) return null;
   await numberReturned(hub, projectId, merged);
-  const rest = draft.files.map(({ path }) => path).filter((path) => !shared.includes(path));
   const writes = [...merged, ...(await stagedWrites(hub, projectId, head, rest))];
   // Others have made it all: that is told otherwise.
   if (writes.length === 0) return null;

@@ -2,12 +2,13 @@
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
 import { tmpdir } from "node:os";
-import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { isKind } from "../../design/pcbops.js";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
@@ -148,17 +149,24 @@ async function remakeDraft(
   await tellDraft(hub, threadId, meta, head, lines);
 }
 
+export interface Replayed {
+  ok: true;
+  /** Null where the edits change nothing there. */
+  head: string | null;
+  fullLists: readonly string[];
+  /** What DRC finds there by staged net classes, whose makers can't do it otherwise: the person may want them so. */
+  byRules: readonly Finding[];
+}
+
 /**
- * The draft's edits made again on a version; `head` is null where they change nothing there. `why` not goes on with a
- * sentence about what has changed since; where KiCad did not judge them, the next try may go well.
+ * The draft's edits made again on a version. `why` not goes on with a sentence about what has changed since; where KiCad
+ * did not judge them, the next try may go well.
  */
 export async function replayDraft(
   hub: Hub,
   threadId: string,
   before: string | null,
-): Promise<
-  { ok: true; head: string | null; fullLists: readonly string[] } | { ok: false; why: string; unjudged?: boolean }
-> {
+): Promise<Replayed | { ok: false; why: string; unjudged?: boolean }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable, left = [] } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({ ok: false as const, why });
@@ -183,7 +191,7 @@ export async function replayDraft(
     if (why !== null) return { ...refused(why), unjudged: replay.unjudged };
     const step = await record("draft made again on the current design");
     const isSame = !step || step.tree === (await history.treeOf(before));
-    return { ok: true, head: isSame ? null : step.commit, fullLists: replay.fullLists };
+    return { ok: true, head: isSame ? null : step.commit, fullLists: replay.fullLists, byRules: replay.byRules };
   });
 }
 
@@ -223,6 +231,7 @@ class Replay {
   unjudged = false;
   /** The types of DRC faults of which the edits may add some here: KiCad's list of them was full. */
   fullLists: readonly string[] = [];
+  byRules: readonly Finding[] = [];
 
   constructor(
     readonly hub: Hub,
@@ -238,7 +247,7 @@ class Replay {
         const why = await this.#again(edit);
         if (why !== null) return why;
       }
-      return await this.#newFaults();
+      return await this.#newFaults(edits);
     } finally {
       // The readings of a folder that is about to go.
       if (this.#checked) this.hub.walk().forget(this.projectId);
@@ -318,7 +327,7 @@ class Replay {
     return boardDrc(this.root, this.design, kicad);
   }
 
-  async #newFaults(): Promise<string | null> {
+  async #newFaults(edits: readonly DraftEdit[]): Promise<string | null> {
     if (!this.#checked) return null;
     const { kicad, report: before } = this.#checked;
     const after = await this.#drc(kicad);
@@ -328,6 +337,10 @@ class Replay {
     const { faults, full } = await unreviewedFaults(this.hub, this.projectId, [before, after], this.staged);
     this.fullLists = full;
     if (faults.length === 0) return null;
+    if (edits.every((edit) => edit.kind === "pcb" && edit.ops.every((op) => isKind(op, "project")))) {
+      this.byRules = faults;
+      return null;
+    }
     return `, and made again they add ${faultsText(faults)}`;
   }
 }
