@@ -3,10 +3,10 @@
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { padsByNet, partsOf } from "./checks/survey.js";
-import { isCap, isConnector, isFuse, isHighOhmic, isInductor, isJumper, isRes, toldOf } from "./roles/parts.js";
+import { isCap, isConnector, isRes, toldOf } from "./roles/parts.js";
+import { groundSides } from "./roles/sides.js";
 import { type NetTopology, netsOf, partIs, topology } from "./roles/topology.js";
 import { boxTaken, padBox, padExtent } from "./slots.js";
 
@@ -17,29 +17,6 @@ export interface Barrier {
   to: number;
   /** By a ground of each, in the order along the axis. */
   sides: readonly string[];
-}
-
-/**
- * A ground's side for each net that it is joined to, other than through a chip or the like; empty where all have one.
- */
-export function groundSides(t: NetTopology): ReadonlyMap<string, string> {
-  const grounds = unique([...t.parts.keys()].flatMap((ref) => netsOf(t, ref))).filter(t.isGround);
-  const sides = new Map<string, string>();
-  for (const ground of grounds) {
-    if (grounds.length < 2 || sides.has(ground)) continue;
-    const side = new Set([ground]);
-    for (const net of side)
-      for (const { ref } of t.on(net)) if (isJoining(t, ref)) for (const next of netsOf(t, ref)) side.add(next);
-    for (const net of side) sides.set(net, ground);
-  }
-  return new Set(sides.values()).size > 1 ? sides : new Map();
-}
-
-/** A capacitor or a large resistor between two grounds is what such a barrier may have across it. */
-function isJoining(t: NetTopology, ref: string): boolean {
-  const part = t.parts.get(ref)!;
-  if (isCap(part) || isHighOhmic(part)) return !netsOf(t, ref).every(t.isGround);
-  return isRes(part) || isInductor(part) || isFuse(part) || isJumper(part) || ["D", "Q"].includes(prefixOf(ref));
 }
 
 /** The strip between a part's pads on one ground's side and those on the other's; null where they aren't apart. */

@@ -280,6 +280,37 @@ describe("The class table", () => {
     expect(named("/L", "/R"), "a pair of loudspeakers").toEqual([]);
   });
 
+  it.each([
+    [
+      "a triac's gate and what lights it, but not what an energy meter divides",
+      { IN: "J1.3 Q1.1:A1", GATE: "Q1.3:G U2.4", LIT: "R1.2 U2.6", LED: "U2.1 U3.1", DIVIDED: "R2.2 R3.1 U3.2" },
+      { L: "Q1.2:A2 R1.1 R2.1 C2.1", N: "C2.2", GND: "U3.3:GND:power_in R3.2 U2.2 C1.2", PE: "J1.4 C1.1" },
+      "GATE IN L LIT N",
+    ],
+    [
+      "a rectifier's bus, and a converter up to its transformer, with the ground on their side",
+      { HV: "D1.3 T1.1", DRAIN: "T1.2 U4.5:D", PRI_GND: "D1.4 U4.1:S C1.1", FB: "U4.4 U2.4", SEC: "T1.3 D2.1" },
+      { L: "D1.1", N: "D1.2", "+5V": "D2.2 R4.1", LED: "R4.2 U2.1", GND: "T1.4 U2.2 C1.2" },
+      "DRAIN FB HV L N PRI_GND",
+    ],
+  ])("knows for mains what no isolator keeps apart from them: %s", (_, nets, { L, N, ...others }, found) => {
+    const netlist = netlistOf(
+      { ...nets, ...others, L: `J1.1 ${L}`, N: `J1.2 ${N}` },
+      {
+        Q1: { lib: "Triac_Thyristor:BTA16" },
+        U2: { lib: "Isolator:MOC3063M" },
+        T1: { lib: "Device:Transformer_1P_1S" },
+      },
+    );
+    const [said] = saidBy("LW-103", checkPhase("classes", factsOf({ netlist }), planOf({ classes: [] }), []));
+    expect(/mains voltage: (.*) carry/.exec(said!)![1]!.split(", ").sort().join(" ")).toBe(found);
+    const rows = proposeClasses({ netlist }).classes.filter(({ kind }) => ["signal", "analog"].includes(kind));
+    expect(rows.flatMap((row) => row.nets).filter((net) => found.split(" ").includes(net))).toEqual([]);
+    // One KiCad class for all of them holds several kinds, and each row's id has to be one that can be recorded.
+    const kicadClasses = new Map(found.split(" ").map((net) => [net, ["MAINS"]]));
+    for (const { id } of proposeClasses({ netlist, kicadClasses }).classes) expect(id).toMatch(/^[a-z][a-z0-9_]*$/);
+  });
+
   it("asks for no impedance where any will do", () => {
     const radio = netlistOf(
       {

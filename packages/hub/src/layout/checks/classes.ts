@@ -137,15 +137,15 @@ function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: Layout
 function unguarded(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {
   const mains = netlist ? [...mainsNets(topology(netlist))] : [];
   const told = new Set(layout.classes.flatMap(({ nets, voltage }) => (voltage === null ? [] : nets)));
-  const found = mains.flatMap(([name, { node }]) => (told.has(name) ? [] : { name, pin: pinWord(node) }));
+  const found = mains.flatMap(([name, { pin }]) => (told.has(name) ? [] : { name, pin: pinWord(pin.node) }));
   tellOnce(out, layout, ["LW-103", "mains voltage"], found, (left) => {
     const nets = firstFew(
       left.map(({ name }) => name),
       6,
       ", ",
     );
-    const [carry, rows] = left.length > 1 ? ["carry", "their class rows"] : ["carries", "its class row"];
-    return `${nets} ${carry} the mains, which ${left[0]!.pin} takes in, and no voltage is recorded: their clearance is that of a signal. Give ${rows} ${PEAK}.`;
+    const [carry, their, rows] = left.length > 1 ? ["carry", "their", "rows"] : ["carries", "its", "row"];
+    return `${nets} ${carry} the mains, which ${left[0]!.pin} takes in, and no voltage is recorded: ${their} clearance is that of a signal. Give ${their} class ${rows} ${PEAK}.`;
   });
 }
 

@@ -48,6 +48,7 @@ import {
   ANALOG_PIN,
   DEBUG_CLOCK,
   DIFFERENCE_PIN,
+  EARTH,
   fnMatches,
   isLoadPin,
   isRfPart,
@@ -82,8 +83,6 @@ type Parts = ReadonlyMap<string, NetlistPart>;
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
 const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|VAA|V?BAT|V?SYS|V\+)\d*$/i;
 const RAIL_NAME = new RegExp(`^(?:${VOLTS_FIRST}|VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT`, "i");
-/** What power symbols draw that feeds no part: a chassis or a protective earth. */
-const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
 /** Power symbols of the mains, or of what may be as dangerous. */
 const MAINS = /^(?:LINE|NEUT|V?AC|PRI_(?:HI|LO|MID))$/i;
 /** What asks for a clock, as CLKREQ and CLK_EN do, is none. */
@@ -165,10 +164,12 @@ export function claimNets(
     if (claim) claims.set(net.name, claim);
   }
   for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);
-  for (const [net, pin] of mainsNets(t)) {
+  for (const [net, { pin, isLine }] of mainsNets(t)) {
     const claim = claims.get(net);
-    const why = `${claim?.why}; ${pinWord(pin.node)} takes the mains: give its voltage, ${PEAK}`;
-    if (claim) claims.set(net, { ...claim, confidence: "low", why });
+    if (!claim) continue;
+    const told = claim.row === "signal" ? "" : `${claim.why}; `;
+    const why = `${told}${pinWord(pin.node)} takes the mains: give its voltage, ${PEAK}`;
+    claims.set(net, { ...(asMains(net, claim, isLine) ?? claim), confidence: "low", why });
   }
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;
@@ -366,6 +367,13 @@ function power(net: string, why: string, confidence: Claim["confidence"] = "high
 function asSignal({ nodes }: NetlistNet): Claim {
   const pin = nodes.find((node) => isIc(node.ref) && ["input", "bidirectional"].includes(pinType(node)));
   return pin ? plain("signal", "high", pinWord(pin)) : plain("signal", "medium", "nothing tells of another kind");
+}
+
+/** Among the signals, what carries the mains would keep no farther from other copper than they do. */
+function asMains(net: string, { kind }: Claim, isLine: boolean): Claim | null {
+  if (kind !== "signal" && kind !== "analog") return null;
+  if (isLine) return power(net, "", "low");
+  return { kind: "high-voltage", row: "mains", kicad: "MAINS", confidence: "low", why: "" };
 }
 
 const isLoadDriver = (t: NetTopology, { ref, node }: NetPin): boolean =>

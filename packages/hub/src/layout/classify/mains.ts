@@ -1,5 +1,5 @@
-// The nets that carry the mains: what an AC/DC converter takes in, or a connector by the names L and N, and what fuses,
-// chokes and contacts join to that. By their pins they are supplies or signals like any others.
+// The nets that carry the mains: what an AC/DC converter takes in, or a connector by the names L and N, and whatever no
+// isolator keeps apart from that. By their pins they are supplies or signals like any others.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import {
@@ -7,15 +7,19 @@ import {
   isFuse,
   isInductor,
   isJumper,
+  isLed,
+  isMechanical,
   isRelay,
   isRes,
   isSwitch,
+  isTvs,
   isVariable,
   libraryText,
   type Told,
 } from "../roles/parts.js";
-import { type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { ownName } from "./names.js";
+import { groundSides } from "../roles/sides.js";
+import { isControl, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { EARTH, ownName } from "./names.js";
 
 const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
 /** As KiCad's symbols of such converters call them: AC/L, AC(N). */
@@ -25,35 +29,100 @@ const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N
 const TRIAC = /\bTriac_Thyristor:/;
 /** A relay's coil, by EN 50005. */
 const COIL_PIN = /^A[12]$/;
+/** Optocouplers and digital isolators, whose package has one side for each half of its pins. */
+const ISOLATOR = /\b(?:Isolator|Relay_SolidState):/;
+/** Which of its pins are one winding's, no symbol tells. */
+const TRANSFORMER = /\b(?:Transformer|Converter_DCDC):|:Transformer_/;
 
 /** The voltage that a class row of such nets needs. */
 export const PEAK = "the peak (230 V AC: 325 V)";
 
-/** Each with the pin that takes it in. */
-export function mainsNets(t: NetTopology): Map<string, NetPin> {
-  const found = new Map<string, NetPin>();
+interface MainsNet {
+  /** What takes it in. */
+  pin: NetPin;
+  /** Whether a load's current flows there: not behind a resistor or in a chip. */
+  isLine: boolean;
+}
+
+export function mainsNets(t: NetTopology): Map<string, MainsNet> {
+  const found = new Map<string, MainsNet>();
+  const add = (net: string, pin: NetPin, isLine = true) => found.set(net, { pin, isLine });
   for (const [ref, part] of t.parts) {
     const pins = pinsOfPart(t, ref);
     const named = [LIVE, NEUTRAL].map((name) => pins.filter(({ net }) => name.test(ownName(net))));
-    if (isConnector(part) && named.every(({ length }) => length > 0))
-      for (const pin of named.flat()) found.set(pin.net, pin);
+    if (isConnector(part) && named.every(({ length }) => length > 0)) for (const pin of named.flat()) add(pin.net, pin);
     for (const pin of pins)
-      if ((isConverter(part) && pin.node.type === "power_in") || AC_PIN.test(pin.fn)) found.set(pin.net, pin);
+      if ((isConverter(part) && pin.node.type === "power_in") || AC_PIN.test(pin.fn)) add(pin.net, pin);
   }
+  if (found.size === 0) return found;
+  // Where another ground is kept apart from it, that behind a rectifier is none that may be touched.
+  const isKeptApart = groundSides(t).size > 0;
   // A map that grows while it is walked gives what was added, too.
-  for (const [net, pin] of found)
+  for (const [net, { pin }] of found)
     for (const { ref } of t.on(net))
-      for (const next of passedOn(t, ref)) if (!found.has(next) && !t.isGround(next)) found.set(next, pin);
+      for (const next of passedOn(t, ref))
+        if (!found.has(next) && (!t.isGround(next) || (isKeptApart && partIs(t, ref, isRectifier)))) add(next, pin);
+  for (const [net, pin] of afloat(t, found)) add(net, pin, false);
   return found;
 }
 
 /** The nets that a part joins for the mains' current. */
 function passedOn(t: NetTopology, ref: string): string[] {
   const part = t.parts.get(ref)!;
+  if (ISOLATOR.test(libraryText(part))) return [];
   if (isRelay(part))
     return pinsOfPart(t, ref).flatMap(({ pin, net }) => (COIL_PIN.test(pin) || isDriven(t, net) ? [] : net));
-  const isJoining = [isFuse, isSwitch, isJumper, isInductor, isVariable].some((is) => is(part));
-  return isJoining || TRIAC.test(libraryText(part)) ? netsOf(t, ref) : [];
+  if (TRIAC.test(libraryText(part))) return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
+  const isJoining = [isFuse, isSwitch, isJumper, isInductor, isVariable, isRectifier].some((is) => is(part));
+  return isJoining ? netsOf(t, ref) : [];
+}
+
+const isRectifier = (part: Told): boolean => prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part);
+
+/**
+ * What hangs on the mains by a resistor, a capacitor or a chip is as live as they are, unless it is held to a ground, as
+ * what measures them is.
+ */
+function afloat(t: NetTopology, lines: ReadonlyMap<string, MainsNet>): Map<string, NetPin> {
+  const found = new Map<string, NetPin>();
+  const held = new Set<string>();
+  const isKnown = (net: string) => lines.has(net) || found.has(net);
+  const isHeld = (net: string) =>
+    held.has(net) ||
+    t.isGround(net) ||
+    EARTH.test(ownName(net)) ||
+    t.on(net).some(({ ref, fn }) => EARTH.test(fn) || partIs(t, ref, isMechanical));
+  const next = (net: string) => t.on(net).flatMap((own) => joinedAt(t, own).filter((other) => !isKnown(other)));
+  for (const [line, { pin }] of lines)
+    for (const start of next(line)) {
+      if (isKnown(start) || held.has(start)) continue;
+      const behind = new Set([start]);
+      for (const net of behind) for (const other of next(net)) behind.add(other);
+      const isAfloat = ![...behind].some(isHeld);
+      for (const net of behind) {
+        if (!isAfloat) held.add(net);
+        // A chip's pin that is left open needs no class.
+        else if (t.on(net).length > 1) found.set(net, pin);
+      }
+    }
+  return found;
+}
+
+/** The nets that a part does not isolate from one of its pins. */
+function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
+  const part = t.parts.get(ref)!;
+  const library = libraryText(part);
+  if (isConnector(part) || isConverter(part) || TRANSFORMER.test(library)) return [];
+  if (ISOLATOR.test(library)) {
+    const numbers = pinsOfPart(t, ref).map((own) => Number(own.pin));
+    const isFirstHalf = (number: number) => number <= Math.max(...numbers) / 2;
+    return pinsOfPart(t, ref).flatMap((own) =>
+      isFirstHalf(Number(own.pin)) === isFirstHalf(Number(pin)) ? own.net : [],
+    );
+  }
+  if (!isRelay(part)) return netsOf(t, ref);
+  const contacts = passedOn(t, ref);
+  return contacts.includes(net) ? contacts : [];
 }
 
 /** Whether a relay is driven from a net, or fed: by a chip, also through a resistor, or by a transistor. */

@@ -43,6 +43,9 @@ const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z]
 /** A connector's metal, which some symbols have as a power input. */
 const METAL = /^(?:SHIELD|SHELL|SHLD)\d*$/i;
 
+/** A chassis or a protective earth. */
+export const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
+
 /** Whether a part is supplied at a pin, its ground included. Symbols made from EasyEDA's give no pin a type. */
 export const takesSupply = (pin: PinKind): boolean =>
   (pinType(pin) === "power_in" && !METAL.test(pinFn(pin))) ||

@@ -15,7 +15,7 @@ import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
 import { interfaceOfNets } from "./interfaces.js";
-import { isRfPart, railVolts } from "./names.js";
+import { isRfPart, railVolts, slug } from "./names.js";
 import type { NetPair } from "./pairs.js";
 
 export interface ClassInput {
@@ -129,7 +129,7 @@ function tellApart(rows: readonly ProposedClass[]): void {
   const isGround = ({ kind }: ProposedClass) => Number(kind === "ground");
   for (const row of rows.toSorted((a, b) => isGround(a) - isGround(b) || b.nets.length - a.nets.length)) {
     const { id, kind } = row;
-    for (let n = 1; taken.has(row.id); n++) row.id = `${id.slice(0, 25)}_${kind}${n > 1 ? `_${n}` : ""}`;
+    for (let n = 1; taken.has(row.id); n++) row.id = `${id.slice(0, 25)}_${slug(kind)}${n > 1 ? `_${n}` : ""}`;
     taken.add(row.id);
   }
 }
