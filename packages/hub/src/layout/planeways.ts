@@ -24,6 +24,16 @@ function copperOf(board: BoardFile, net: string) {
   return copper;
 }
 
+/** Whether a pad needs no via to its plane: it lies in that, or in a pour of a net that has none on other layers. */
+export function liesInPlane(board: BoardFile, { name, net }: PlanePad): boolean {
+  const { items, large } = copperOf(board, net);
+  const pad = items.find((item) => item.id === name);
+  const plane = greatest(large, (fill) => filledArea([fill]));
+  if (!pad || !plane) return false;
+  const isElsewhere = large.some(({ layers }) => ![...layers].some((layer) => pad.layers.has(layer)));
+  return touch(pad, plane) || (!isElsewhere && large.some((fill) => touch(pad, fill)));
+}
+
 /**
  * Tells the vias that lead from a pad's layer to the plane on others, and not to a small piece of it. Null for a pad
  * that lies in the plane itself, or whose net has none on other layers.

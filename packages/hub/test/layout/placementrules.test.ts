@@ -795,6 +795,8 @@ describe("Placement", () => {
       `info C1: C1's ground pad: the nearest ground via is 1.5 mm away, but copper leads to none within 20 mm. ${call}`,
       "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but no copper joins them within 24 mm: join them directly, or lead each to the plane by a via beside it.",
     ]);
+    const poured = said(30, filled("GND", "F.Cu", "", -1, 2, 40, 30));
+    expect(poured, "a pad in the plane needs no via").toEqual([expect.stringMatching(/^warning U1 return/)]);
     // Nothing is drawn to them yet.
     expect(said(0)).toEqual([]);
     expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);

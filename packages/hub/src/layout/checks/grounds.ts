@@ -8,7 +8,7 @@ import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
-import { meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
+import { liesInPlane, meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -49,13 +49,14 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
     // Before a pad's first copper is drawn, what counts is whether there is a via.
     const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
     const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
-    if (d <= max && !isLost) {
-      const own = { name: pinName(ground), net: ground.net, at };
+    const own = { name: pinName(ground), net: ground.net, at };
+    const isBeside = d <= max && !isLost;
+    if (isBeside || liesInPlane(board, own)) {
       const on = wayToPlane(board, own, max, reach);
       if (on === 0) {
         // LW-506 looks at a converter's.
         const pin = role === "hot-loop" ? undefined : supplyPinAt(placed, ref);
-        const round = pin && wayRound(board, own, d, pin.ref, reach);
+        const round = pin && wayRound(board, own, isBeside ? d : 0, pin.ref, reach);
         if (round) out.hit("LW-504", ref, round.text, { at, call: round.call });
         continue;
       }
