@@ -150,6 +150,23 @@ it("takes tracks along to the net of the pads that they join, as KiCad does, whe
   expect(warnings).toEqual([]);
 });
 
+it("tells which parts were put beside the board, but of none that waits there", async () => {
+  const on = boardOf(
+    '(gr_rect (start 100 60) (end 160 100) (layer "Edge.Cuts"))',
+    ...[part("R1", "120 80", ["A", "0 0"]), part("R2", "0 0", ["B", "0 0"]), part("R3", "0 9", ["C", "0 0"])],
+  );
+  const { warnings } = await run(
+    [
+      { op: "place", ref: "R1", at: [20, 20] },
+      { op: "place", ref: "R2", at: [110, 70] },
+      { op: "move", ref: "R3", by: [5, 0] },
+    ],
+    emptyLayout(),
+    on,
+  );
+  expect(warnings).toEqual(["Off the board, which reaches from 100, 60 to 160, 100: R1."]);
+});
+
 it("tells what a new outline leaves off the board, but not of what the same call brings onto it", async () => {
   const edge = '(gr_rect (start -5 -5) (end 45 25) (layer "Edge.Cuts"))';
   const on = boardOf(edge, ...[0, 30, 40, 60].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])));

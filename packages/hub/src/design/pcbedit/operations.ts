@@ -237,6 +237,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     ...run.unclassed(),
     ...run.leftUnderPads(),
     ...strayHoles(edited),
+    ...strayParts(edited, job),
     ...outsideOutline(edited),
     ...shorts(edited),
     ...drained(edited),
@@ -351,10 +352,24 @@ function strayHoles({ board, ops }: Edited): string[] {
   const box = board && holes.length > 0 ? boardOutline(board).box : null;
   const stray = box ? holes.filter((at) => !boxHolds(box, at)) : [];
   if (!box || stray.length === 0) return [];
-  const reach = `${box.x1}, ${box.y1} to ${box.x2}, ${box.y2}`;
   return [
-    `${plural(stray.length, "mounting hole")} off the board, which reaches from ${reach}: ${stray.map((at) => at.join(", ")).join("; ")}.`,
+    `${plural(stray.length, "mounting hole")} off the board, which reaches from ${reachOf(box)}: ${stray.map((at) => at.join(", ")).join("; ")}.`,
   ];
+}
+
+const reachOf = ({ x1, y1, x2, y2 }: Box): string => `${x1}, ${y1} to ${x2}, ${y2}`;
+
+/** The parts that were put beside the board: whoever counts from its corner means another place. */
+function strayParts({ start, board }: Edited, { ops }: EditJob): string[] {
+  const put = ops.flatMap((op) => (isKind(op, "part", "parts") ? partsOf(op).map((ref) => ({ ref, op: op.op })) : []));
+  const box = start && board && put.length > 0 ? boardOutline(board).box : null;
+  if (!box) return [];
+  const offOn = (some: BoardFile) => new Set(offBoard(some).map(({ reference }) => reference));
+  const [were, are] = [offOn(start!), offOn(board!)];
+  // Parts that wait beside the board may be moved there.
+  const stray = put.filter(({ ref, op }) => are.has(ref) && (!were.has(ref) || op === "place")).map(({ ref }) => ref);
+  if (stray.length === 0) return [];
+  return [`Off the board, which reaches from ${reachOf(box)}: ${firstFew(unique(stray), 12, ", ")}.`];
 }
 
 /** What stood on the board or at its edge, and no longer does where only the outline has changed. */
