@@ -334,9 +334,13 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
 });
 
 it("tells of a track that was left on another pad, of which KiCad says nothing", async () => {
-  const on = boardOf(part("C1", "10 10", ["A", "0 0"], ["B", "2 0"]), drawn("A", "10 10", "10 20"));
+  const other = [part("U1", "5 20", ["C", "0 0"]), drawn("C", "5 0", "5 20")];
+  const on = boardOf(part("C1", "10 10", ["A", "0 0"], ["B", "2 0"]), drawn("A", "10 10", "10 20"), ...other);
   const warned = async (x: number) =>
     (await run([{ op: "move", ref: "C1", by: [x, 0], tracks: "leave" }], emptyLayout(), on)).warnings.join("\n");
+  expect(await warned(-5)).toMatch(
+    /^A short: C1 pad 1 \(A\) at 5, 10 on a track \(C\) on F\.Cu\. Take that copper off/,
+  );
   expect(await warned(-2)).toContain("Left on another pad’s copper: C1 pad 2 (B) at 10, 10 on a track (A) on F.Cu.");
   expect(await warned(0.1)).not.toContain("Left on");
 });

@@ -266,10 +266,12 @@ function shorts({ start, board, ops }: Edited): string[] {
         refuse(`Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away in the same edit.`);
       return `A short: ${text}. Place ${ref} or ${other} elsewhere.`;
     }
-    const [short] = freshShorts(shortsAt, start!, board!, ref);
+    const fresh = freshShorts(shortsAt, start!, board!, ref);
+    const isOwn = ({ net }: { net: string }) => board!.footprint(ref)!.pads.some((pad) => pad.net === net);
+    const short = (left && fresh.find((each) => !isOwn(each))) || fresh[0];
     if (!short) return [];
     // KiCad gives a track that leads to no other pad the net of this one, without a word.
-    if (left && !short.isCut)
+    if (left && !short.isCut && isOwn(short))
       return `Left on another pad’s copper: ${short.text}. Take that off (remove_copper), or place ${ref} elsewhere.`;
     if (!arranged && !left)
       refuse(
