@@ -472,6 +472,27 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("are power where a load comes back over a shunt, and where a boost converter feeds a terminal alone, but not at a charge pump's capacitor", () => {
+    const netlist = netlistOf(
+      {
+        "/RETURN": "J1.2 R1.1 U1.1:+:input",
+        "/READ": "J1.3 R2.1 U1.3:-:input",
+        "/SW": "U2.1:SW:output L1.1 D1.2:A",
+        "/LAMPS": "D1.1:K C1.1 J2.1",
+        "/CAP_P": "U3.1:C+ C2.1",
+        "/CAP_N": "U3.2:C- C2.2",
+        "+5V": "L1.2 U1.2:V+:power_in U2.2:VIN:power_in J1.1",
+        GND: "R1.2 R2.2 C1.2 U1.4:V-:power_in J2.2",
+      },
+      { R1: { value: "50m" }, R2: { value: "10k" } },
+    );
+    expect(rowsOf({ netlist }).filter((row) => !/gnd|\+5V|sw_/.test(row))).toEqual([
+      "pwr_lamps power PWR_LAMPS - /LAMPS",
+      "pwr_return power PWR_RETURN - /RETURN",
+      "signal signal Default - /CAP_N /CAP_P /READ",
+    ]);
+  });
+
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
       "+12V": "U1.1:VM:power_in J3.1",

@@ -301,7 +301,7 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
       pair.map((net) => byName.get(net)!),
       "diff",
     );
-    return known || !isApart(pair, t) ? [{ pair, known }] : [];
+    return known || !(isApart(pair, t) || isPumped(pair, t)) ? [{ pair, known }] : [];
   });
   for (const { pair, known } of found) {
     const claim = (!known && asMeasured(pair, t)) || pairClaim(pair, known);
@@ -329,6 +329,12 @@ function isApart(pair: NetPair, t: NetTopology): boolean {
   const [p, n] = pair;
   const chips = chipsOn(n);
   return heldAt(p) !== heldAt(n) && !chipsOn(p).some((chip) => chips.includes(chip));
+}
+
+/** Whether two lines are the ends of a charge pump's capacitor, and lead nowhere else. */
+function isPumped(pair: NetPair, t: NetTopology): boolean {
+  const [one, other] = pair.map((line) => sortedNames(t.on(line).map(({ ref }) => ref)));
+  return one!.length === 2 && one!.join() === other!.join() && one!.some((ref) => partIs(t, ref, isCap));
 }
 
 const pairWord = ([p, n]: NetPair) => `pair ${ownName(p)} / ${ownName(n)}`;

@@ -8,6 +8,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { heldAt, powerWays, type Stretch } from "../powerchain.js";
 import {
   isBattery,
+  isCap,
   isFerrite,
   isFuse,
   isInductor,
@@ -196,8 +197,26 @@ export function feeds(
       prefixOf(pin.ref) === "Q" &&
       /^[DS]\d*$/i.test(pinFn(pin)) &&
       behind(pin).some((net) => net !== name && (fed.has(net) || isGrounded(net)));
+    const shunt = own.find(({ ref }) => parts.has(ref) && isShunt(parts.get(ref)!));
+    // What only reads its voltage carries nothing.
+    const load = own.find(
+      (pin) =>
+        TERMINALS.has(prefixOf(pin.ref)) ||
+        (prefixOf(pin.ref) === "Q" && endsAt(pin)) ||
+        (parts.has(pin.ref) && isInductor(parts.get(pin.ref)!)),
+    );
+    const rectifier = own.find(
+      (pin) => prefixOf(pin.ref) === "D" && behind(pin).some((net) => kindOf(net) === "switching"),
+    );
+    const isSmoothed = own.some(
+      ({ ref }) => parts.has(ref) && isCap(parts.get(ref)!) && byPart.get(ref)!.some(({ net }) => isGrounded(net)),
+    );
     if (kindOf(name) !== "signal" || found.has(name)) continue;
-    if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
+    if (shunt && load)
+      found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
+    else if (rectifier && isSmoothed)
+      found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
+    else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
     else if (guards.length === 2 && own.every(isGuarding))
       found.set(name, { confidence: "medium", why: `between ${guards.join(" and ")}, which pass a supply on` });
   }
