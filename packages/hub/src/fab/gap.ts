@@ -58,8 +58,15 @@ function notOnBoard({ parts }: OrderedDesign["netlist"], refs: readonly string[]
     return [veskFinding(GAP_RULE, "outputs", "error", text, "Parts unreadable: save the board in KiCad once")];
   }
   const text = `In the schematic, not on the board (no footprint placed): ${firstOf(lacking, 20)}.`;
+  // None comes to the board without one.
+  const bare = new Set(wanted.flatMap(({ ref, footprint }) => (footprint === "" ? ref : [])));
+  const unset = lacking.filter((ref) => bare.has(ref));
+  const first =
+    unset.length > 0
+      ? `Choose footprints in the schematic first${unset.length < lacking.length ? ` for ${firstOf(unset, 20)}` : ""}. `
+      : "";
   // Kept with the files, so that both the person and agents read it.
-  const advice = "Update the board from the schematic in KiCad, or have an agent sync it.";
+  const advice = `${first}Update the board from the schematic in KiCad, or have an agent sync it.`;
   return [veskFinding(GAP_RULE, "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
 }
 

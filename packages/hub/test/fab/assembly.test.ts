@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boardParts, boughtParts, shownFootprints } from "@gavrovesk/hub/fab/board";
+import { bySchematic } from "@gavrovesk/hub/fab/gap";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
@@ -823,6 +824,23 @@ it("tells what an older version found by the schematic from what is wrong with t
   keepWritten(home, "p", "board", { answer: { findings: [own, ...bySchematic] } } as WrittenOrder);
   const read = await readWritten(home, "p", "board");
   expect(read).toEqual({ answer: { findings: [own] }, compared: bySchematic });
+});
+
+it("tells of parts that can't come to the board for lack of a footprint to choose one first", async () => {
+  const parts = ["R:R_0603", "", ""].map((footprint, i) => ({
+    ...{ ref: `R${i + 1}`, value: "1k", footprint, sheet: null, fields: {} },
+  }));
+  const advised = async (...refs: string[]) => {
+    const design = { refs, placed: [], fab: fabOf("generic"), bare: false, given: () => new Map() };
+    const [found] = await bySchematic({ ...design, netlist: { parts } } as unknown as Parameters<
+      typeof bySchematic
+    >[0]);
+    return found!.text.replace(/^.*?: /, "");
+  };
+  const update = "Update the board from the schematic in KiCad, or have an agent sync it.";
+  expect(await advised()).toBe(`R1, R2, R3. Choose footprints in the schematic first for R2, R3. ${update}`);
+  expect(await advised("R1", "R3")).toBe(`R2. Choose footprints in the schematic first. ${update}`);
+  expect(await advised("R2", "R3")).toBe(`R1. ${update}`);
 });
 
 it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", async () => {
