@@ -41,14 +41,27 @@ test("names are compared without their markup", () => {
 test.each([
   ["IN", "OUT"],
   ["VI", "VO"],
-])("a pin is known by its short name too, at its own number alone: %s, %s", (input, output) => {
+])("a pin is known by its short name too, at another number where nothing else matches it: %s, %s", (input, output) => {
   const olds = pins("1 VIN power_in", "2 GND", "3 VOUT power_out");
   expect(plan(olds, pins(`1 ${input} power_in`, "2 GND", `3 ${output} power_out`)).carry).toEqual([
     "1→1 number and name",
     "2→2 number and name",
     "3→3 number and name",
   ]);
-  expect(plan(olds, pins(`3 ${input} power_in`, "2 GND", `1 ${output} power_out`)).dropped).toEqual(["1", "3"]);
+  expect(plan(olds, pins(`3 ${input} power_in`, "2 VSS", `1 ${output} power_out`))).toMatchObject({
+    carry: ["3→1 name", "2→2 number and name", "1→3 name"],
+    notes: [`Matched by names that mean the same: 1 (VIN) → 3 (${input}), 3 (VOUT) → 1 (${output}).`],
+  });
+});
+
+test.each([
+  ["two old pins of that meaning on different nets", ["1 VIN power_in", "2 IN input"], ["3 VI power_in"]],
+  ["one that has found its pin", ["1 VIN power_in", "2 IN input"], ["1 VIN power_in", "3 VI power_in"]],
+  ["a pin of another kind", ["1 VIN power_in"], ["3 VI power_out"]],
+  ["its opposite, or another voltage", ["1 ~{EN} input", "2 VCC power_in"], ["3 SHDN input", "4 VDD power_in"]],
+])("what names mean matches no pin beside %s", (_, olds, news) => {
+  const { carry } = plan(pins(...olds), pins(...news), {}, { 1: "a", 2: "b" });
+  expect(carry.filter((pair) => !pair.endsWith("number and name"))).toEqual([]);
 });
 
 test("a supply is known by its other usual name at its own number, unless the part has a pin of the first", () => {

@@ -54,14 +54,17 @@ export function pinName(name: string): string {
     .toLowerCase();
 }
 
-/** VIN, VI and IN are names of one thing, as VOUT, VO and OUT are, VCC and VDD, and GND and VSS. */
-const plainName = (name: string): string =>
-  pinName(name)
-    .replace(/^v(?=(?:in|out)$)/, "")
-    .replace(/^vi$/, "in")
-    .replace(/^vo$/, "out")
-    .replace(/^vcc$/, "vdd")
-    .replace(/^vss$/, "gnd");
+/** Names of one thing, whichever library draws it. */
+const MEANINGS: ReadonlyMap<string, string> = new Map([
+  ...["vin", "vi", "in"].map((name) => [name, "in"] as const),
+  ...["vout", "vo", "out"].map((name) => [name, "out"] as const),
+  ...["gnd", "vss"].map((name) => [name, "gnd"] as const),
+]);
+
+const meaningOf = ({ name }: LibraryPin): string | undefined => MEANINGS.get(pinName(name));
+
+/** At one number VCC and VDD are alike, too; elsewhere a display has both, of other voltages. */
+const plainName = (pin: LibraryPin): string => meaningOf(pin) ?? pinName(pin.name).replace(/^vcc$/, "vdd");
 
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
@@ -195,7 +198,7 @@ export function planPins(
 
   for (const from of free()) {
     if (isBlank(from)) continue;
-    const isTwin = (pin: LibraryPin) => pin.number === from.number && plainName(pin.name) === plainName(from.name);
+    const isTwin = (pin: LibraryPin) => pin.number === from.number && plainName(pin) === plainName(from);
     const to = news.find((pin) => !taken.has(pin) && isTwin(pin));
     if (to) carry(from, to, "number and name");
   }
@@ -234,6 +237,21 @@ export function planPins(
     for (const to of targets) carry(group[0]!, to, "name group");
     for (const pin of group) settled.add(pin);
   }
+
+  const alike: string[] = [];
+  for (const meaning of new Set(MEANINGS.values())) {
+    const isMeant = (pin: LibraryPin) => !isBlank(pin) && pin.type !== "no_connect" && meaningOf(pin) === meaning;
+    const [from] = free().filter(isMeant);
+    const targets = news.filter((pin) => isMeant(pin) && !taken.has(pin));
+    // A part with two such connections, or one beside them that has found its pin, may mean another.
+    const isSure = olds.filter(isMeant).every((pin) => !settled.has(pin)) && onOneNet(olds.filter(isMeant));
+    const isOne = new Set(targets.map(({ name }) => pinName(name))).size === 1;
+    if (!from || !isSure || !isOne || targets.some((to) => clash(from.type, to.type))) continue;
+    for (const to of targets) carry(from, to, targets.length > 1 ? "name group" : "name");
+    for (const pin of free().filter(isMeant)) settled.add(pin);
+    alike.push(...targets.map((to) => `${from.number} (${from.name}) → ${to.number} (${to.name})`));
+  }
+  if (alike.length > 0) notes.push(`Matched by names that mean the same: ${alike.join(", ")}.`);
 
   // New pins that are named like old ones join them: a second GND pin, an exposed pad. Contacts only have a number.
   for (const to of news) {
