@@ -980,15 +980,19 @@ describe("Placement", () => {
       "+3V3": "L1.2 R1.2",
       GND: "R2.2 U1.3:GND",
     });
-    const board = boardOf(
-      part("U1", "10 10", ["SW", "0 0"], ["FB", "-3 0"]),
-      part("L1", "20 10", ["SW", "0 0"], ["+3V3", "5 0"]),
-      part("R1", "10 11.5", ["FB", "0 0"], ["+3V3", "0 2"]),
-      part("R2", "7 12", ["FB", "0 0"], ["GND", "0 2"]),
-      track("FB", "10 11.5", "7 11.5"),
-    );
-    expect(check("placement", { netlist, board }, { classes }).said(508)).toEqual([
-      expect.stringMatching(/at least\)\. That is at R1\.1: turn R1 round or move it farther off\.$/),
+    const said = (coil: string) => {
+      const board = boardOf(
+        part("U1", "10 10", ["SW", "0 0"], ["FB", "-3 0"]),
+        part("L1", coil, ["SW", "0 0"], ["+3V3", "5 0"]),
+        part("R1", "10 11.5", ["FB", "0 0"], ["+3V3", "0 2"]),
+        part("R2", "7 12", ["FB", "0 0"], ["GND", "0 2"]),
+        track("FB", "10 11.5", "7 11.5"),
+      );
+      return check("placement", { netlist, board }, { classes }).said(508);
+    };
+    expect(["20 10", "20 20"].map(said), "not where its lines would cross").toEqual([
+      [expect.stringMatching(/at least\)\. That is at R1\.1: turn R1 round, or move it 0\.\d mm farther off\.$/)],
+      [expect.stringMatching(/at least\)\. That is at R1\.1: move R1 0\.\d mm farther off\.$/)],
     ]);
   });
 

@@ -7,7 +7,7 @@ import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isOutputPin } from "../classify/names.js";
 import { FEEDBACK } from "../roles/passives.js";
 import { isSwitchPin, type NetPin, netsOf, pinsOfPart } from "../roles/topology.js";
@@ -104,12 +104,31 @@ function wayOut(scene: Scene, nodes: readonly string[], { name, net, pads, track
       ?.find((pad) => !isIc(pad.ref) && isLoud(padPiece(pad)));
   if (lying) {
     const { ref, number } = lying;
-    return { text: `That is at ${ref}.${number}: turn ${ref} round or move it farther off.` };
+    const away = tenths(Math.ceil(10 * (rule("LW-508").params.min - gap)) / 10);
+    const turn = isAsGoodTurned(scene, lying) ? `turn ${ref} round, or move` : "move";
+    return { text: `That is at ${ref}.${number}: ${turn} ${turn === "move" ? ref : "it"} ${away} farther off.` };
   }
   const text = `Draw the track ${name === net ? `of ${net}` : `from ${name}`} again, farther off.`;
   return name === net
     ? { text, call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"]}, in this order` }
     : { text };
+}
+
+/** Whether a part's two lines have no longer ways once it is turned round: else they would cross, and come as near. */
+function isAsGoodTurned({ board }: Scene, { ref }: { ref: string }): boolean {
+  const pads = [...padsByNet(board)].flatMap(([net, own]) =>
+    own.flatMap(({ part, at }) => (part.reference === ref ? { net, at } : [])),
+  );
+  const [one, other] = pads;
+  if (!one || !other || pads.length > 2) return false;
+  const wayFrom = (at: Point, net: string) => {
+    const others = padsByNet(board)
+      .get(net)!
+      .filter(({ part }) => part.reference !== ref);
+    return Math.min(...others.map((pad) => distance(pad.at, at)));
+  };
+  const ways = (a: Point, b: Point) => wayFrom(a, one.net) + wayFrom(b, other.net);
+  return ways(other.at, one.at) <= ways(one.at, other.at);
 }
 
 /** The small parts far from a pin to which some of its net's copper belongs, or leads. */
