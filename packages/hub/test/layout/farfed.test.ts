@@ -1,3 +1,4 @@
+import { farPinNote, farPins } from "@gavrovesk/hub/layout/checks/routing/farfed";
 import { ripUpSet } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
@@ -57,6 +58,13 @@ it("tells of a chip's pin that its supply reaches by a long way round, though an
     expect.stringMatching(
       /^info \+3V3 way to U2\.2: U2\.2 takes \+3V3 over 121 mm .* though U1\.1 is 22 mm off: .* between: \["U2\.2", "U2\.1"\]\}, .* first: \["U1\.1", "U2\.2"\]/,
     ),
+  ]);
+  // A routing step that has just joined the two found no shorter way.
+  const rail = row("rail", "power", ["+3V3"]);
+  const { far } = farPins(boardOf(...items, ...round, cap), ["+3V3"], () => rail);
+  expect([[], ["U1.1", "U2.2"]].map((first) => farPinNote(far[0]!, first))).toEqual([
+    expect.stringMatching(/: join them directly\. Call pcb_edit /),
+    expect.stringMatching(/ 22 mm off; no shorter way is free: move parts to give it one\.$/),
   ]);
   // Half of it comes by that pin.
   expect(told(0.5, ...round)).toEqual([expect.stringMatching(/part to part: .* 121 mm to U2\.2, .* up to 0\.07 V /)]);

@@ -29,7 +29,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { bypassNote, bypassVias, cutOffNote, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
-import { farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
+import { farPinNote, farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
@@ -318,7 +318,8 @@ async function draw(
   ];
   const told = [
     ...widthNotes(routed, settings, narrow),
-    ...[lossy, far].flat().map(toAgent),
+    ...lossy.map(toAgent),
+    ...far.map((each) => farPinNote(each, spec.first)),
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),

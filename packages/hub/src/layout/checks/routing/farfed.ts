@@ -7,7 +7,7 @@ import { netRoute, piecesBetween, trackWays } from "@gavrovesk/kicad/netpath";
 import { removalsOf, ripUpSet } from "@gavrovesk/kicad/route";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
-import type { Advice } from "@gavrovesk/protocol/advice";
+import { type Advice, toAgent } from "@gavrovesk/protocol/advice";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
@@ -146,11 +146,24 @@ export function farPins(board: BoardFile, nets: readonly string[], rowOf: RowOf)
   return { lossy, far: pinsFar(board, nets, rowOf).filter(({ pin }) => !told.has(pin)) };
 }
 
+interface FarPin extends FarFed {
+  pin: string;
+  /** What is so, without what to do. */
+  found: string;
+}
+
+/**
+ * What a routing step's answer says of a pin that is still far from its supply. One that the call has joined first got
+ * the shortest way there was: the same call again would draw the same.
+ */
+export const farPinNote = (far: FarPin, first: readonly string[] = []): string =>
+  first.includes(far.pin) ? `${far.found}; no shorter way is free: move parts to give it one.` : toAgent(far);
+
 /**
  * The chips with a pin that stands near a capacitor or the source of its supply, and whose tracks lead far round to all
  * of these.
  */
-function pinsFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): (FarFed & { pin: string })[] {
+function pinsFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarPin[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   return nets.flatMap((net) => {
     if (rowOf(net)?.kind !== "power" || poured.has(net)) return [];
@@ -169,9 +182,10 @@ function pinsFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): (FarF
       if (!worst) return [];
       const { from, to, length, apart } = worst;
       const pin = padName(to);
+      const found = `${pin} takes ${net} over ${Math.round(length)} mm of track from the nearest capacitor or source along it, though ${padName(from)} is ${Math.round(apart)} mm off`;
       return {
-        ...{ net, pin, at: to.at },
-        text: `${pin} takes ${net} over ${Math.round(length)} mm of track from the nearest capacitor or source along it, though ${padName(from)} is ${Math.round(apart)} mm off: join them directly.`,
+        ...{ net, pin, at: to.at, found },
+        text: `${found}: join them directly.`,
         call: joining(
           board,
           from,
