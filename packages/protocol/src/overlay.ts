@@ -10,8 +10,6 @@ export interface BoardOverlay {
   focus?: Box;
   /** Why an RF setup can't be solved as it is; there are no marks then. */
   refused?: string;
-  /** Nothing that is drawn, filled or installed will change that. */
-  unsolvable?: true;
   /** Of an EM model, in port order; `pad` is such as "U4.15". */
   ports?: { name: string; pad: string }[];
   /** Of a feed: every pad on its net. */

@@ -1,7 +1,7 @@
 // What a `SavedBoard` can be asked. This runs in its thread; every answer is plain data.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { sheetOf } from "@gavrovesk/kicad/em";
+import { EmModelError, sheetOf } from "@gavrovesk/kicad/em";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
@@ -63,6 +63,18 @@ const QUESTIONS = {
   keepout(board: BoardFile, name: string, last: AntennaResult | null) {
     const antenna = board.footprint(name) ? antennaAt(board, name) : { net: name };
     return antennaKeepout(board, antennaModel(board, antennaAloneRequest(antenna, last)));
+  },
+
+  /** Why no model can ever hold what is asked about, whatever is drawn, filled or installed. */
+  unsolvable(board: BoardFile, { kind, request }: RfRequest): string | null {
+    try {
+      if (kind === "feed") feedModel(board, request);
+      else antennaModel(board, request);
+    } catch (error) {
+      if (error instanceof EmModelError && error.code === "unsolvable") return error.message;
+      if (!(error instanceof EmModelError)) throw error;
+    }
+    return null;
   },
 
   view(board: BoardFile, { kind, request }: RfRequest) {

@@ -172,6 +172,15 @@ export class EmService implements KeptResults {
     return (await this.board(projectId)).ask("keepout", antenna, await this.antennaResult(projectId, antenna));
   }
 
+  /** Why no solver can ever run a check; null also where there is no board to ask. */
+  async unsolvable(projectId: string, about: RfRequest): Promise<string | null> {
+    const board = await this.board(projectId).catch(() => null);
+    if (!board) return null;
+    const name = about.kind === "feed" ? about.request.net : antennaLabel(about.request);
+    const of = JSON.stringify([board.sha, about]);
+    return this.#askOnce(["unsolvable", projectId, about.kind, name], of, () => board.ask("unsolvable", about));
+  }
+
   // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once. The answer is
   // judged by the board as it is when the caller gets it: most of what changes during a solve is none of its own.
 

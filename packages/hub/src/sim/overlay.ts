@@ -12,7 +12,6 @@ import {
 } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxesMeet } from "@gavrovesk/protocol/box";
-import { failureCode } from "@gavrovesk/protocol/failure";
 import { lineSize } from "@gavrovesk/protocol/impedance";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
@@ -44,8 +43,7 @@ export function rfOverlay(board: BoardFile, setup: RfSetup): BoardOverlay | null
   } catch (error) {
     if (!(error instanceof EmModelError)) throw error;
     // Some refusals hang on the frequency.
-    const isFinal = failureCode(error) === "unsolvable";
-    return rfSweep(setup) && { marks: [], refused: error.message, ...(isFinal && { unsolvable: true }) };
+    return rfSweep(setup) && { marks: [], refused: error.message };
   }
 }
 

@@ -53,7 +53,7 @@ export function rfRequest(setup: RfSetup): RfRequest {
 }
 
 /** Also of a feed with a sweep alone: em_run solves that, and judges the whole sweep. */
-function askedOf(setup: RfSetup): RfRequest {
+export function askedOf(setup: RfSetup): RfRequest {
   const { id, net, footprint, ends } = setup;
   const sweep = rfSweep(setup);
   const bands = setup.bands as NamedBand[];

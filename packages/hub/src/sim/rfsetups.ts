@@ -19,7 +19,7 @@ import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
 import { remember } from "../remember.js";
-import { type RfRequest, rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
+import { askedOf, type RfRequest, rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
 import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow, unrunRf } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
 
@@ -64,10 +64,8 @@ export class RfSetups {
     const unrun = unrunRf(rf, await (await this.#host.em()).status(projectId));
     return Promise.all(
       unrun.map(async (one) => {
-        const setup = rf.find(({ id }) => id === one.setupId)!;
-        // One that can't be modelled for another reason says so when it is run.
-        const overlay = await this.#modelOverlay(projectId, setup).catch(() => null);
-        return { ...one, ...(overlay?.unsolvable && { unsolvable: true as const }) };
+        const why = await this.#unsolvable(projectId, rf.find(({ id }) => id === one.setupId)!);
+        return { ...one, ...(why !== null && { unsolvable: true as const }) };
       }),
     );
   }
@@ -152,6 +150,11 @@ export class RfSetups {
     return { kind, setupId, result: await em.runAntenna(projectId, request, { setupId }) };
   }
 
+  /** Why no solver can ever run a setup; null for one that may run. */
+  async unsolvable(projectId: string, setupId: string): Promise<string | null> {
+    return this.#unsolvable(projectId, await this.#need(projectId, setupId));
+  }
+
   /** Of a setup's own check or analysis. */
   async request(projectId: string, setupId: string): Promise<RfRequest> {
     return rfRequest(await this.#need(projectId, setupId));
@@ -163,6 +166,8 @@ export class RfSetups {
     const setup = await this.#need(projectId, setupId);
     const request = analysis === "tune" ? emTuneRequest(rfTuneRequest(setup)) : emMatchRequest(rfMatchRequest(setup));
     if (rfResult(setup, await this.#status(projectId))) return request;
+    const why = await this.#unsolvable(projectId, setup);
+    if (why !== null) throw new Error(why);
     throw new Error(`${setupId}’s antenna has no analysis yet: run its antenna analysis first, then ${analysis} it.`);
   }
 
@@ -173,6 +178,11 @@ export class RfSetups {
   /** For a setup that was removed. */
   async forget(projectId: string, setupId: string): Promise<void> {
     await (await this.#host.em()).forgetSetup(projectId, setupId);
+  }
+
+  async #unsolvable(projectId: string, setup: RfSetup): Promise<string | null> {
+    const asked = unlessRefused(() => askedOf(setup));
+    return asked && (await this.#host.em()).unsolvable(projectId, asked);
   }
 
   async #find(projectId: string, setupId: string): Promise<RfSetup | undefined> {

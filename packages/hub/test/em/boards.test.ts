@@ -251,6 +251,20 @@ test("a new antenna is at the board's antenna part, or is the arm in tracks that
   ]);
 });
 
+test("a chip antenna and the feed that ends off its ground can never be solved, a feed without a track not yet", () => {
+  const chip = [part("U1", "10 10", ["RF", "0 0"]), part("AE1", "60 10", ["RF", "0 0"])];
+  const asked = (request: object, ...items: string[]) => {
+    const bytes = new TextEncoder().encode(boardOf(...BOARD, ...chip, ...items).text);
+    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "unsolvable", [request]);
+  };
+  const feed = { kind: "feed", request: { net: "RF", sweep } };
+  const line = track("RF", "10 10", "60 10", { width: 0.3 });
+  const antenna = { kind: "antenna", request: { kind: "antenna", footprint: "AE1", sweep, band: sweep } };
+  expect(asked(antenna, line)).toMatch(/^AE1 is only pads on the board: .* by a measurement/);
+  expect(asked(feed, line)).toMatch(/^No ground under AE1\.1 .* Leave that as it is/);
+  expect(asked(feed)).toBeNull();
+});
+
 test("a keepout leaves the ground under the feed line, and clears it under an arm that comes back over it", () => {
   const arm = (...points: string[]) => {
     const tracks = points.slice(1).map((to, i) => track("/ANT", points[i]!, to, { width: 0.4 }));

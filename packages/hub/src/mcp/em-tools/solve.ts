@@ -3,6 +3,7 @@
 import { unique } from "@gavrovesk/protocol/lists";
 import type { AntennaRequest, AntennaResult, FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
 import { z } from "zod";
+import { antennaAloneRequest, USUAL } from "../../em/keepout.js";
 import { antennaOf } from "../../em/owners.js";
 import { emRan } from "../../em/ran.js";
 import type { EmService } from "../../em/service.js";
@@ -118,7 +119,10 @@ export const emResult = tool(
       return text(newer + first + told);
     };
     if (setup) {
-      const found = await (await chat.hub.sim()).rf.result(projectId, setup);
+      const { rf } = await chat.hub.sim();
+      const found = await rf.result(projectId, setup);
+      const why = found || solving ? null : await rf.unsolvable(projectId, setup);
+      if (why !== null) return fail(why);
       if (!found)
         return fail(`No EM result of ${setup} yet: ${solving ? stillSolved(em, projectId) : "em_run makes one."}`);
       const { result, isAsked } = found;
@@ -138,6 +142,14 @@ export const emResult = tool(
       if (tune) return text(newer + describeTune(tune, !tuneHolds));
     }
     if (solving) return fail(`No EM result of ${name} yet: ${stillSolved(em, projectId)}`);
+    const antenna = input.footprint ? { footprint: name } : { net: name };
+    const why = await em.unsolvable(
+      projectId,
+      ofAntenna
+        ? { kind: "antenna", request: antennaAloneRequest(antenna, null) }
+        : { kind: "feed", request: { net: name, sweep: USUAL.sweep } },
+    );
+    if (why !== null) return fail(why);
     const none = ofAntenna
       ? `No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`
       : `No EM check of ${name} yet: em_run checks it.`;
