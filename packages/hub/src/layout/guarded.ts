@@ -3,15 +3,21 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { NetSize } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { type BoardPad, padsByNet } from "./checks/survey.js";
+import { CARRYING } from "./ipc.js";
 import { isSwitch, isTvs, toldOf } from "./roles/parts.js";
 
 const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
 
 const isEsd = (part: FootprintInfo) =>
   (isTvs(toldOf(part)) || /^TVS\d/.test(part.reference)) && part.pads.some(({ net }) => isGround(net ?? ""));
+
+/** Whether a surge that comes in by a line of some kind is an ESD part's to take: a supply's takes other clamps. */
+export const isLine = (kind: ClassKind | null | undefined): boolean =>
+  !!kind && kind !== "ground" && !CARRYING.includes(kind);
 
 export const nearestTo = ({ at }: BoardPad, pads: readonly BoardPad[]): BoardPad[] =>
   pads.toSorted((a, b) => distance(a.at, at) - distance(b.at, at));

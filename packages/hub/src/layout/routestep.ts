@@ -33,7 +33,7 @@ import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { acrossCrystalLines, crystalLines, groundLost } from "./crystallines.js";
 import { edgeFields } from "./edgefields.js";
-import { guardedOn } from "./guarded.js";
+import { guardedOn, isLine } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import { COOL, classWidth, viaCurrent } from "./ipc.js";
 import { bareFields } from "./maskopenings.js";
@@ -210,7 +210,7 @@ export function stepGeometry(
       const geometry = settings.geometry(net);
       const { width, via, controlled, row, kind } = geometry;
       const decoupled = kind === "power";
-      const guarded = board && (kind === "diff" || kind === "signal") ? guardedOn(board, net) : null;
+      const guarded = board && isLine(kind) ? guardedOn(board, net) : null;
       const padsOnly = controlled || paired.includes(net) || guarded !== null;
       const narrowest = pinWidth(settings, net);
       const vias = viasFor(row?.current ?? 0, via.drill);

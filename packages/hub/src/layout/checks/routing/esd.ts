@@ -9,7 +9,7 @@ import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isSupply } from "../../acrossparts.js";
-import { guardedLine, nearestTo } from "../../guarded.js";
+import { guardedLine, isLine, nearestTo } from "../../guarded.js";
 import { isTestPoint, toldOf } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
@@ -27,7 +27,7 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   const empty: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, vias, pads } of nets) {
-    if (row?.kind !== "diff" && row?.kind !== "signal") continue;
+    if (!isLine(row?.kind)) continue;
     const { guards, others, entries } = guardedLine(pads);
     if (others.length === 0) continue;
     // Their places are judged all the same: somebody may fit them yet.
