@@ -1604,6 +1604,27 @@ it.each([
   },
 );
 
+it("stands a bootstrap capacitor at its pin, though a large diode belongs at the switch node as well", () => {
+  const nets = {
+    VIN: "J1.1 U1.2:VIN:power_in U1.3:EN:input C1.1",
+    BOOT: "U1.1:BOOT C3.1",
+    SW: "U1.8:SW:power_out L1.1 C3.2 D1.1:K",
+    FB: "U1.5:FB:input R1.2 R2.1",
+    VOUT: "L1.2 R1.1 C6.1 J2.1",
+    GND: "J1.2 J2.2 U1.7:GND:power_in U1.9:GND:power_in C1.2 D1.2:A R2.2 C6.2",
+  };
+  const values = { C1: "4u7", C3: "100n", C6: "22u", D1: "B560C" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const on = ["BOOT", "VIN", "VIN", "", "FB", "", "GND", "SW"];
+  const pins = on.map((net, i): Pad => [net, `${i < 4 ? -2.7 : 2.7} ${1.27 * (i < 4 ? i : 7 - i) - 1.9}`, 0.6]);
+  const chip = part("U1", "0 80", ...pins, ["GND", "0 0", 3]);
+  const size = (ref: string) => ({ L1: 4, D1: 2.2, C1: 1.7, C6: 1.7 })[ref] ?? 0.8;
+  const parts = [chip, ...inARow(netlist, size).filter((text) => !text.includes('"U1"'))];
+  const box: LayoutRegion["box"] = [10, 5, 45, 30];
+  // Between their middles: 4 mm from copper to copper.
+  expect(placedIn(netlist, parts, box)("C3", "BOOT")).toBeLessThan(4.8);
+});
+
 it("turns a bootstrap capacitor's end on the switch node away from the feedback pin", () => {
   const nets = {
     VIN: "J1.1 U1.3:VIN:power_in U1.2:EN:input C1.1 C2.1",

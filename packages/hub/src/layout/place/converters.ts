@@ -180,7 +180,7 @@ function smallAt(progress: Progress, { ic, refs, smoothing }: HotLoop, withSetti
   // Its track would else lead the switch node round the converter, past the feedback.
   const atNode = serving("series").filter((each) => isSwitchPin(t, t.pinsOf.get(ic)!.get(each.pin)!));
   return [
-    ...serving("bootstrap"),
+    ...serving("bootstrap").map((each) => ({ ...each, most: rule("LW-506").params.diode })),
     ...beside,
     ...steadying,
     // A soft start's capacitor has but one way to its pin, and the divider beside it stands as well round the corner.

@@ -38,6 +38,8 @@ export interface Small {
   quiet: boolean;
   /** Whether it comes after the larger parts: no current to speak of runs there. */
   last?: boolean;
+  /** How far from its pin it may be, in mm. */
+  most?: number;
 }
 
 /**
@@ -150,7 +152,7 @@ export function coreOf(
  * past no pad, or its track would find its way between the IC's pins, beside its feedback.
  */
 function tiesOf(
-  { ref, pin }: Small,
+  { ref, pin, most }: Small,
   ic: FootprintInfo,
   parts: readonly FootprintInfo[],
   nodes: readonly string[],
@@ -162,7 +164,7 @@ function tiesOf(
     if (net === undefined) return [];
     const from = { ref, pads: [number] };
     if (net === served?.net && !nodes.includes(net))
-      return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net, off }];
+      return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, most, way: net, off }];
     const to = parts.flatMap((part) => {
       const pads = part === own ? [] : part.pads.flatMap((pad) => (pad.net === net ? [pad.number] : []));
       return pads.length > 0 ? [{ ref: part.reference, pads }] : [];
