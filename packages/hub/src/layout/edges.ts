@@ -12,7 +12,7 @@ import {
   padShape,
   segmentDistance,
 } from "@gavrovesk/kicad/board";
-import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { atomsOf, child, childrenOf, glance, textOf } from "@gavrovesk/kicad/cst";
 import {
   boardOutline,
   boxOf,
@@ -426,11 +426,10 @@ export function edgeFacts(board: BoardFile, refs?: readonly string[]): EdgeFacts
   const own = new Map<string | null, number>();
   for (const { ref } of areas) own.set(ref, (own.get(ref) ?? 0) + 1);
   const found = footprints.flatMap((footprint) => {
-    const { reference: ref, libId } = footprint;
+    const { reference: ref, libId, node } = footprint;
     const areas = own.get(ref) ?? 0;
-    const { start, end } = footprint.node;
     const part =
-      edgeKind(footprint, areas, areas > 0 ? board.text.slice(start, end) : "") ??
+      edgeKind(footprint, areas, areas > 0 ? textOf(board.text, node) : "") ??
       shaftAtEdge(board, footprint) ??
       (hasFingers(footprint) ? { kind: "connector", why: "gold fingers" } : null);
     if (!part) return [];

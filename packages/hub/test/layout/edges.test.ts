@@ -60,6 +60,13 @@ describe("Edge parts", () => {
     const text = '(fp_text user "Antenna Keepout" (at 0 0))';
     const kinds = [0, 1].map((areas) => edgeKind({ reference: "U1", libId: "maker:BM15" }, areas, text)?.kind);
     expect(kinds).toEqual([undefined, "antenna"]);
+    // The file's places count bytes: what stands before in other scripts moves none of the module's text.
+    const area = `(zone (layers "*.Cu") (keepout (tracks not_allowed)) (polygon (pts (xy 9 0) (xy 19 0) (xy 19 6) (xy 9 6))))`;
+    const drawn = sized("maker:BM15", "U1", "14 4", "5 4").replace(/\)$/, `${text} ${area})`);
+    const title = `(gr_text "${"Плата".repeat(100)}" (at 50 30) (layer "F.SilkS"))`;
+    const found = (...before: string[]) =>
+      edgeFacts(boardOf(edge, ...before, drawn)).candidates.map(({ kind }) => kind);
+    expect([found(), found(title)]).toEqual([["antenna"], ["antenna"]]);
   });
 
   it("are placed by the side they sit against or pass", () => {

@@ -15,7 +15,7 @@ import {
   type PadInfo,
   padShape,
 } from "../board.js";
-import { child, childrenOf, firstOf, glance } from "../cst.js";
+import { child, childrenOf, firstOf, glance, textOf } from "../cst.js";
 import { boxOf, ruleAreas } from "../geometry.js";
 import { looseTracks, netCopper } from "../netpath.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
@@ -562,10 +562,9 @@ export const isAntennaModule = (libId: string, areas: number, written: string): 
   areas > 0 && (libId.startsWith("RF_Module:") || /\bantenna\b/i.test(written));
 
 function hasOwnAntenna(board: BoardFile, part: FootprintInfo): boolean {
-  const { start, end } = part.node;
   const areas = ruleAreas(board, [part]).filter(({ ref }) => ref !== null).length;
   const isModule = isIc(part.reference) || part.libId.startsWith("RF_Module:");
-  return isModule && isAntennaModule(part.libId, areas, board.text.slice(start, end));
+  return isModule && isAntennaModule(part.libId, areas, textOf(board.text, part.node));
 }
 
 /**
