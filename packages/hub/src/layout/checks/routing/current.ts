@@ -60,7 +60,8 @@ export function widths(out: Verdicts, routed: Routed) {
     const { sources } = terminalsOf(routed, name, all);
     const anyway = weakAnyway(sources, carrying, (seg, amps) => isBelow(seg, amps, deltaT));
     // It may divide right at the part that it comes from: what flows in the wide tracks tells it, too.
-    const shared = sharedOn(routed, net).filter(({ amps }) => segs.some((seg) => isBelow(seg, amps, deltaT)));
+    const bearing = carrying.filter(({ most }) => most > 0);
+    const shared = sharedOn(routed, net).filter(({ amps }) => bearing.some((seg) => isBelow(seg, amps, deltaT)));
     const widest = Math.max(...net.segs.map(({ width }) => width));
     const anyFlow = shared.length > 0 ? flowsIn(routed, net, () => 2 * widest) : flowOf;
     const untold = shared.find(({ amps }) => segs.every((seg) => anyFlow(seg).most < amps));
@@ -92,7 +93,7 @@ export function widths(out: Verdicts, routed: Routed) {
     } else if (untold) {
       const { pads: ends, amps } = untold;
       const parts = sortedNames(ends.map(refOf));
-      const { a, width, layer } = carrying.find((seg) => isBelow(seg, amps, deltaT))!;
+      const { a, width, layer } = bearing.find((seg) => isBelow(seg, amps, deltaT))!;
       // Through one of them flows as much as through the others, or more.
       const isSure = segs.every((seg) => isBelow(seg, amps / parts.length, deltaT));
       const flow = `through which of ${some(parts, SHOWN)} ${figure(amps, 3)} of its ${figure(all)} A flow is not known`;
