@@ -268,9 +268,11 @@ describe("The class table", () => {
     };
     expect([limits(false), limits(true)].map((text) => text.includes("No check here measures"))).toEqual([true, false]);
 
-    const named = (...nets: [string, string]) => {
-      const [live, neutral] = nets;
-      const relay = netlistOf({ [live]: "J1.1 K1.13", [neutral]: "J1.2 J2.2", OUT: "K1.14 J2.1", COIL: "K1.A1 Q1.3" });
+    const named = (live: string, neutral: string, value = "Fan 24 V") => {
+      const relay = netlistOf(
+        { [live]: "J1.1 K1.13", [neutral]: "J1.2 J2.2", OUT: "K1.14 J2.1", COIL: "K1.A1 Q1.3" },
+        { J2: { value } },
+      );
       return saidBy(
         "LW-103",
         checkPhase("classes", factsOf({ netlist: relay }), planOf({ classes: [row("x", "power", [])] }), []),
@@ -278,6 +280,7 @@ describe("The class table", () => {
     };
     expect(named("/L", "/N")).toEqual([expect.stringMatching(/: (?:(?:\/L|\/N|OUT)(?:, | )){3}carry/)]);
     expect(named("/L", "/R"), "a pair of loudspeakers").toEqual([]);
+    expect(named("A", "B", "Fan 230 V")).toEqual([expect.stringMatching(/: (?:(?:A|B|OUT)(?:, | )){3}carry/)]);
   });
 
   it.each([

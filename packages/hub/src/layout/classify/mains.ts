@@ -1,5 +1,5 @@
-// The nets that carry the mains: what an AC/DC converter takes in, or a connector by the names L and N, and whatever no
-// isolator keeps apart from that. By their pins they are supplies or signals like any others.
+// The nets that carry the mains: what an AC/DC converter takes in, or a connector by the names L and N or by its value,
+// and whatever no isolator keeps apart from that. By their pins they are supplies or signals like any others.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import {
@@ -26,6 +26,8 @@ const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryTex
 const AC_PIN = /^AC ?[/(_][LN]\)?$/i;
 /** One of these alone is anything. */
 const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N|NEUTRAL)(?:_?IN)?$/i];
+/** What a terminal or a varistor is for, by its value: "Fan 230 V", 275VAC. */
+const AC_VOLTS = /(?<![\d.,])(?:1[0-3]|2\d)\d ?V(?! ?DC)/i;
 const TRIAC = /\bTriac_Thyristor:/;
 /** A relay's coil, by EN 50005. */
 const COIL_PIN = /^A[12]$/;
@@ -51,8 +53,14 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
     const pins = pinsOfPart(t, ref);
     const named = [LIVE, NEUTRAL].map((name) => pins.filter(({ net }) => name.test(ownName(net))));
     if (isConnector(part) && named.every(({ length }) => length > 0)) for (const pin of named.flat()) add(pin.net, pin);
+    const isRated = (isConnector(part) || isVariable(part)) && AC_VOLTS.test(part.value);
     for (const pin of pins)
-      if ((isConverter(part) && pin.node.type === "power_in") || AC_PIN.test(pin.fn)) add(pin.net, pin);
+      if (
+        (isConverter(part) && pin.node.type === "power_in") ||
+        AC_PIN.test(pin.fn) ||
+        (isRated && !found.has(pin.net) && !isEarthed(t, pin.net) && !t.rails.has(pin.net))
+      )
+        add(pin.net, pin);
   }
   if (found.size === 0) return found;
   // Where another ground is kept apart from it, that behind a rectifier is none that may be touched.
@@ -87,11 +95,7 @@ function afloat(t: NetTopology, lines: ReadonlyMap<string, MainsNet>): Map<strin
   const found = new Map<string, NetPin>();
   const held = new Set<string>();
   const isKnown = (net: string) => lines.has(net) || found.has(net);
-  const isHeld = (net: string) =>
-    held.has(net) ||
-    t.isGround(net) ||
-    EARTH.test(ownName(net)) ||
-    t.on(net).some(({ ref, fn }) => EARTH.test(fn) || partIs(t, ref, isMechanical));
+  const isHeld = (net: string) => held.has(net) || isEarthed(t, net);
   const next = (net: string) => t.on(net).flatMap((own) => joinedAt(t, own).filter((other) => !isKnown(other)));
   for (const [line, { pin }] of lines)
     for (const start of next(line)) {
@@ -107,6 +111,11 @@ function afloat(t: NetTopology, lines: ReadonlyMap<string, MainsNet>): Map<strin
     }
   return found;
 }
+
+const isEarthed = (t: NetTopology, net: string): boolean =>
+  t.isGround(net) ||
+  EARTH.test(ownName(net)) ||
+  t.on(net).some(({ ref, fn }) => EARTH.test(fn) || partIs(t, ref, isMechanical));
 
 /** The nets that a part does not isolate from one of its pins. */
 function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
