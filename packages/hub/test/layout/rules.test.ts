@@ -518,7 +518,7 @@ describe("Layers", () => {
     expect(
       check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [alone], layers }).said(207),
       "right without the ground that the plan pours there",
-    ).toEqual([expect.stringMatching(/^error rf: rf: 4\d\.\d Ω on F\.Cu \(cpwg, W 0\.35, G 0\.15\)/)]);
+    ).toEqual([expect.stringMatching(/^warning rf: rf: 4\d\.\d Ω on F\.Cu \(cpwg, W 0\.35, G 0\.15\)/)]);
     const plane = boardOf(OUTLINE, STACKUP, filled("GND", "In1.Cu", "ground", 0, 0, 60, 40));
     expect(
       check("layers", { board: plane }, { classes: [alone], layers }).fact("rf"),

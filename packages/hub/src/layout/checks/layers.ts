@@ -326,7 +326,8 @@ function bridgedIsolators(out: Verdicts, layers: Layers) {
   });
   if (!pours[0]) return;
   const named = (key: "ref" | "layer" | "net") => firstFew(unique(pours.map((pour) => pour[key] ?? "")), 4, ", ");
-  const text = `${named("net")} fills the gap between the two sides of ${named("ref")} on ${named("layer")}, which isolates them no more: end each ground's pours on its own side.`;
+  const verb = unique(pours.map(({ net }) => net)).length === 1 ? "fills" : "fill";
+  const text = `${named("net")} ${verb} the gap between the two sides of ${named("ref")} on ${named("layer")}, which isolates them no more: end each ground's pours on its own side.`;
   out.hit("LW-203", "isolators", text, {
     names: unique(pours.map(({ ref }) => ref)),
     at: pours[0].at,
@@ -431,8 +432,11 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     const ground = layers.use.flatMap(({ fills }) => [...fills.keys()]).find(layers.isGround);
     const remedy = beside?.isMet && ground && !isFree(row) ? { ground, z: beside.z! } : null;
     const instead = remedy ? ` With ${remedy.ground} poured beside the line it is ${remedy.z.toFixed(1)} Ω.` : "";
+    // LW-602 weighs the line as routed in the same way.
+    const isClose = Math.abs(line.z - target.ohms) <= 2 * target.tolerance * target.ohms;
     out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.${instead}`, {
       names: ["off target"],
+      ...(isClose && { severity: "warning" }),
       ...(isFree(row) && { severity: "info" }),
       ...(remedy && { call: pourCall(remedy.ground, layer) }),
     });
