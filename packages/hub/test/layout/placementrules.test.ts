@@ -586,6 +586,27 @@ describe("Placement", () => {
     ]);
   });
 
+  it("follows a series part's line past a capacitor, and from whichever of its pins it leads on", () => {
+    const netlist = netlistOf({ IN: "J1.1 U2.1:B:output R1.1", MID: "R1.2 C1.1", OUT: "C1.2 U1.1:A:input" });
+    const said = (x: number, y: number) => {
+      const r = part("R1", `${x} ${y}`, ["IN", "0 0"], ["MID", "1 0"]);
+      const ends = [
+        part("J1", "0 0", ["IN", "0 0"]),
+        part("U2", "60 30", ["IN", "0 0"]),
+        part("U1", "60 0", ["OUT", "0 0"]),
+      ];
+      const board = boardOf(...ends, r, part("C1", `${x + 2} ${y}`, ["MID", "0 0"], ["OUT", "1 0"]));
+      return check("placement", { netlist, board })
+        .said(512)
+        .filter((text) => text.includes("R1"));
+    };
+    expect([said(50, 0), said(58, 28), said(30, -30)]).toEqual([
+      [],
+      [],
+      [expect.stringMatching(/ off the path from /)],
+    ]);
+  });
+
   it("wants what joins two pins of a chip near both, as far as these are near each other", () => {
     const netlist = netlistOf({ P: "U1.1:AIN0:input C1.1", N: "U1.2:AIN1:input C1.2" });
     const told = (apart: number, x: number) => {

@@ -16,7 +16,7 @@ import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { isLarge } from "../roles/owners.js";
 import { isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
-import { boostOutput, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
+import { boostOutput, isSupply, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
@@ -242,7 +242,7 @@ function decoupling(out: Verdicts, scene: Scene) {
       out.hit("LW-503", name, `${lead}: ${text}.`, { names: ["distance"], at, off: d, severity: "info" });
     if (cap === null) note(`no capacitor from ${net} to ground`);
     else if (!isServed(pin)) far.push({ ...pin, off: d });
-    else if (d > pass) note(`${cap} is ${tenths(d)} from the pin`);
+    else if (d > pass) note(`${cap} is ${tenths(d, pass)} from the pin`);
   }
   far.sort((p, q) => q.d - p.d);
   for (const [net, pins] of groupBy(far, (pin) => pin.net))
@@ -382,7 +382,7 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const caps = unique([...group.map(({ ref }) => ref), ...capsOn(scene, net!)]);
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => placedApart(scene.t, scene.gap, input, cap))));
     const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
-    const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d, warn)} from ${anchor.fn || "VIN"}`;
+    const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d, pass, warn)} from ${anchor.fn || "VIN"}`;
     const told = { about: net ?? undefined, at: pin, off: d };
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });
@@ -515,10 +515,14 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
         });
       continue;
     }
-    const end = role === "series" && farEnd(scene, ref, net);
-    const d = end ? copperGap(pinCopper(scene.board, own), [linePiece(pin, end, 0, [])]) : near.d;
+    const ends = role === "series" ? farEnds(scene, ref, net) : [];
+    // Its line may have several pins, any of which it may stand beside.
+    const pads = role === "series" && !planned ? padsOnLine(scene, ref, net) : [];
+    const ways = [pin, ...pads].flatMap((from) => ends.map((to) => linePiece(from, to, 0, [])));
+    const beside = role === "series" && !planned ? fromLine(scene, ref, net) : near.d;
+    const d = ends.length > 0 ? copperGap(pinCopper(scene.board, own), ways) : Math.min(near.d, beside);
     if (d <= max) continue;
-    if (end)
+    if (ends.length > 0)
       out.hit("LW-512", ref, `${ref} (series) is ${tenths(d, max)} off the path from ${anchor.ref} to its other end.`, {
         severity: "info",
         at,
@@ -545,16 +549,39 @@ function fartherPin({ t, pad, gap }: Scene, ref: string, pins: readonly [NetPin,
   return Number.isFinite(farther.d) && farther.d > gap(...pins) + gap(one.own, other.own) ? farther : null;
 }
 
-/** From a pull to the nearest pin on its line: it holds the whole line, and may stand anywhere there. */
-function fromLine(scene: Scene, pull: string, net: string | null): number {
-  const pins = scene.t.on(net ?? "").filter(({ ref }) => ref !== pull && passiveOf(scene.t.parts.get(ref)!) === null);
-  return Math.min(...pins.map((pin) => nearest(scene, pull, pin)?.d ?? Number.POSITIVE_INFINITY));
-}
+/** The pins of a net that no passive has. */
+const linePins = ({ t }: Scene, part: string, net: string | null): NetPin[] =>
+  t.on(net ?? "").filter(({ ref }) => ref !== part && passiveOf(t.parts.get(ref)!) === null);
 
-/** The pad that a series part's line runs on to: the first that is no passive's. */
-function farEnd({ t, pad }: Scene, part: string, own: string | null): Point | null {
-  const far = netsOf(t, part).find((net) => net !== own);
-  const others = [...t.parts.values()].filter((other) => other.ref !== part && passiveOf(other) === null);
-  const ends = others.flatMap(({ ref }) => pinsOfPart(t, ref)).filter(({ net }) => net === far);
-  return ends.map(({ ref, pin }) => pad(ref, pin)).find(Boolean) ?? null;
+const padsOnLine = (scene: Scene, part: string, net: string | null): Point[] =>
+  linePins(scene, part, net).flatMap(({ ref, pin }) => {
+    const at = scene.pad(ref, pin);
+    return at ? [at] : [];
+  });
+
+/** From a pull to the nearest pin on its line: it holds the whole line, and may stand anywhere there. */
+const fromLine = (scene: Scene, pull: string, net: string | null): number =>
+  Math.min(...linePins(scene, pull, net).map((pin) => nearest(scene, pull, pin)?.d ?? Number.POSITIVE_INFINITY));
+
+/** Over so many passives a series part's line is followed. */
+const MOST_PASSED = 3;
+
+/** Where a series part's line runs on to: the first pad that is no passive's, or all of those behind a capacitor. */
+function farEnds(scene: Scene, part: string, own: string | null): Point[] {
+  const { t, pad } = scene;
+  const inOrder = [...t.parts.keys()];
+  const passed = new Set([part]);
+  let nets = netsOf(t, part).filter((net) => net !== own);
+  for (let count = 0; count <= MOST_PASSED && nets.length > 0; count++) {
+    const ends = nets.flatMap((net) => linePins(scene, part, net));
+    ends.sort((a, b) => inOrder.indexOf(a.ref) - inOrder.indexOf(b.ref));
+    const places = ends.map(({ ref, pin }) => pad(ref, pin)).filter((at) => at !== null);
+    if (places.length > 0) return count > 0 ? places : places.slice(0, 1);
+    const next = nets.flatMap(t.on).flatMap(({ ref }) => (passed.has(ref) ? [] : ref));
+    for (const ref of next) passed.add(ref);
+    nets = unique(next.flatMap((ref) => netsOf(t, ref))).filter(
+      (net) => net !== own && !nets.includes(net) && !t.isGround(net) && !isSupply(t, net),
+    );
+  }
+  return [];
 }

@@ -10,9 +10,9 @@ export const figure = (value: number, decimals = 2): string => `${Math.round(val
 
 export const mm = (length: number, decimals = 2): string => `${figure(length, decimals)} mm`;
 
-/** With one decimal, "2.0 mm", and with more where that would read as the limit that it misses: "6.04 mm" of 6 mm. */
-export function tenths(length: number, limit?: number): string {
-  const decimals = [1, 2, 3].find((count) => Number(length.toFixed(count)) !== limit) ?? 4;
+/** With one decimal, "2.0 mm", and with more where that would read as a limit that it misses: "6.04 mm" of 6 mm. */
+export function tenths(length: number, ...limits: readonly number[]): string {
+  const decimals = [1, 2, 3].find((count) => !limits.includes(Number(length.toFixed(count)))) ?? 4;
   return `${length.toFixed(decimals)} mm`;
 }
 
