@@ -79,7 +79,7 @@ const ROUNDING = 1e-6;
  * Shares of a whole swing: what counts as a turn, in the curve and in its quick part alone, and up to where the swings
  * between turns are the smaller part of it. And how many swings there are at the least.
  */
-const RIPPLE = { turn: 0.01, quickTurn: 0.002, share: 0.6, swings: 8 };
+const RIPPLE = { turn: 0.01, quickTurn: 0.0005, share: 0.6, swings: 8 };
 /** Significant digits that show by how little a limit was missed. */
 const EXACT = 8;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
@@ -342,8 +342,10 @@ function swingOf(window: Curve, unit: string): Measured {
   const turns = turnsOf(window.y, value * RIPPLE.turn);
   let most = atATime(window, turns, value);
   // Where the start moves a curve faster than its ripple does, it has no turns but those of the start.
-  if (most === null || (most === value && diesAway(window.y, turns, value)))
-    most = atATime(window, turnsOf(quickPart(window), value * RIPPLE.quickTurn), value) ?? value;
+  if (most === null || (most === value && diesAway(window.y, turns, value))) {
+    const quick = { x: window.x, y: quickPart(window) };
+    most = atATime(quick, turnsOf(quick.y, value * RIPPLE.quickTurn), value) ?? value;
+  }
   if (most === value) return { value, unit };
   return { value, unit, note: `${formatSi(most, unit)} at a time, the rest is slower, as a start that still settles` };
 }

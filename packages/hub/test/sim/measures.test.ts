@@ -133,10 +133,10 @@ const started = (volts: number, middle = volts): SimTrace => {
   return { ...rest, y: y.map((ripple, i) => (i === 0 ? 0 : (i === 20 ? middle : volts) + ripple)) };
 };
 
-/** A ripple of 6 mV on one of 1 V that is a hundred times slower, and that may be a start's, which dies away. */
-const swaying = (periods: number, decay: number): SimTrace => {
+/** A small ripple on one of 1 V that is a hundred times slower, and that may be a start's, which dies away. */
+const swaying = (periods: number, decay: number, ripple = 0.003): SimTrace => {
   const x = Float64Array.from({ length: 2000 * periods + 1 }, (_, i) => i / 2000);
-  const y = x.map((t) => 0.5 * Math.exp(-decay * t) * Math.sin(2 * Math.PI * t) + 0.003 * Math.sin(200 * Math.PI * t));
+  const y = x.map((t) => 0.5 * Math.exp(-decay * t) * Math.sin(2 * Math.PI * t) + ripple * Math.sin(200 * Math.PI * t));
   return { ...STEP, x, y };
 };
 
@@ -150,9 +150,15 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "pp" }, started(0.5), "510 mV (20 mV at a time, the rest is slower, as a start that still settles)"],
   [{ fn: "pp" }, started(0.5, 0), "520 mV"],
   [{ fn: "pp" }, rippling(0.1), "119.9 mV (20.08 mV at a time, the rest is slower, as a start that still settles)"],
-  [{ fn: "pp" }, swaying(1, 0.1), "957.4 mV (6.241 mV at a time, the rest is slower, as a start that still settles)"],
-  [{ fn: "pp" }, swaying(4, 0.1), "957.4 mV (6.239 mV at a time, the rest is slower, as a start that still settles)"],
+  [{ fn: "pp" }, swaying(1, 0.1), "957.4 mV (5.855 mV at a time, the rest is slower, as a start that still settles)"],
+  [{ fn: "pp" }, swaying(4, 0.1), "957.4 mV (6.087 mV at a time, the rest is slower, as a start that still settles)"],
+  [
+    { fn: "pp" },
+    swaying(1, 0.1, 5e-4),
+    "952.4 mV (980.9 µV at a time, the rest is slower, as a start that still settles)",
+  ],
   [{ fn: "pp" }, swaying(4, 0), "1.006 V"],
+  [{ fn: "pp" }, swaying(1, 0.1, 0), "951.6 mV"],
   [{ fn: "avg" }, STEP, "2.25 V"],
   [{ fn: "avg", from: "0.5", to: "0.5" }, STEP, "2 V"],
   [{ fn: "rms", from: "2" }, STEP, "2 V"],
