@@ -139,6 +139,29 @@ it("tells of tracks that lead to a pad which the schematic has on another net no
   ).toEqual([]);
 });
 
+it("leaves the tracks to a part's other pads where it tells how one pad's short ends", async () => {
+  const parts = [part("U1", "0 0", ["A", "0 0"], ["A", "0 3"]), part("C1", "10 0", ["A", "0 0"])];
+  const bent = [drawn("A", "0 3", "7 3"), drawn("A", "7 3", "10 0")];
+  const on = boardOf(...parts, drawn("A", "0 0", "10 0"), ...bent);
+  const nets = Object.entries({ A: ["U1.1", "C1.1"], B: ["U1.2"] }).map(([name, pins]) => ({
+    ...{ name, netClass: null },
+    nodes: pins.map((pin) => ({ ref: pin.slice(0, 2), pin: pin.slice(3), fn: null, type: "passive" })),
+  }));
+  const netlist = {
+    parts: on.footprints().map(({ reference: ref, libId, value }) => ({ ref, footprint: libId, value, fields: {} })),
+    nets,
+  };
+  const design = { pcb: on.file, pro: "amp.kicad_pro", sch: "amp.kicad_sch" };
+  const synced = (...ops: PcbOp[]) =>
+    run([{ op: "sync" }, ...ops], emptyLayout(), on, [], { design, netlist } as unknown as EditJob);
+  expect((await synced()).warnings.join("\n")).toMatch(
+    /: remove_copper \{net: "A", at: \[0, 3\], r: 0\.1\}, cleanup \{net: "A"\}\.$/,
+  );
+  const after = await synced({ op: "remove_copper", net: "A", at: [0, 3], r: 0.1 }, { op: "cleanup", net: "A" });
+  expect(after.warnings).toEqual([]);
+  expect(copperItems(after.board!).map(({ points }) => points[1])).toEqual([[10, 0]]);
+});
+
 it("takes tracks along to the net of the pads that they join, as KiCad does, where another pad keeps theirs", async () => {
   const on = boardOf(...[0, 10, 20].map((x) => part(`U${x}`, `${x} 0`, ["A", "0 0"])), drawn("A", "0 0", "10 0"));
   const parts = ["U0", "U10"].map((ref) => ({ ref, footprint: "L:P", value: "", fields: {} }));

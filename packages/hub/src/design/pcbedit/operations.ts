@@ -19,6 +19,7 @@ import {
   copperItems,
   copperServing,
   padsOf,
+  ripUpSet,
   servedNear,
   stretches,
   withHanging,
@@ -28,7 +29,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { round1 } from "@gavrovesk/protocol/rounding";
+import { round1, round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
@@ -76,6 +77,9 @@ import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
 import { syncOps } from "./sync.js";
 import { likeNotes, stoodBetween } from "./widths.js";
+
+/** How near to a pad's middle copper ends there, in mm. */
+const AT_PAD = 0.1;
 
 /** The sentence that refuses a call. */
 export class Refusal extends Error {
@@ -880,8 +884,17 @@ class Operations {
       const shorts = freshShorts(shortsAt, start!, board!, ref).filter(({ isCut }) => !isCut);
       const byNet = groupBy(shorts, ({ net }) => net);
       byNet.delete("");
-      return [...byNet].map(([net, [short]]) => {
-        return { net, ref, text: short!.text, served: servedNear(board!, [net], ref).served };
+      return [...byNet].flatMap(([net, own]) => {
+        const there = own.map(({ at, text }) => ({
+          text,
+          served: new Set(ripUpSet(board!, [net], { at, r: AT_PAD }).map(({ uuid }) => uuid)),
+          call: `remove_copper {net: "${net}", at: [${at.map(round3).join(", ")}], r: ${AT_PAD}}, cleanup {net: "${net}"}`,
+        }));
+        // What leads to the part's other pads is right, and stays.
+        const hasOthers = board!.footprint(ref)!.pads.some((pad) => pad.net === net);
+        if (hasOthers && there.every(({ served }) => served.size > 0)) return there;
+        const { served } = servedNear(board!, [net], ref);
+        return { text: own[0]!.text, served, call: `remove_copper {net: "${net}", near: "${ref}"}` };
       });
     });
     if (left.length === 0) return [];
@@ -892,10 +905,7 @@ class Operations {
       if (call && short.served.size > 0) call.push(short);
       else calls.push([short]);
     }
-    const texts = calls.map((shorts) => {
-      const { net, ref } = shorts[0]!;
-      return `${shorts.map(({ text }) => text).join(" and ")}: remove_copper {net: "${net}", near: "${ref}"}`;
-    });
+    const texts = calls.map((shorts) => `${shorts.map(({ text }) => text).join(" and ")}: ${shorts[0]!.call}`);
     return [`Shorts, as tracks still lead to pads that are on other nets now: ${firstFew(texts, 6, "; ")}.`];
   }
 

@@ -422,6 +422,8 @@ export interface Short {
   text: string;
   /** The copper's net; empty when it has none. */
   net: string;
+  /** The middle of the pad or hole. */
+  at: Point;
 }
 
 export const shortText = ({ isCut, text }: Short): string => `${isCut ? "Cut" : "A short"}: ${text}`;
@@ -444,11 +446,13 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
               isCut: true,
               text: `${ref}’s hole at ${fmt(pad.at)} through a ${what}`,
               net: net ?? "",
+              at: pad.at,
             };
           return {
             id: `${pad.number} ${label}`,
             text: `${padLabel(ref, pad.number)} (${netText(pad.net)}) at ${fmt(pad.at)} on a ${what}`,
             net: net ?? "",
+            at: pad.at,
           };
         }),
     ),
@@ -470,6 +474,7 @@ export const padsOnPads = (board: BoardFile, ref: string): (Short & { other: str
         id: `${pad.number} ${other}.${number}`,
         text: `${padLabel(ref, pad.number)} (${netText(pad.net)}) at ${fmt(pad.at)} on ${padLabel(other, number)} (${netText(net)})`,
         net: net ?? "",
+        at: pad.at,
         other,
       })),
   );
