@@ -350,15 +350,17 @@ describe("Steps of the routing plan", () => {
     ]);
 
     const before = [open("Pad 1 [B] of U1 on F.Cu"), open("Pad 1 [B] of U2 on F.Cu")];
-    const outcomes = (...states: RoutingStep["state"][]) => {
+    const outcomes = (states: RoutingStep["state"][], ...drawn: string[]) => {
       const steps = states.map((state, i) => step(`RS-${i + 1}`, ["A", "B"].slice(0, 2 - i), { state }));
-      const edit = { layout: plan(...steps), start: null, board, before, after: before.slice(1), written };
+      const after = before.slice(1);
+      const edit = { layout: plan(...steps), start: null, board, before, after, written, drawn: new Set(drawn) };
       return routingFacts(edit, new Set(["A", "B"])).lines.flatMap((line) => (line.about === "outcome" ? line : []));
     };
     const [first, second] = [{ text: "RS-1 active: 1 connection open." }, { text: "RS-2 done." }];
-    expect(outcomes("active", "active")).toMatchObject([first, second]);
-    expect(outcomes("active", "active")[1]!.isOld, "done only now").toBeUndefined();
-    expect(outcomes("active", "done")[1]!.isOld, "done before").toBe(true);
+    expect(outcomes(["active", "active"])).toMatchObject([first, second]);
+    expect(outcomes(["active", "active"])[1]!.isOld, "done only now").toBeUndefined();
+    expect(outcomes(["active", "done"])[1]!.isOld, "done before").toBe(true);
+    expect(outcomes(["active", "done"], "RS-2")[1]!.isOld, "drawn again").toBeUndefined();
 
     const planes = plan(step("RS-1", ["GND", "B"], { kind: "planes" }), step("RS-2", ["A"]));
     expect(judge(planes, ["GND", "A", "B"]).routing.map(({ id }) => id)).toEqual(["RS-2", "RS-1"]);

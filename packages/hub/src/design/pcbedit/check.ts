@@ -308,6 +308,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
       before: wholeOpens(delta?.before ?? null, edited.project),
       after: wholeOpens(delta?.after ?? null, edited.project),
       written: edited,
+      drawn: new Set(job.ops.flatMap((op) => ("group" in op && op.group) || [])),
     },
     edited.nets,
   );

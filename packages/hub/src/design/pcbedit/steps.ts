@@ -46,7 +46,7 @@ export interface StepVerdict<Routing> {
 export interface StepLine {
   about: "open" | "rules" | "outcome";
   text: string;
-  /** Of a step that the edit left as it was, and is not mostly for. */
+  /** Of a step that the edit left as it was, and did not draw. */
   isOld?: boolean;
 }
 
@@ -68,6 +68,8 @@ export interface EditedBoard {
   before: readonly Finding[] | null;
   after: readonly Finding[] | null;
   written: WrittenCopper;
+  /** The steps that it draws, by their ids. */
+  drawn?: ReadonlySet<string>;
 }
 
 /**
@@ -92,10 +94,10 @@ export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): S
 
 /**
  * @param told what was said of earlier steps' nets: steps may share some, and each thing is said once
- * @param isFirst the edit is mostly for this step
+ * @param isFirst no other step has more of the nets
  */
 function stepFacts(
-  { layout, mask, start, board, project, before, after, written }: EditedBoard,
+  { layout, mask, start, board, project, before, after, written, drawn }: EditedBoard,
   step: RoutingStep,
   targets: ReadonlySet<string>,
   told: Set<string>,
@@ -117,7 +119,9 @@ function stepFacts(
     .map(({ rule, text }) => `${rule} ${text}`);
 
   const lines: StepLine[] = [];
-  const isOld = !isFirst && had === has && done === (step.state === "done");
+  // Why it still lacks something may be what KiCad doesn't count, such as a pour that floats.
+  const isAsked = drawn?.has(id) || (isFirst && !done);
+  const isOld = !isAsked && had === has && done === (step.state === "done");
   const tell = (about: StepLine["about"], text: string) => lines.push({ about, text, ...(isOld && { isOld }) });
   tell("open", `Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`);
   const isNew = (text: string) => !told.has(text);
