@@ -472,7 +472,7 @@ describe("proposed classes", () => {
     ]);
   });
 
-  it("are power where a load comes back over a shunt, and where a boost converter feeds a terminal alone, but not at a charge pump's capacitor", () => {
+  it("are power where a load comes back over a shunt, a boost converter feeds a terminal alone, or an amplifier has its supplies, but not at a charge pump's capacitor", () => {
     const netlist = netlistOf(
       {
         "/RETURN": "J1.2 R1.1 U1.1:+:input",
@@ -481,13 +481,16 @@ describe("proposed classes", () => {
         "/LAMPS": "D1.1:K C1.1 J2.1",
         "/CAP_P": "U3.1:C+ C2.1",
         "/CAP_N": "U3.2:C- C2.2",
+        "/P+": "J3.1 C3.1 Q1.3:D",
+        "/P-": "J3.2 C4.1 Q2.3:D",
         "+5V": "L1.2 U1.2:V+:power_in U2.2:VIN:power_in J1.1",
-        GND: "R1.2 R2.2 C1.2 U1.4:V-:power_in J2.2",
+        GND: "R1.2 R2.2 C1.2 C3.2 C4.2 U1.4:V-:power_in J2.2",
       },
-      { R1: { value: "50m" }, R2: { value: "10k" } },
+      { R1: { value: "50m" }, R2: { value: "10k" }, C3: { value: "2200uF;63V" }, C4: { value: "2200uF;63V" } },
     );
     expect(rowsOf({ netlist }).filter((row) => !/gnd|\+5V|sw_/.test(row))).toEqual([
       "pwr_lamps power PWR_LAMPS - /LAMPS",
+      "pwr_p power PWR_P - /P- /P+",
       "pwr_return power PWR_RETURN - /RETURN",
       "signal signal Default - /CAP_N /CAP_P /READ",
     ]);

@@ -25,6 +25,7 @@ import {
   isLed,
   isRelay,
   isRes,
+  isReservoir,
   isShunt,
   isSwitch,
   isTvs,
@@ -290,10 +291,11 @@ function asBehindCrystal({ name }: NetlistNet, parts: Parts, t: NetTopology): Cl
 }
 
 function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology): NetPair[] {
-  // The two ends of a load are called like a pair's lines.
+  // The two ends of a load are called like a pair's lines, and an amplifier's two supplies: V+ and V-.
   const isExcluded = (net: NetlistNet) =>
     ["ground", "clock", "switching"].includes(claims.get(net.name)?.kind ?? "") ||
     (net.nodes.some(isPowerPin) && !net.nodes.some((node) => fnMatches(node, USB_PIN))) ||
+    t.on(net.name).some(({ ref }) => partIs(t, ref, isReservoir) && netsOf(t, ref).some(t.isGround)) ||
     (asLoad(net, t) ?? asFed(net, t)) !== null;
   const byName = new Map(nets.map((net) => [net.name, net]));
   const found = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name))).flatMap((pair) => {

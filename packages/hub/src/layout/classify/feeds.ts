@@ -15,6 +15,7 @@ import {
   isJumper,
   isLed,
   isRes,
+  isReservoir,
   isShunt,
   isSwitch,
   isTvs,
@@ -186,6 +187,7 @@ export function feeds(
       }
     }
   for (const { name } of nets) {
+    if (kindOf(name) !== "signal" || found.has(name)) continue;
     const own = byNet.get(name)!;
     // One cell's holder may have several contacts for the same pole.
     const cells = own.find(
@@ -197,25 +199,21 @@ export function feeds(
       prefixOf(pin.ref) === "Q" &&
       /^[DS]\d*$/i.test(pinFn(pin)) &&
       behind(pin).some((net) => net !== name && (fed.has(net) || isGrounded(net)));
-    const shunt = own.find(({ ref }) => parts.has(ref) && isShunt(parts.get(ref)!));
+    const partAt = (is: (part: NetlistPart) => boolean) => own.find(({ ref }) => parts.has(ref) && is(parts.get(ref)!));
+    const isToGround = ({ ref }: NetlistPart) => byPart.get(ref)!.some(({ net }) => isGrounded(net));
+    const shunt = partAt(isShunt);
+    const store = partAt((part) => isReservoir(part) && isToGround(part));
+    const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
+    const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     // What only reads its voltage carries nothing.
     const load = own.find(
-      (pin) =>
-        TERMINALS.has(prefixOf(pin.ref)) ||
-        (prefixOf(pin.ref) === "Q" && endsAt(pin)) ||
-        (parts.has(pin.ref) && isInductor(parts.get(pin.ref)!)),
+      (pin) => TERMINALS.has(prefixOf(pin.ref)) || (isTransistor(pin) && endsAt(pin)) || pin === partAt(isInductor),
     );
-    const rectifier = own.find(
-      (pin) => prefixOf(pin.ref) === "D" && behind(pin).some((net) => kindOf(net) === "switching"),
-    );
-    const isSmoothed = own.some(
-      ({ ref }) => parts.has(ref) && isCap(parts.get(ref)!) && byPart.get(ref)!.some(({ net }) => isGrounded(net)),
-    );
-    if (kindOf(name) !== "signal" || found.has(name)) continue;
     if (shunt && load)
       found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
-    else if (rectifier && isSmoothed)
+    else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
       found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
+    else if (store && (load ?? diodes[0])) found.set(name, { confidence: "medium", why: `held up by ${store.ref}` });
     else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
     else if (guards.length === 2 && own.every(isGuarding))
       found.set(name, { confidence: "medium", why: `between ${guards.join(" and ")}, which pass a supply on` });
@@ -227,7 +225,7 @@ export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT", "BA
 
 const isNextTo = (one: NetlistNode, other: NetlistNode) => one.ref === other.ref && one.pin !== other.pin;
 
-const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
+const isTransistor = ({ ref }: Pick<NetlistPart, "ref">) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
 
 const isGuard = (part: NetlistPart | undefined) => part !== undefined && (isFerrite(part) || isFuse(part));
