@@ -395,17 +395,19 @@ describe("Steps of the routing plan", () => {
     const crossed = short("tracks_crossing", "Track [A] on F.Cu, length 4 mm", "Track [B] on F.Cu, length 4 mm");
     const antenna = short("shorting_items", "Pad 1 [A] of AE1 on F.Cu", "Polygon [<no net>] of AE1 on F.Cu");
     const feed = short("shorting_items", "Track [A] on F.Cu, length 2 mm", "Segment [<no net>] of AE1 on F.Cu");
-    const states = [swapped, crossed, { ...crossed, excluded: true }, antenna, feed].map((found) => {
+    const other = short("shorting_items", "Track [B] on F.Cu, length 2 mm", "Segment [<no net>] of AE1 on F.Cu");
+    const found = [[swapped], [crossed], [feed, other], [{ ...crossed, excluded: true }], [antenna], [feed]];
+    const states = found.map((shorts) => {
       const [drawn, done] = [step("RS-1", ["A"]), step("RS-1", ["A"], { state: "done" })];
-      const { routing, summary } = judge(plan(drawn), ["A"], board, [found]);
-      return [routing[0]!.state, summary.at(-1), stepsOnBoard(plan(done), board, [found])];
+      const { routing, summary } = judge(plan(drawn), ["A"], board, shorts);
+      return [routing[0]!.state, summary.at(-1), stepsOnBoard(plan(done), board, shorts)];
     });
     const shorted = "RS-1 active: 0 connections open, and KiCad finds A shorted to other nets.";
     const [active, done] = [
       ["active", shorted, [{ id: "RS-1", state: "active" }]],
       ["done", "RS-1 done.", []],
     ];
-    expect(states).toEqual([active, active, done, done, done]);
+    expect(states).toEqual([active, active, active, done, done, done]);
   });
 
   it("count their open connections as KiCad does, whatever copper it names", () => {

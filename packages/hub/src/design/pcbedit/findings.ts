@@ -1,5 +1,6 @@
 // Compares what KiCad's checks find before and after a board edit.
 
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullTypes, isDrawn, isDrcError, isLive, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { isIgnored } from "../../kicad/checks/ignored.js";
@@ -141,15 +142,31 @@ const SHORTS: ReadonlySet<string> = new Set(["shorting_items", "tracks_crossing"
 
 /**
  * The shorts between nets, but for what a footprint draws across its own pads, as a printed antenna's does. Such copper
- * is of no net, so that a track may run on into it.
+ * is of no net, so that one net's tracks may run on into it.
  */
-export const shortFindings = (findings: readonly Finding[]): Finding[] =>
-  findings.filter((finding) => {
-    const { type, items } = finding;
-    const [part, ...others] = unique(items.map(partIn));
-    const isDrawnOn = items.some((item) => partIn(item) && isDrawn(item) && itemNet(item) === "<no net>");
-    return isDrcError(finding) && SHORTS.has(type) && !isDrawnOn && (part === undefined || others.length > 0);
+export function shortFindings(findings: readonly Finding[]): Finding[] {
+  const shorts = findings.filter((finding) => isDrcError(finding) && SHORTS.has(finding.type));
+  const byDrawing = groupBy(shorts, drawingIn);
+  const signalsAt = (drawing: string) => {
+    const nets = unique(byDrawing.get(drawing)!.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? [])));
+    return nets.filter((net) => net !== NO_NET && !isGround(net));
+  };
+  return shorts.filter((finding) => {
+    const drawing = drawingIn(finding);
+    if (drawing !== null) return signalsAt(drawing).length > 1;
+    const [part, ...others] = unique(finding.items.map(partIn));
+    return part === undefined || others.length > 0;
   });
+}
+
+/** What a footprint has drawn in copper, by its uuid. */
+function drawingIn({ items }: Finding): string | null {
+  const drawn = items.find((item) => partIn(item) && isDrawn(item) && itemNet(item) === NO_NET);
+  return drawn ? (drawn.uuid ?? drawn.description) : null;
+}
+
+/** What KiCad's reports write for the net of copper that has none. */
+const NO_NET = "<no net>";
 
 /** The nets that are shorted to others, as KiCad's reports write them. */
 export const shortedNets = (findings: readonly Finding[]): Set<string> =>
