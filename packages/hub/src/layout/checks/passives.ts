@@ -23,7 +23,8 @@ import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { isDealt, nearest, type PlacementFacts, pinName, stands } from "./placed.js";
-import { copperByNet, isLeaded, partsOf } from "./survey.js";
+import { joining } from "./routing/farfed.js";
+import { copperByNet, isLeaded, padName, padsByNet, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -353,14 +354,20 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
         const end = pinsOfPart(t, cap).find((each) => each.net === net)!;
         const d = gap(pin, end);
         const most = 2 * warn + withinPad(board, pin) + withinPad(board, end);
-        return d <= warn ? { cap, d, most, way: wayFrom(name, pinName(end)) } : [];
+        return d <= warn ? { cap, end, d, most, way: wayFrom(name, pinName(end)) } : [];
       });
       // One that is still to be joined may get a short way.
       if (ways.some(({ way, most }) => way === null || way <= most)) continue;
       // The nearest is the easiest to join, though the tracks may lead to another one before it.
-      const { cap, d, way } = greatest(ways, (each) => -each.d)!;
+      const { cap, end, d, way } = greatest(ways, (each) => -each.d)!;
+      const [from, to] = [pinName(end), name].map((each) =>
+        padsByNet(board)
+          .get(net)
+          ?.find((pad) => padName(pad) === each),
+      );
+      const call = from && to && joining(board, from, to);
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
-      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at, off: way! });
+      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at, off: way!, call });
     }
   }
 }
