@@ -4,7 +4,7 @@
 
 import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { isConnectorRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -173,7 +173,10 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   for (const footprint of board.footprintsWith([net])) {
     const ref = footprint.reference;
     const lists = childrenOf(glance(footprint.node), "pad");
-    const kind = { ic: isIc(ref) && !isPassed(footprint), connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref) };
+    const kind = {
+      ic: isIc(ref) && !isPassed(footprint),
+      connector: isConnectorRef(ref) || ["AE", "ANT"].includes(prefixOf(ref)),
+    };
     const others = unique(footprint.pads.flatMap((pad) => (pad.net && pad.net !== net ? pad.net : [])));
     const shunt = !kind.ic && !kind.connector && others.length === 1 && isGround(others[0]!);
     for (const [i, pad] of footprint.pads.entries()) {

@@ -3,6 +3,7 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { NetSize } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -10,7 +11,7 @@ import { type BoardPad, padsByNet } from "./checks/survey.js";
 import { CARRYING } from "./ipc.js";
 import { isSwitch, isTvs, toldOf } from "./roles/parts.js";
 
-const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
+const isConnector = ({ reference }: FootprintInfo) => isConnectorRef(reference);
 
 const isEsd = (part: FootprintInfo) =>
   (isTvs(toldOf(part)) || /^TVS\d/.test(part.reference)) && part.pads.some(({ net }) => isGround(net ?? ""));

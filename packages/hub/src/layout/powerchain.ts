@@ -3,7 +3,7 @@
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isOutputPin, takesSupply } from "./classify/names.js";
+import { isOutputPin, isTerminal, takesSupply } from "./classify/names.js";
 import {
   isFuse,
   isHighOhmic,
@@ -78,7 +78,7 @@ export function powerChain(t: NetTopology): string[] {
     refsOn(t, net, (ref) => partIs(t, ref, isRes)).flatMap((ref) => netsOf(t, ref).filter((other) => other !== net));
   const isOffAtFirst = (ref: string) => heldAt(pinsOfPart(t, ref), behindResistors, t.isGround) !== undefined;
 
-  const entries = parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref));
+  const entries = parts.filter(isTerminal);
   const entered = new Set(entries.flatMap((ref) => liveNets(t, ref)));
   /** The nets of connectors that a supply is shared out to, each past a fuse or shunt as the others have. */
   const sharedOut = (net: string) => {

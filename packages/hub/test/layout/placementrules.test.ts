@@ -72,6 +72,34 @@ it("leaves a capacitor to the pin that somebody put it beside, also when its blo
   expect(ownersAt(10, "10 30", "40 30")).toEqual(["U1 C1", "U2 C2"]);
 });
 
+it("judges a board alike where another program has numbered its parts", () => {
+  const places = { U1: "30 30", U3: "54 30", Y1: "30 45", J1: "2 10", F1: "40 10", J2: "58 5", D2: "40 5" };
+  const { netlist, board } = gadget(places);
+  const others = { U: "IC", Y: "XTAL", J: "CON" };
+  const renamed = (text: string) =>
+    Object.entries(others).reduce(
+      (all, [own, other]) => all.replace(RegExp(`"${own}(\\d)"`, "g"), `"${other}$1"`),
+      text,
+    );
+  const facts = {
+    netlist: JSON.parse(renamed(JSON.stringify(netlist))),
+    board: new BoardFile("b", renamed(board.text)),
+  };
+  const saidOf = (some: typeof facts) => [
+    ...check("anchors", some, { classes }).said(403, 404),
+    ...check("placement", some, { classes }).said(509, 510),
+  ];
+  const own = saidOf({ netlist, board });
+  expect(own.join()).toContain("Y1");
+  const back = saidOf(facts).map((text) =>
+    Object.entries(others).reduce(
+      (all, [own, other]) => all.replace(RegExp(`\\b${other}(\\d)`, "g"), `${own}$1`),
+      text,
+    ),
+  );
+  expect(back).toEqual(own);
+});
+
 describe("Anchors", () => {
   it("keep feeds short, crystals at their pins and converters away", () => {
     const facts = gadget({ U3: "10 10", AE1: "20 10", U2: "10 18", U1: "10 29", Y1: "10 21" });

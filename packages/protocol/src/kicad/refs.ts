@@ -6,3 +6,13 @@ export const prefixOf = (ref: string): string => /^[a-z#]*/i.exec(ref)![0].toUpp
 const IC: ReadonlySet<string> = new Set(["U", "IC", "MODULE", "MOD", "M"]);
 
 export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
+
+/** Also as other programs number them, whose boards KiCad imports: CON1, TB1. */
+const CONNECTOR: ReadonlySet<string> = new Set(["J", "P", "CN", "CON", "USB", "TB"]);
+
+export const isConnectorRef = (ref: string): boolean => CONNECTOR.has(prefixOf(ref));
+
+/** Oscillators go by the same letters. */
+const CRYSTAL: ReadonlySet<string> = new Set(["Y", "X", "XTAL", "XT", "OSC"]);
+
+export const isCrystalRef = (ref: string): boolean => CRYSTAL.has(prefixOf(ref));

@@ -1,7 +1,7 @@
 // What every step of making blocks looks up about a design, indexed once.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
@@ -52,7 +52,6 @@ export function wiringOf(input: BlockInput): Wiring {
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
     isKeyChip: (ref) => partIs(t, ref, (part) => isChip(part) && !isTvs(part)) && !guards.has(ref),
-    isConnector: (ref) =>
-      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
+    isConnector: (ref) => isConnectorRef(ref) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
   };
 }

@@ -13,6 +13,7 @@ import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { bracketed, escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
+import { isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { courtyardOf, type EdgeSide } from "../edges.js";
@@ -73,7 +74,7 @@ export function checkAnchors(
   const { board, netlist, brief } = facts;
   if (!board || !netlist) return out.skip(ruleIds(401, 406), lacking(board));
   const placed = placementFacts(facts, layout, proposal);
-  const crystals = sortedNames(placed.t.parts.keys()).filter((ref) => /^[YX]\d/.test(ref));
+  const crystals = sortedNames(placed.t.parts.keys()).filter(isCrystal);
   const scene = { ...placed, board, netlist, brief, crystals };
   describeAnchors(out, scene, layout);
   const anew = placedAnew(facts, layout, proposal);

@@ -4,6 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import {
   beyondListText,
   edgePadErrors,
@@ -21,12 +22,13 @@ import { GENERIC } from "../../fab/registry.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
+import { isTestPoint, toldOf } from "../roles/parts.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, opensOf, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
 import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
-import { padsByNet } from "./survey.js";
+import { type BoardPad, padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { againstFab, mm, NO_BOARD, SHORT, SHORT_AND_RIGHT, targetText } from "./words.js";
 
@@ -150,12 +152,15 @@ function lineText(measured: LineReport): string {
   return `${found}${over} (${want})${why}; ${plural(sections.length, "section")}, ${plural(vias, "via")}${skew ? `, skew ${skew.mm} mm` : ""}`;
 }
 
+const isReachable = ({ type, part }: BoardPad) =>
+  type === "thru_hole" || isConnectorRef(part.reference) || isTestPoint(toldOf(part));
+
 function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) {
   const rails = netsOfKind(classes, "power", "high-current").sort(plainOrder);
   if (rails.length === 0) out.skip("LW-705", "No power rails in the class table.");
   for (const net of rails) {
     const pads = padsByNet(board).get(net);
-    if (pads && !pads.some(({ type, part }) => type === "thru_hole" || /^(?:TP|J|P|CN)\d/.test(part.reference)))
+    if (pads && !pads.some(isReachable))
       out.hit("LW-705", net, `${net} has no test point, connector pin or through-hole pad to probe.`);
   }
 }

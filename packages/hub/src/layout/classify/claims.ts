@@ -42,7 +42,7 @@ import {
   pinsOfPart,
   topology,
 } from "../roles/topology.js";
-import { feeds, TERMINALS, TRANSISTOR_ENDS } from "./feeds.js";
+import { feeds, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import { mainsNets, PEAK } from "./mains.js";
 import {
@@ -51,10 +51,12 @@ import {
   DIFFERENCE_PIN,
   EARTH,
   fnMatches,
+  isCrystal,
   isLoadPin,
   isRfPart,
   isRfPin,
   isRfPort,
+  isTerminal,
   isUnnamed,
   kicadName,
   OWN_SWITCH_PIN,
@@ -271,7 +273,7 @@ function asCrystal({ nodes }: Pick<NetlistNet, "nodes">, parts: Parts): Claim | 
   if (nodes.some(isPowerPin)) return null;
   const pin = nodes.find((node) => {
     const library = libraryOf(parts, node);
-    if (/^[YX]\d/i.test(node.ref) || library === "Crystal") return true;
+    if (isCrystal(node.ref) || library === "Crystal") return true;
     return library === "Oscillator" && (node.type === "output" || fnMatches(node, /OUT|CLK/i));
   });
   return pin ? plain("clock", "high", `${pinWord(pin)} (${parts.get(pin.ref)?.value ?? "crystal"})`) : null;
@@ -402,7 +404,7 @@ function isCalled(t: NetTopology, ref: string, chip: RegExp): boolean {
 function asLoad({ name }: NetlistNet, t: NetTopology, drives = isLoadDriver): Claim | null {
   const pins = t.on(name);
   const driver = pins.find((pin) => drives(t, pin));
-  const terminal = pins.find(({ ref }) => TERMINALS.has(prefixOf(ref)));
+  const terminal = pins.find(({ ref }) => isTerminal(ref));
   if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
   return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
 }
@@ -434,9 +436,9 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
         return load(by.ref, `${ref} leads the current of ${pinWord(by.node)} there; confirm it`);
       continue;
     }
-    const isTerminal = pins.some((pin) => TERMINALS.has(prefixOf(pin.ref)));
+    const isAtTerminal = pins.some((pin) => isTerminal(pin.ref));
     const [chip] = chips;
-    if (chip && isTerminal && others.length > 0) return load(chip, `${ref} measures its current; confirm it`);
+    if (chip && isAtTerminal && others.length > 0) return load(chip, `${ref} measures its current; confirm it`);
   }
   return null;
 }

@@ -21,7 +21,7 @@ import {
   isTvs,
 } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, ownName, pinFn, pinWord, takesSupply } from "./names.js";
+import { CONVERTER_INPUT, isTerminal, ownName, pinFn, pinWord, takesSupply } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
@@ -40,7 +40,7 @@ export function feeds(
   const byNet = groupBy(pins, ({ net }) => net);
   const netsOf = (ref: string) => unique(byPart.get(ref)!.map(({ net }) => net));
   const kindOf = (net: string) => claims.get(net)?.kind;
-  const terminalOn = (net: string) => byNet.get(net)!.find(({ ref }) => TERMINALS.has(prefixOf(ref)))?.ref;
+  const terminalOn = (net: string) => byNet.get(net)!.find(({ ref }) => isTerminal(ref))?.ref;
   /** The nets behind a part that passes power on from this pin. */
   const behind = (pin: NetlistNode & { net: string }) => {
     const part = parts.get(pin.ref);
@@ -136,7 +136,7 @@ export function feeds(
       if (!part || isIc(pin.ref)) return part !== undefined && isTvs(part);
       if (isTransistor(part)) return endsAt(pin);
       const isPast = (other: string) => other === net || isGrounded(other) || byNet.get(other)!.some(isLamp);
-      return passesPower(part) || TERMINALS.has(prefixOf(pin.ref)) || netsOf(pin.ref).every(isPast);
+      return passesPower(part) || isTerminal(pin.ref) || netsOf(pin.ref).every(isPast);
     });
   for (const { name: start, nodes } of nets) {
     const inputs = nodes.filter((node) => (isIc(node.ref) && isNamedInput(node)) || isPassedOn(node, start));
@@ -207,7 +207,7 @@ export function feeds(
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     // What only reads its voltage carries nothing.
     const load = own.find(
-      (pin) => TERMINALS.has(prefixOf(pin.ref)) || (isTransistor(pin) && endsAt(pin)) || pin === partAt(isInductor),
+      (pin) => isTerminal(pin.ref) || (isTransistor(pin) && endsAt(pin)) || pin === partAt(isInductor),
     );
     if (shunt && load)
       found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
@@ -220,8 +220,6 @@ export function feeds(
   }
   return found;
 }
-
-export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT", "BAT"]);
 
 const isNextTo = (one: NetlistNode, other: NetlistNode) => one.ref === other.ref && one.pin !== other.pin;
 

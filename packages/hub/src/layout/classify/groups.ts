@@ -1,6 +1,7 @@
 // Which signal nets belong together: buses, what reaches a connector, and what stays on a sheet. A net may stand in
 // several groups, and the same bus on two sheets gives two groups of one id.
 
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -73,7 +74,7 @@ function buses(signals: readonly NetlistNet[]): Candidate[] {
 
 function connectors(signals: readonly NetlistNet[], parts: ReadonlyMap<string, NetlistPart>): Candidate[] {
   return refsOn(signals)
-    .filter((ref) => /^(?:J|P|CN|USB)\d/i.test(ref))
+    .filter(isConnectorRef)
     .map((ref) => ({
       id: slug(`if_${ref}`),
       name: `${ref} ${parts.get(ref)?.value ?? ""}`.trim(),

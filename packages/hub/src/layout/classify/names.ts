@@ -1,7 +1,7 @@
 // What the names of nets, parts and pins tell.
 
 import { inPlainLetters } from "@gavrovesk/protocol/kicad/pins";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isConnectorRef, isCrystalRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
@@ -20,7 +20,10 @@ export const ownName = (net: string): string => (isUnnamed(net) ? net : net.slic
 /** "/SENSORS/" of /SENSORS/SDA. */
 export const sheetOf = (net: string): string => (net.startsWith("/") ? net.slice(0, net.lastIndexOf("/") + 1) : "/");
 
-export const isCrystal = (ref: string): boolean => ["X", "Y"].includes(prefixOf(ref));
+export { isCrystalRef as isCrystal };
+
+/** Whether a supply may come in or go out by a part. */
+export const isTerminal = (ref: string): boolean => isConnectorRef(ref) || ["BT", "BAT"].includes(prefixOf(ref));
 
 /** A pin's function as the symbol has it, without the pin's number that KiCad 10 appends: FB of FB_3. */
 export const drawnFn = ({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string =>

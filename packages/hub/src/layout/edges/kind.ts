@@ -3,6 +3,7 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { isAntennaModule } from "@gavrovesk/kicad/em";
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 import { isCoaxial } from "../classify/names.js";
 
@@ -43,7 +44,7 @@ export function edgeKind(
   if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
   if (isAntennaModule(libId, areas, written)) return { kind: "antenna", why: "an RF module with an antenna keepout" };
 
-  if (byLetters("J", "P", "CN", "USB", "TB")) return { kind: "connector", why: byRef };
+  if (isConnectorRef(reference)) return { kind: "connector", why: byRef };
   if (/^(?:Connector|TerminalBlock)/.test(library)) return { kind: "connector", why: byLibrary };
   if (/^usb|usb[-_]?(?:a|b|c|micro|mini)[-_]|receptacle|rj45/i.test(name))
     return { kind: "connector", why: `footprint ${name}` };

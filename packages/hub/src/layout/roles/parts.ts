@@ -2,7 +2,7 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isConnectorRef, isCrystalRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { ohmsOf, PREFIXES } from "@gavrovesk/protocol/partvalue";
 
@@ -31,10 +31,11 @@ export const isVariable = ({ ref }: Pick<Told, "ref">): boolean => ["TH", "RT", 
 export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
 /** An inductor, and no ferrite bead. */
 export const isCoil = (part: Told): boolean => isInductor(part) && !isFerrite(part);
-export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
+export const isCrystal = (part: Told): boolean =>
+  isCrystalRef(part.ref) || /Crystal|Oscillator/.test(libraryText(part));
 /** KiCad has its test points in the library of connectors. */
 export const CONNECTOR = /Connector(?!:TestPoint)/;
-export const isConnector = told(["J", "P", "CN"], CONNECTOR);
+export const isConnector = (part: Told): boolean => isConnectorRef(part.ref) || CONNECTOR.test(libraryText(part));
 /** The socket of a memory or SIM card, which is a chip to its lines and its supply. */
 export const isCard = (part: Told): boolean => /\bConnector_Card:|[:_](?:SD|SIM)_Card/.test(libraryText(part));
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
@@ -89,7 +90,7 @@ export const isLed = (part: Told): boolean =>
 
 /** Clamps. The ESD of a MAX3490EESD is its package, and a transceiver "with ESD protection" is none. */
 export const isTvs = (part: Told): boolean =>
-  ["D", "U"].includes(prefixOf(part.ref)) &&
+  (isIc(part.ref) || ["D", "TVS"].includes(prefixOf(part.ref))) &&
   (CLAMP.test(described(part)) || CLAMPS.test(part.fields?.Description ?? ""));
 const CLAMP =
   /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[A-D]J|SMF\d|SM(?:6|15)T|P[46](?:KE|SM[AB])|1\.5(?:KE|SMC)|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i;

@@ -5,6 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type NetRoute, routeLength } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Gaps, MaskCoat } from "@gavrovesk/protocol/impedance";
+import { isConnectorRef, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -444,7 +445,8 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
   let isAnyOver = false;
   for (const { name, segs, pads } of nets.filter((net) => isFast(net) && !astray.has(net.name))) {
     const ends = pads.filter(
-      ({ part }) => /^(?:J|P|CN|AE)\d/.test(part.reference) || isAntenna({ footprint: part.libId }),
+      ({ part }) =>
+        isConnectorRef(part.reference) || prefixOf(part.reference) === "AE" || isAntenna({ footprint: part.libId }),
     );
     const inRoom = segs.flatMap((seg) =>
       samples(seg, STEP).filter((at) => isInAntennaRoom(board, layers, seg.layer, at, [name])),
