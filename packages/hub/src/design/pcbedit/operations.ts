@@ -807,7 +807,11 @@ class Operations {
     const isApart = refs.length > 1 && uuids.length > 0 && !uuids.some(isOffset);
     const own = isApart ? refs.map((ref) => ({ ref, uuids: copperServing(before, new Set([ref]), false) })) : [];
     const ofPart = groupBy(uuids, (uuid) => own.find((each) => each.uuids.has(uuid))?.ref ?? refs[0]!);
-    for (const [near, uuids] of ofPart) {
+    for (const [near, those] of ofPart) {
+      // An earlier one may have taken them along.
+      const there = new Set(copperItems(edited.board!).map(({ uuid }) => uuid));
+      const uuids = those.filter((uuid) => isOffset(uuid) || there.has(uuid));
+      if (uuids.length === 0) continue;
       const told = edited.summary.length;
       this.#draw(edited.board!, { op: "remove_copper", near, uuids });
       edited.unasked.push(...edited.summary.slice(told));
