@@ -48,14 +48,14 @@ test("of StickHub few things are said, and new faults are", async () => {
       .replace(/\(start [^)]*\)/, `(start ${from})`)
       .replace(/\(end [^)]*\)/, `(end ${to})`);
   const pad = board.footprint("C10")!.pads[0]!;
-  const cap = board.footprint("C2")!;
+  const cap = board.footprint("C21")!;
   const open = finding("unconnected", "unconnected_items", ["Pad 1 [+5V] of C33"]);
   const faults: [rule: string, target: string, Partial<LayoutFacts>][] = [
     ["LW-605", "+5V", added(track("200 50", "205 50"), track("205 50", "200 52"))],
     ["LW-611", "C10.1", added(like("via").replace(/\(at [^)]*\)/, `(at ${pad.at.join(" ")})`))],
     [
       "LW-503",
-      "C2",
+      "C21",
       boardWith(board.text.replace(textOf(cap.node), textOf(cap.node).replace(/\(at \S+/, `(at ${cap.at[0] + 10}`))),
     ],
     ["LW-517", "blocks keep", { checks: { findings: [open], problems: [] } }],
