@@ -231,6 +231,17 @@ export function keepEnd(text: string, piece: string, kept: number): string {
   return all.length > 2 * kept ? all.slice(-kept) : all;
 }
 
+/** A program that uses more of Node than the installed one has. */
+const NODE_TOO_OLD = /^SyntaxError: The requested module 'node:|\[ERR_UNKNOWN_BUILTIN_MODULE\]/;
+
+/** Why a program died, from what it printed: a crash tells where before it tells why. Null where none is told. */
+export function crashReason(text: string): string | null {
+  const why = /^(?:Traceback| {4}at )/m.test(text) && text.match(/^[\w.]+(?: \[\w+\])?: .+$/gm)?.at(-1);
+  if (!why) return null;
+  const [, node] = /^Node\.js v(\S+)$/m.exec(text) ?? [];
+  return node && NODE_TOO_OLD.test(why) ? `It needs a newer Node.js than ${node}.` : why;
+}
+
 /** Text without what a terminal would not show. */
 export const stripAnsi = (text: string): string =>
   text.replace(/\x1b\[[\d;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g, "");

@@ -39,7 +39,8 @@ export interface ChatStart {
   group?: string;
   /** The program ran with it last, or starts with it by itself. */
   current?: true;
-  signedOut?: true;
+  /** The program is signed out, or doesn't work. */
+  unready?: true;
 }
 
 /** A model, or an agent program alone where it lists none. */
@@ -208,7 +209,7 @@ function startIn(
 
 /**
  * What a new chat starts in: the pick, the mode's default or the program chosen last, each only if it is in the list,
- * or else the list's first program. A signed-out program is taken unasked only when there is no other.
+ * or else the list's first program. A program that isn't ready is taken unasked only when there is no other.
  */
 export function chooseStart(
   starts: readonly ChatStart[],
@@ -219,7 +220,7 @@ export function chooseStart(
     last?: string | null;
   },
 ): ChatStart | undefined {
-  const ready = starts.filter(({ signedOut }) => !signedOut);
+  const ready = starts.filter(({ unready }) => !unready);
   const unasked = ready.length > 0 ? ready : starts;
   // A program that was picked alone may have listed its models since.
   const pickedAlone = starts.find(({ agent }) => aloneKey(agent) === wishes.picked)?.agent;

@@ -11,7 +11,7 @@ import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/ag
 import { chatlessEnv } from "../drivers/program-env.js";
 import type { Harness } from "../drivers/types.js";
 import { findCommand, hasScreen, killTree, spawnCommand } from "../env.js";
-import { MB } from "../run.js";
+import { crashReason, MB } from "../run.js";
 import {
   type AgentCredential,
   parseVersion,
@@ -270,6 +270,8 @@ export class AgentConnections {
       if (answer?.ok) connection.models = readList(answer.out, models.list).map((value) => ({ value, label: value }));
       else if (answer) complain(answer.out);
     }
+    const crash = template && version?.ok === false && connection.signedIn === null && crashReason(version.out);
+    if (crash) connection.broken = crash;
     return { connection, ...(credentials && { credentials }) };
   }
 

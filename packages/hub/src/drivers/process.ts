@@ -8,6 +8,7 @@ import { StringDecoder } from "node:string_decoder";
 import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { killTree, spawnCommand } from "../env.js";
+import { crashReason } from "../run.js";
 import { directToHub, startError } from "./driver.js";
 import { programEnv } from "./program-env.js";
 import type { DriverOptions, Harness } from "./types.js";
@@ -160,10 +161,10 @@ function orLater(done: Promise<void>, ms: number): Promise<void> {
   });
 }
 
-/** What a program printed as it died. A crash tells where before it tells why; the person reads the first line. */
+/** What a program printed as it died, the reason first: the person reads the first line. */
 function lastWords(errors: string): string {
   const text = errors.trim();
-  const why = /^(?:Traceback| {4}at )/m.test(text) && text.match(/^[\w.]+(?: \[\w+\])?: .+$/gm)?.at(-1);
+  const why = crashReason(text);
   return why && !text.startsWith(why) ? `${why}\n${text}` : text;
 }
 

@@ -175,7 +175,8 @@ function agentRow(
     const plan = agentPlan(template, facts.platform, facts.tools);
     return row("absent", "Not installed", { title: lines(connection?.error), ...offer(plan, false) });
   }
-  const { signedIn, version, via, error } = connection;
+  const { signedIn, version, via, error, broken } = connection;
+  if (broken) return row("missing", NOT_WORKING, { title: broken, failed: true });
   const path = shown(connection.path);
   const detail = version ?? undefined;
   if (signedIn) return row("ready", "Signed in", { detail, title: lines(via, path) });

@@ -52,6 +52,21 @@ test("an agent that another program runs does not have that program's version", 
   expect(versions).toEqual([process.versions.node, null]);
 });
 
+test("a program that this Node can't run is told to be broken, and why", async () => {
+  const crash = await runCommand(
+    process.execPath,
+    ["--input-type=module", "-e", "import { no } from 'node:zlib'"],
+    60_000,
+  );
+  const run = async () => crash;
+  const [codex] = await new AgentConnections(() => agents("codex"), { run }).connections();
+  const broken = `It needs a newer Node.js than ${process.versions.node}.`;
+  expect(codex).toMatchObject({ version: null, signedIn: null, broken });
+  // One that only can't tell its version works.
+  const mute = async () => ({ ok: false, out: "unknown option --version" });
+  expect((await new AgentConnections(() => agents("gemini"), { run: mute }).connections())[0]!.broken).toBeUndefined();
+});
+
 test("a program may end with a failure to say that it is signed out", async () => {
   const run = async (_: string, [first]: readonly string[]) =>
     first === "--version" ? { ok: true, out: "2.13.0" } : { ok: false, out: "Not logged in" };

@@ -24,6 +24,9 @@ const ANSWERS: Record<string, Record<string, string>> = {
     "--version": "echo 'no terminal' >&2; exit 2",
     "cli login status": "printf 'WARNING: a\\n\\033[1mLogged in using ChatGPT\\033[0m\\n' >&2",
   },
+  copilot: {
+    "--version": `exec '${process.execPath}' --input-type=module -e "import { no } from 'node:zlib'"`,
+  },
   opencode: {
     "--version": "echo 1.19.5",
     "auth list": `printf '┌  Credentials \\033[90m~/auth.json\\n│\\n●  Anthropic \\033[90moauth\\n●  OpenRouter \\033[90mapi\\n└  2 credentials\\n\\n┌  Environment\\n●  Mistral \\033[90mMISTRAL_API_KEY\\n'`,

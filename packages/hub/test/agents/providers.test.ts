@@ -192,6 +192,13 @@ test.each<Choosing>([
     usual: OPUS,
   },
   {
+    when: "a program doesn't work",
+    templates: ["copilot", "codex"],
+    offered: ["codex: Codex", "copilot: GitHub Copilot · not working"],
+    chosen: "codex: Codex",
+    last: "copilot",
+  },
+  {
     when: "the only program is signed out",
     templates: ["claude"],
     offered: ["claude: Claude Code · signed out"],

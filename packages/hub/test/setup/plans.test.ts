@@ -121,6 +121,12 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["agent:opencode", withAgent("opencode", false, true), "missing · 1.2 · Signed out · [Sign in] · Copy command"],
   ["agent:gemini", withAgent("gemini", null), "ready · 1.2 · Copy command"],
   ["agent:gemini", withAgent("gemini", null, true), "ready · 1.2 · Sign in · Copy command"],
+  [
+    "agent:codex",
+    { probes: { agents: async () => [{ ...agent("codex", null), broken: "It needs a newer Node.js." }] } },
+    "missing · Not working",
+    { title: "It needs a newer Node.js.", failed: true },
+  ],
   ["kikit", {}, "absent · Needs KiCad"],
   [
     "kikit",

@@ -189,6 +189,8 @@ export interface AgentConnection {
   checkedAt: number;
   /** The first thing that went wrong. */
   error: string | null;
+  /** Why the program crashes as soon as it is started, as it would for a chat. */
+  broken?: string;
 }
 
 /** An endpoint as the person gives it. */

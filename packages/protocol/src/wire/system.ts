@@ -36,7 +36,7 @@ export interface SetupRow {
   detail?: string;
   /** The tooltip, of several lines. */
   title?: string;
-  /** The last attempt failed, and the tooltip says why. */
+  /** It doesn't work, or the last attempt failed; the tooltip says why. */
   failed?: boolean;
   button?: SetupButton;
   menu: SetupMenuItem[];

@@ -119,7 +119,7 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
 }
 
 /**
- * The models of the agents that are offered, by provider, then agents that run none of these, then those signed out.
+ * The models of the agents that are offered, by provider, then agents that run none of these, then those that are not ready.
  */
 function startsOf(
   { agents, connections, offered, custom, hidden, installed }: ProviderInputs,
@@ -143,11 +143,12 @@ function startsOf(
     const { id, label } = agent;
     const connection = connections.find(({ harness }) => harness === id);
     if (running.has(id) || hidden(id) || !(connection?.installed ?? installed(agent))) return [];
-    return connection?.signedIn === false
-      ? [{ agent: id, model: null, label: `${label} · signed out`, signedOut: true }]
+    const trouble = connection?.broken ? "not working" : connection?.signedIn === false && "signed out";
+    return trouble
+      ? [{ agent: id, model: null, label: `${label} · ${trouble}`, unready: true }]
       : [{ agent: id, model: null, label }];
   });
-  return [...models, ...alone.sort((a, b) => Number(a.signedOut ?? false) - Number(b.signedOut ?? false))];
+  return [...models, ...alone.sort((a, b) => Number(a.unready ?? false) - Number(b.unready ?? false))];
 }
 
 /** The agents that run a model, the one that its provider shows it for first. */

@@ -1,6 +1,7 @@
 // One agent: whether its program is there and signed in, and what can be changed of it.
 
 import { filled } from "@gavrovesk/protocol/json";
+import { NOT_WORKING } from "@gavrovesk/protocol/setup";
 import { joined } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentRecord, AgentTemplate, Choice } from "@gavrovesk/protocol/wire/agents";
 import { useState } from "react";
@@ -36,7 +37,10 @@ export function AgentRow(props: AgentRowProps) {
   const command = installed
     ? signedOut && !connection.canSignIn && connection.signInCommand
     : filled(template?.install.command);
-  const state = installed ? [connection?.version, signedOut ? props.awaited : connection?.via] : ["Not installed"];
+  const broken = connection?.broken && `${NOT_WORKING} · ${connection.broken}`;
+  const state = installed
+    ? [broken, connection?.version, signedOut ? props.awaited : connection?.via]
+    : ["Not installed"];
   const words = joined([...state, hidden && "Not for new chats"], " · ");
 
   const menu: MenuItem[] = [
@@ -53,9 +57,9 @@ export function AgentRow(props: AgentRowProps) {
   return (
     <li>
       <div className="setup-row">
-        <Dot {...dotOf(installed, connection?.signedIn)} />
+        <Dot {...(broken ? { tone: "warn", label: NOT_WORKING } : dotOf(installed, connection?.signedIn))} />
         <strong className={installed ? undefined : "muted"}>{agent.label}</strong>
-        <span className="cut">{words}</span>
+        <span className={broken ? "reason" : "cut"}>{words}</span>
         <div className="end">
           {command && <CommandCopy text={command} />}
           {signedOut && connection.canSignIn && <SmallButton onClick={props.onSignIn}>Sign in</SmallButton>}

@@ -37,7 +37,7 @@ export function DefaultModels(props: Props) {
 function DefaultModelRow({ mode, starts, harnesses, settings, onSave }: Props & { mode: Mode }) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
   const name = MODE_LABELS[mode];
-  const ready = starts.filter(({ signedOut }) => !signedOut);
+  const ready = starts.filter(({ unready }) => !unready);
   const current = defaultStart(ready, { mode, settings, agents: harnesses });
   const options = [{ value: "", label: "None" }, ...startOptions(ready)];
   const choose = (key: string) => {
