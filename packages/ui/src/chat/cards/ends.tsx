@@ -261,7 +261,8 @@ export function ThreadSummary({
   // A bare time beside a limit would be read as the limit's end.
   const before = limited ? "stopped " : cutOff ? "after " : "";
   const what = [
-    ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 90).replace(/\.$/, ""),
+    // Its end says what to do.
+    ending.kind === "failed" && clipLine(ending.error.split("\n")[0]!, 160).replace(/\.$/, ""),
     limited && limitText(ending, now),
     `${before}${timeText(at, now)}`,
     ...phrases.map(([short]) => short),
