@@ -39,6 +39,9 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await expect.poll(() => refusal.evaluate((e) => e.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
   await field(page, "Id").fill("VIN");
   await enter(combo(page, "Net +"), "/in");
+  await button(page, "Clear net +").click();
+  // What the field shows as it is left counts as well.
+  await page.keyboard.type("/in");
   await field(group("Elements"), "Value").fill("ac 1");
   for (const [part, value] of [
     ["R1", "1k"],

@@ -26,7 +26,7 @@ import {
   sweepUnit,
 } from "../../../lib/sim/bench-form.js";
 import { capitalize } from "../../../lib/text.js";
-import { ItemsPicker, Picker } from "./pickers.js";
+import { ItemsPicker, NODE_HINT, Picker } from "./pickers.js";
 
 interface BenchEditorProps {
   state: BenchEditState;
@@ -218,8 +218,8 @@ function Circuit({ form, change }: FormProps) {
               onChange={(kind) => set(/^[A-Z]\d+$/.test(id) ? { kind, id: idFor(kind) } : { kind })}
             />
             <BenchField label="Id" value={id} onChange={(id) => set({ id })} />
-            <Picker wide label="Net +" of="nets" value={pos} onChange={(pos) => set({ pos })} />
-            <Picker wide label="Net −" of="nets" value={neg} onChange={(neg) => set({ neg })} />
+            <Picker wide label="Net +" of="nets" hint={NODE_HINT} value={pos} onChange={(pos) => set({ pos })} />
+            <Picker wide label="Net −" of="nets" hint={NODE_HINT} value={neg} onChange={(neg) => set({ neg })} />
             <BenchField
               wide
               label="Value"

@@ -3,7 +3,17 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type KeyboardEvent, useId, useMemo, useState } from "react";
-import { chipFor, Field, Icon, IconButton, NetChip, RefChip, type SelectOption, useDesign } from "../../../kit.js";
+import {
+  chipFor,
+  Field,
+  Icon,
+  IconButton,
+  NetChip,
+  RefChip,
+  type SelectOption,
+  takeFocus,
+  useDesign,
+} from "../../../kit.js";
 import { netByAlias } from "../../../lib/design-index.js";
 import { probeOf } from "../../../lib/probe.js";
 
@@ -39,19 +49,28 @@ function useOptions(of: "nets" | "parts"): SelectOption[] {
 
 /** The list has the nets; a current is typed. */
 const PROBE_HINT = "Net or I(R1)";
+/** What an element of the bench's own lies on; a node that only the bench has begins with this word. */
+export const NODE_HINT = "Net or bench:a";
 
 interface PickerProps {
   label: string;
   wide?: boolean;
   of: "nets" | "parts" | "probes";
+  /** What it takes, where the label doesn't say that. */
+  hint?: string;
   value: string;
   onChange(value: string): void;
 }
 
 /** One net, part or probe; the empty text is none. */
-export function Picker({ label, wide, of, value, onChange }: PickerProps) {
+export function Picker({ label, wide, of, hint, value, onChange }: PickerProps) {
   const options = useOptions(of === "parts" ? "parts" : "nets");
   const { index } = useDesign();
+  const [cleared, setCleared] = useState(false);
+  const clear = () => {
+    setCleared(true);
+    onChange("");
+  };
   return (
     <Field label={label} wide={wide}>
       {value ? (
@@ -63,13 +82,14 @@ export function Picker({ label, wide, of, value, onChange }: PickerProps) {
           ) : (
             <ProbeLabel probe={value} />
           )}
-          <IconButton sm c="close" label={`Clear ${label.toLowerCase()}`} onClick={() => onChange("")} />
+          <IconButton sm c="close" label={`Clear ${label.toLowerCase()}`} onClick={clear} />
         </div>
       ) : (
         <SearchCombo
           label={label}
-          hint={of === "probes" ? PROBE_HINT : undefined}
+          hint={of === "probes" ? PROBE_HINT : hint}
           options={options}
+          focused={cleared}
           onPick={(name) => onChange(of === "probes" ? probeOf(name, index) : name)}
         />
       )}
@@ -124,15 +144,19 @@ interface SearchComboProps {
   /** What it takes, where the label doesn't say that. */
   hint?: string | undefined;
   options: readonly SelectOption[];
+  /** It has the focus from the start. */
+  focused?: boolean;
   onPick(value: string): void;
 }
 
-function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps) {
+/** What is typed counts as it stands when the field is left: nothing shows there that is not taken. */
+function SearchCombo({ label, hint = label, options, focused, onPick }: SearchComboProps) {
   const id = useId();
   const [query, setQuery] = useState("");
   const [open, setOpen] = useState(false);
   const [active, setActive] = useState<number | null>(null);
-  const wanted = query.trim().toLowerCase();
+  const typed = query.trim();
+  const wanted = typed.toLowerCase();
   const texts = ({ label, value }: SelectOption) => [label.toLowerCase(), value.toLowerCase()];
   const isWhole = (option: SelectOption) => Number(texts(option).includes(wanted));
   // A name typed in full comes first, or Enter on GND could pick AGND.
@@ -141,6 +165,9 @@ function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps)
     .sort((a, b) => isWhole(b) - isWhole(a))
     .slice(0, MOST_OPTIONS);
   const listed = open && matches.length > 0;
+  const asTyped = () => matches.find(isWhole)?.value ?? typed;
+  /** The option that Enter takes. */
+  const chosen = listed ? (active ?? (typed === "" ? null : 0)) : null;
 
   const set = (text: string, opened: boolean) => {
     setQuery(text);
@@ -152,14 +179,18 @@ function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps)
     onPick(value);
     set("", false);
   };
+  const leave = () => {
+    setOpen(false);
+    pick(asTyped());
+  };
   const press = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) {
-      const from = active ?? (step > 0 ? -1 : 0);
+      const from = chosen ?? (step > 0 ? -1 : 0);
       setOpen(true);
       setActive(matches.length > 0 ? (from + step + matches.length) % matches.length : null);
     } else if (event.key === "Enter" && !event.nativeEvent.isComposing)
-      pick(matches[active ?? 0]?.value ?? query.trim());
+      pick(chosen === null ? asTyped() : matches[chosen]!.value);
     else if (event.key === "Escape" && listed) setOpen(false);
     else return;
     event.preventDefault();
@@ -175,13 +206,14 @@ function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps)
         aria-expanded={listed}
         aria-controls={id}
         aria-autocomplete="list"
-        aria-activedescendant={listed && active !== null ? `${id}-${active}` : undefined}
+        aria-activedescendant={chosen === null ? undefined : `${id}-${chosen}`}
         placeholder={hint}
+        ref={focused ? takeFocus : undefined}
         spellCheck={false}
         value={query}
         onChange={(event) => set(event.target.value, true)}
         onFocus={() => setOpen(true)}
-        onBlur={() => setOpen(false)}
+        onBlur={leave}
         onKeyDown={press}
       />
       <div
@@ -199,7 +231,7 @@ function SearchCombo({ label, hint = label, options, onPick }: SearchComboProps)
             type="button"
             role="option"
             tabIndex={-1}
-            aria-selected={at === active}
+            aria-selected={at === chosen}
             onClick={() => pick(value)}
           >
             {label}
