@@ -290,7 +290,7 @@ function WaiveBox({ rule, target, busy, onClose, onWaive }: WaiveBoxProps) {
         }}
       />
       <button type="submit" className="button primary sm" disabled={busy || reason.value.trim() === ""}>
-        Waive {rule}
+        Waive
       </button>
       <button type="button" className="button ghost sm" onClick={giveUp}>
         Cancel
