@@ -2302,6 +2302,35 @@ it("tells which of a block's parts stand too far from their pins, but not from t
   ]);
 });
 
+it("says that a radio's two lines cross before its switch, which no place mends", () => {
+  const nets = {
+    TX: "FL1.1 C1.1",
+    TX2: "C1.2 U1.1:J1:passive",
+    RX: "FL1.2 C2.1",
+    RX2: "C2.2 U1.2:J2:passive",
+    ANT: "U1.3:J3:passive AE1.1",
+    GND: "FL1.3 U1.4:GND:power_in AE1.2",
+  };
+  const netlist = netlistOf(nets, {
+    FL1: { lib: "RF_Filter:0900PC16J0042001" },
+    U1: { lib: "RF_Switch:AS179-92LF" },
+    AE1: { footprint: "RF_Antenna:A" },
+  });
+  const toldWith = (one: string, other: string) => {
+    const parts = [
+      part("FL1", "20 20", ["TX", "-1 0"], ["RX", "1 0"], ["GND", "0 3"]),
+      part("U1", "20 12", ["TX2", one], ["RX2", other], ["ANT", "0 -3"], ["GND", "3 -3"]),
+      part("C1", "19 16", ["TX", "0 0.5", 0.5], ["TX2", "0 -0.5", 0.5]),
+      part("C2", "21 16", ["RX", "0 0.5", 0.5], ["RX2", "0 -0.5", 0.5]),
+    ];
+    return farFromPins(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [], ["FL1"]);
+  };
+  expect(toldWith("-1 0", "1 0")).toEqual([]);
+  expect(toldWith("1 0", "-1 0")).toEqual([
+    "The lines from FL1 to U1 (J1, J2) cross, wherever the two parts stand: one has to go far round. Exchange these two ports in the schematic, with what switches between them.",
+  ]);
+});
+
 it("stands the diode across a terminal's load at the transistor, before what holds the gate, and tells where it is far", () => {
   const netlist = netlistOf({
     "+12V": "J1.1 D1.1:K U1.1:VIN:power_in",

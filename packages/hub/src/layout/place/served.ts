@@ -12,6 +12,7 @@ import { judged } from "../checks/verdicts.js";
 import { tenths } from "../checks/words.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { crossedPorts } from "../crossedports.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
@@ -62,6 +63,11 @@ export function farFromPins(
     ...aside.flatMap((hit) => (isOne(hit.on ?? "") && !waiverOf(hit) ? toAgent(hit) : [])),
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
     ...across.map(({ text }) => text),
+    ...crossedPorts(known.t, known.pad).flatMap(({ ref, ports, to }) =>
+      (isOne(ref) || isOne(to)) && hasPlaces(board, [ref, to])
+        ? `The lines from ${to} to ${ref} (${ports.map(({ fn, pin }) => fn || pin).join(", ")}) cross, wherever the two parts stand: one has to go far round. Exchange these two ports in the schematic, with what switches between them.`
+        : [],
+    ),
     ...freerPlaces(facts, layout, proposal, known, refs),
     ...refs.flatMap((ref) => {
       const pin = freewheelPin(known.t, ref);
