@@ -47,10 +47,10 @@ export function CompareDrawer({ title, comparison, theirs, focus, onFocus }: Com
   );
 }
 
-/** Of an old value and the new one, the old is cut where there is no room for both. */
+/** Of an old value and the new one, the old is cut where there is no room for both. Several changes are cut at the end. */
 function Detail({ text }: { text: string }) {
   const arrow = text.indexOf("→");
-  if (arrow < 0) return <span className="cut small">{text}</span>;
+  if (arrow < 0 || arrow !== text.lastIndexOf("→")) return <span className="cut small">{text}</span>;
   return (
     <span className="small became">
       <span className="cut">{text.slice(0, arrow)}</span>
