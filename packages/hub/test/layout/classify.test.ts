@@ -515,6 +515,7 @@ describe("proposed classes", () => {
     ["Power_Management:BTN8982TA", "High Current PN Half Bridge", "", "passive"],
     ["Driver_Motor:TB6612FNG", "Driver IC for Dual DC motor", "AO1", "passive"],
     ["Driver_Motor:L293", "Quadruple Half-H Drivers", "1Y", "output"],
+    ["Driver_Haptic:DRV2605LDGS", "Haptic driver for LRAs and ERMs", "OUT+", "output"],
     ["hall:TAS5805M", "23W Stereo, Closed-Loop Class-D Audio Amplifier", "OUT_A+", "output"],
     ["Power_Management:IPS6011PBF", "39V, 60A, Intelligent Power Switch High Side", "OUT", "output"],
     ["Power_Management:AUIPS1041R", "Intelligent Power Low Side Switch, 39V, 4.5A", "D", "passive"],

@@ -95,7 +95,7 @@ const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 /** By KiCad's libraries, by what their symbols say, or by the supply that only a driver has. */
-const LOAD_DRIVER = /^Driver_(?:Motor|Relay):/;
+const LOAD_DRIVER = /^Driver_(?:Haptic|Motor|Relay|TEC):/;
 const LOAD_CHIP = /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\bamplifier/i;
 /** What switches a load as well as a supply, which other pins tell. */
 const LOAD_SWITCH =
