@@ -15,7 +15,7 @@ import { landings, loneLabels, looksJoined, looseEnds, refuseOverlaps, refuseSha
 import { bendsOf, linksOf, passedLabels, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
-import { offSheet } from "./ops/offsheet.js";
+import { offSheet, overlaid } from "./ops/offsheet.js";
 import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import { settleLone } from "./ops/power.js";
@@ -113,7 +113,7 @@ export function editSheet(
   if (loose.length > 0) call.summary.push(`nothing is at ${loose.join(", ")}, where a wire ends`);
   for (const { name, at } of loneLabels(call))
     call.summary.push(`nothing is at ${spot([at.x, at.y])}, where the label ${name} stands`);
-  call.summary.push(...offSheet(call));
+  call.summary.push(...offSheet(call), ...overlaid(call));
   const changed = [call.sheet, ...call.elsewhere.values()].filter((now) => now.text !== project.sheet(now.file).text);
   return {
     files: new Map(changed.map((now) => [now.file, now.text])),

@@ -569,6 +569,16 @@ test("a part or label that is put outside the sheet's frame is told, and only by
   expect(low.filter((line) => line.startsWith("on "))).toEqual(["on the sheet’s title block: R2 at (200, 180)"]);
 });
 
+test("a part that is put on another one is told, and only by the call that puts it there", () => {
+  const box = (...at: [number, number]) => place({ lib: "T:BOX", at });
+  const told = (...calls: SheetOp[][]) =>
+    run("root.kicad_sch", calls).summary.filter((line) => line.startsWith("drawn over"));
+  expect(told([box(60, 50), box(61.27, 51.27)])).toEqual(["drawn over each other: R1 and R2 at (60, 50)"]);
+  expect(told([box(60, 50)], [box(61.27, 51.27)])).toEqual(["drawn over each other: R2 and R1 at (61.27, 51.27)"]);
+  expect(told([box(60, 50), box(61.27, 51.27)], [box(80, 50)])).toEqual([]);
+  expect(told([box(60, 50), box(62.54, 50)])).toEqual([]);
+});
+
 test("a wire along another one is refused, unless they are joined at an end", () => {
   const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
   const after = (...ops: SheetOp[]) => run("root.kicad_sch", [[wire([20, 20], [40, 20])], ops]).sheet.segments().length;

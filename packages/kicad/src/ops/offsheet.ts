@@ -1,13 +1,14 @@
-// Tells which parts and labels the call put where nothing is to be drawn: on the sheet's frame or its title block, or
-// beside the paper.
+// Tells which parts and labels the call put where nothing is to be drawn: on the sheet's frame or its title block,
+// beside the paper, or over another part.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, TITLE_BLOCK, uuidOf } from "../schematic.js";
 import { LABELS } from "../sheetitems.js";
 import { labelBox } from "../sheettexts.js";
 import { type Call, spot } from "./call.js";
+import { bodyOf } from "./clear.js";
 import { textOfLabel } from "./wiring.js";
 
 /** From the paper's edge to the frame of KiCad's own drawing sheet, in mm. */
@@ -43,6 +44,28 @@ export function offSheet(call: Call): string[] {
     ...(onTitle.length > 0 ? [`on the sheet’s title block: ${firstFew(onTitle, 8, ", ")}`] : []),
   ];
 }
+
+/** Pairs of parts of which the call put one with its body on the other's. Units of one part may share a place. */
+export function overlaid(call: Call): string[] {
+  const before = new Set(call.project.sheet(call.sheet.file).symbols().map(idOf));
+  const parts = call.sheet.symbols().flatMap((symbol) => {
+    const [ref] = ownRefs(symbol, call.paths);
+    const [body] = bodyOf(symbol, call.sheet.placedLib(symbol));
+    return ref && body && !ref.startsWith("#") ? { ref, body, symbol, isNew: !before.has(idOf(symbol)) } : [];
+  });
+  const pairs = parts.flatMap((part, i) => {
+    if (!part.isNew) return [];
+    const inner = grow(part.body, -TOUCH);
+    const { x, y } = pointAt(part.symbol);
+    return parts
+      .filter((other, j) => other.ref !== part.ref && !(other.isNew && j < i) && boxesMeet(other.body, inner))
+      .map((other) => `${part.ref} and ${other.ref} at ${spot([x, y])}`);
+  });
+  return pairs.length > 0 ? [`drawn over each other: ${firstFew(pairs, 8, ", ")}`] : [];
+}
+
+/** Bodies may touch by so much, in mm. */
+const TOUCH = 0.25;
 
 /** A power symbol is known by its net. */
 function nameOf(item: CstList, paths: readonly string[]): string | undefined {
