@@ -609,6 +609,7 @@ describe("The rules on routed copper", () => {
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],
     [603, "both sides fenced", [feed], [...FEED, ...fence(1), ...fence(-1)]],
+    [603, "a gap beside a line drawn in short pieces", [feed], [...path("RF", ...Array.from({ length: 13 }, (_, i) => `${2 * i} 0`)), ...[0, 8.4, 16, 24].flatMap((x) => [via("GND", `${x} 1`), via("GND", `${x} -1`)])], expect.stringContaining("8.4 mm apart")],
     [603, "no frequency", [{ ...feed, rate: null }], FEED, "skipped: RF: its class names no frequency (rate)."],
     [604, "a via in a feed", [feed], [via("RF", "1 1")], "warning RF: RF: 1 via on 1 connection; the budget is 0 per connection."],
     [604, "a feed that the plan allows more", [{ ...feed, viaBudget: 2 }], [via("RF", "1 1")], "warning RF: RF: 1 via on 1 connection; the budget is 0 per connection, though the plan allows 2."],

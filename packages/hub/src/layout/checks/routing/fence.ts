@@ -1,7 +1,7 @@
 // Whether ground vias fence an RF feed on both sides (LW-603).
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { boardStack } from "../../stack.js";
 import { frequenciesIn, wavelength } from "../radio.js";
@@ -45,22 +45,27 @@ export function rfFences(out: Verdicts, { board, layers, nets }: Routed) {
   }
 }
 
-/** The stretches of one side between its vias and the run's ends, each with its start. */
+/**
+ * The stretches of one side between its vias and the run's ends, each with its start. A via stands for one place, however
+ * many pieces the line is drawn in.
+ */
 function gapsAlong(run: readonly Seg[], side: number, vias: readonly Point[]): { gap: number; at: Point }[] {
   const marks = [{ way: 0, at: run[0]!.a }];
-  let way = 0;
-  for (const seg of run) {
-    const { a, b, length } = seg;
-    const [ux, uy] = heading(seg);
-    for (const via of vias) {
+  const starts = run.map((_, i) => sum(run.slice(0, i).map(({ length }) => length)));
+  const whole = starts.at(-1)! + run.at(-1)!.length;
+  for (const via of vias) {
+    const places = run.flatMap((seg, i) => {
+      const { a, b, length } = seg;
+      const [ux, uy] = heading(seg);
       const [dx, dy] = [via[0] - a[0], via[1] - a[1]];
       const on = dx * ux + dy * uy;
-      if (side * (dx * uy - dy * ux) <= 0 || on < -BEYOND || on > length + BEYOND) continue;
+      if (side * (dx * uy - dy * ux) <= 0 || on < -BEYOND || on > length + BEYOND) return [];
       const clamped = Math.min(length, Math.max(0, on));
-      if (segmentDistance(via, a, b) <= BESIDE) marks.push({ way: way + clamped, at: along(seg, clamped / length) });
-    }
-    way += length;
+      return { off: segmentDistance(via, a, b), way: starts[i]! + clamped, at: along(seg, clamped / length) };
+    });
+    const nearest = greatest(places, ({ off }) => -off);
+    if (nearest && nearest.off <= BESIDE) marks.push(nearest);
   }
   marks.sort((p, q) => p.way - q.way);
-  return marks.map((mark, i) => ({ gap: (marks[i + 1]?.way ?? way) - mark.way, at: mark.at }));
+  return marks.map((mark, i) => ({ gap: (marks[i + 1]?.way ?? whole) - mark.way, at: mark.at }));
 }
