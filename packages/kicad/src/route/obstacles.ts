@@ -238,7 +238,7 @@ function padObstacles(board: BoardFile): Placed[] {
       placed.push({ obstacle: { ...own, ...asks, ...(isBore && unplated) }, layers });
     }
     if (!drilled) continue;
-    const through = hole(bore ? null : net, `${ref} hole ${number}`, at, drilled);
+    const through = hole(bore ? null : net, [ref, "hole", number].filter(Boolean).join(" "), at, drilled);
     placed.push({ ...through, obstacle: { ...through.obstacle, ref } });
     // Elsewhere nothing else keeps copper off an unplated hole.
     const bare = bore ? copper.filter((layer) => !(isBore && layers.includes(layer))) : [];
