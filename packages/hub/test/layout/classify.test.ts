@@ -496,6 +496,19 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it.each([
+    ["a battery", "power", "BT1.1 F1.1", "BT1.2 Q1.2:S"],
+    ["a solar panel", "power", "J1.1 D1.2:A", "J1.2 Q1.3:D"],
+    ["a microphone", "analog", "J1.1 U1.1:IN1", "J1.2 U1.2:IN2", "MIC"],
+    ["a buzzer", "analog", "BZ1.1 U1.1:PA0", "BZ1.2 U1.2:PA1"],
+    ["a shunt", "analog", "R1.1 U1.1:SRP:input", "R1.2 U1.2:SRN:input"],
+    ["a fast line", "diff", "J1.1 U1.1:TXP", "J1.2 U1.2:TXN"],
+  ])("take the lines of %s, called like a pair's, for %s", (_, kind, plus, minus, name = "A") => {
+    const netlist = netlistOf({ [`${name}+`]: plus, [`${name}-`]: minus, GND: "U1.9:GND:power_in J1.9" });
+    const { classes } = proposeClasses({ netlist });
+    expect(classes.flatMap((each) => (each.kind === "ground" ? [] : each.kind))).toEqual([kind]);
+  });
+
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
       "+12V": "U1.1:VM:power_in J3.1",

@@ -18,8 +18,10 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { balunNets, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
+  isBattery,
   isCap,
   isCoil,
+  isConnector,
   isFuse,
   isInductor,
   isLed,
@@ -27,9 +29,11 @@ import {
   isRes,
   isReservoir,
   isShunt,
+  isSounder,
   isSwitch,
   isTvs,
   isVariable,
+  type Told,
 } from "../roles/parts.js";
 import {
   isControl,
@@ -96,7 +100,8 @@ const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 /** By KiCad's libraries, by what their symbols say, or by the supply that only a driver has. */
 const LOAD_DRIVER = /^Driver_(?:Haptic|Motor|Relay|TEC):/;
-const LOAD_CHIP = /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\bamplifier/i;
+const LOAD_CHIP =
+  /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\b(?:amplifier|speaker)|\bDAC with amplifier\b.*\d ?W\b/i;
 /** What switches a load as well as a supply, which other pins tell. */
 const LOAD_SWITCH =
   /\b(?:power(?:train)?|load|(?:high|low)[- ]side) switch(?:es)?\b|\b(?:darlington|transistor) arrays?\b|\bsource driver\b/i;
@@ -136,7 +141,7 @@ export function claimNets(
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad, t));
     if (claim) claims.set(net.name, claim);
   }
-  const pairs = claimPairs(nets, claims, t);
+  const { pairs, feeding } = claimPairs(nets, claims, t);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
     const claim =
@@ -162,6 +167,10 @@ export function claimNets(
     claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
   }
   for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+  for (const pair of feeding)
+    for (const net of pair)
+      if (claims.get(net)!.kind === "signal")
+        claims.set(net, power(net, `${pair.map(ownName).join(" and ")} lead power; confirm their current`, "low"));
   for (const net of nets) {
     const claim = claims.get(net.name)!.kind === "signal" && asLoad(net, t, isLoadSwitch);
     if (claim) claims.set(net.name, claim);
@@ -292,7 +301,8 @@ function asBehindCrystal({ name }: NetlistNet, parts: Parts, t: NetTopology): Cl
   return null;
 }
 
-function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology): NetPair[] {
+/** The pairs, and what is called like one and leads power. */
+function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology) {
   // The two ends of a load are called like a pair's lines, and an amplifier's two supplies: V+ and V-.
   const isExcluded = (net: NetlistNet) =>
     ["ground", "clock", "switching"].includes(claims.get(net.name)?.kind ?? "") ||
@@ -307,11 +317,14 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
     );
     return known || !(isApart(pair, t) || isPumped(pair, t)) ? [{ pair, known }] : [];
   });
-  for (const { pair, known } of found) {
+  const feeding = found.flatMap(({ pair, known }) => (!known && isFeeding(pair, t) ? [pair] : []));
+  const lines = found.filter(({ pair }) => !feeding.includes(pair));
+  for (const { pair, known } of lines) {
     const claim = (!known && asMeasured(pair, t)) || pairClaim(pair, known);
     for (const net of pair) if (!claims.has(net)) claims.set(net, claim);
   }
-  return found.flatMap(({ pair }) => (pair.every((net) => claims.get(net)!.kind !== "analog") ? [pair] : []));
+  const pairs = lines.flatMap(({ pair }) => (pair.every((net) => claims.get(net)!.kind !== "analog") ? [pair] : []));
+  return { pairs, feeding };
 }
 
 /**
@@ -341,6 +354,21 @@ function isPumped(pair: NetPair, t: NetTopology): boolean {
   return one!.length === 2 && one!.join() === other!.join() && one!.some((ref) => partIs(t, ref, isCap));
 }
 
+/** Whether two lines lead power, as BAT+ and BAT- do: one of them is fused, rectified or switched, or goes over a shunt. */
+const isFeeding = (pair: NetPair, t: NetTopology): boolean =>
+  pair.some((line) => {
+    const pins = t.on(line);
+    const has = (...kinds: ((part: Told) => boolean)[]) =>
+      pins.some(({ ref }) => kinds.some((is) => partIs(t, ref, is)));
+    const isRectifier = (part: Told) =>
+      prefixOf(part.ref) === "D" && pinsOfPart(t, part.ref).length === 2 && !isTvs(part) && !isLed(part);
+    return (
+      has(isBattery, isFuse, isRelay, isRectifier) ||
+      pins.some((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin)) ||
+      (has(isShunt) && has(isConnector, isInductor))
+    );
+  });
+
 const pairWord = ([p, n]: NetPair) => `pair ${ownName(p)} / ${ownName(n)}`;
 
 function pairClaim(pair: NetPair, known: InterfaceRow | undefined): Claim {
@@ -349,17 +377,25 @@ function pairClaim(pair: NetPair, known: InterfaceRow | undefined): Claim {
   return { kind: "diff", row, kicad: row.toUpperCase(), confidence: known ? "high" : "medium", why };
 }
 
+/** Where a chip measures a shunt: SRP, CSN, ISENSE+. */
+const CURRENT_PIN = /^(?:SR|CS|I?SNS|I?SENS?E?)_?[PN+-]\d?$/i;
+const SOUND = /(?:^|_)(?:MIC|SPK|SPEAKER|HP|HEADPHONE|LINE_?(?:IN|OUT)|[LR]_?(?:IN|OUT)|AUDIO)(?![A-Z])/i;
+
 /**
  * A pair that leads to an analog input, be it through resistors, is slow, as a load cell's is, and asks for no
  * impedance.
  */
 function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
+  if (pair.some((line) => SOUND.test(ownName(line)) || t.on(line).some(({ ref }) => partIs(t, ref, isSounder))))
+    return plain("analog", "medium", `${pairWord(pair)}, a sound’s`);
   const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
   const input = [...pair, ...behind]
     .flatMap(t.on)
     .find(
       ({ ref, node }) =>
-        isIc(ref) && fnMatches(node, DIFFERENCE_PIN) && !t.parts.get(ref)!.lib?.startsWith("Interface"),
+        isIc(ref) &&
+        (fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
+        !t.parts.get(ref)!.lib?.startsWith("Interface"),
     );
   return input ? plain("analog", "medium", `${pairWord(pair)} at ${pinWord(input.node)}`) : null;
 }
