@@ -263,10 +263,13 @@ describe("The class table", () => {
     expect(said(null)).toEqual([expect.stringMatching(/^error mains voltage: (?:(?:L|N|L_F|L_SW)(?:, | )){4}carry/)]);
     expect(said(325).filter((text) => text.startsWith("error"))).toEqual([]);
     const limits = (hasSpacingRules: boolean) => {
-      const classes = [row("live", "power", ["L"], { voltage: 325, clearance: 3 })];
-      return saidBy("LW-103", checkPhase("classes", factsOf({ hasSpacingRules }), planOf({ classes }), [])).join();
+      const classes = ["live", "neutral"].map((id) => row(id, "power", [id], { voltage: 325, clearance: 3 }));
+      return saidBy("LW-103", checkPhase("classes", factsOf({ hasSpacingRules }), planOf({ classes }), []));
     };
-    expect([limits(false), limits(true)].map((text) => text.includes("No check here measures"))).toEqual([true, false]);
+    expect([limits(false), limits(true)], "the same of all rows").toEqual([
+      [expect.stringMatching(/^info live limits: live, neutral at 325 V: .* No check here measures/)],
+      [expect.not.stringContaining("No check here measures")],
+    ]);
 
     const named = (live: string, neutral: string, value = "Fan 24 V") => {
       const relay = netlistOf(

@@ -42,6 +42,7 @@ export function checkClasses(
   unguarded(out, facts, layout);
   untargeted(out, facts, layout);
   for (const row of rows) sizing(out, row, facts, layout);
+  beyondSpacing(out, rows, facts);
   pairsTogether(out, rows, holders, proposal);
   coarseSignals(out, rows, proposal);
   readback(out, facts, held);
@@ -128,8 +129,16 @@ function sizing(out: Verdicts, row: ClassRow, facts: LayoutFacts, layout: Layout
         `${id} at ${voltage} V is to keep ${clearance} mm, and by its classes in KiCad it keeps ${made} mm: write the table into the project.`,
         { names: ["KiCad"], off: least - made, call: "pcb_edit netclasses" },
       );
-    const limits = spacingLimits(voltage, facts.hasSpacingRules);
-    if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
+  }
+}
+
+/** What no clearance of a row sees to: it is the same for all at a voltage, and told once. */
+function beyondSpacing(out: Verdicts, rows: readonly ClassRow[], { hasSpacingRules }: LayoutFacts) {
+  const dangerous = rows.filter(({ voltage }) => spacingLimits(voltage, hasSpacingRules));
+  for (const [voltage, alike] of groupBy(dangerous, (row) => row.voltage)) {
+    const ids = alike.map(({ id }) => id);
+    const text = `${ids.join(", ")} at ${voltage} V: ${spacingLimits(voltage, hasSpacingRules)}`;
+    out.hit("LW-103", ids[0]!, text, { about: "limits", ...(ids.length > 1 && { names: ids }), severity: "info" });
   }
 }
 
