@@ -1113,21 +1113,56 @@ it("stands a buzzer in its chip's region before the pin that drives it, whicheve
   }
 });
 
-it("stands the capacitor of a chip's own regulator nearer to it than those of the crystal beside", () => {
+it("stands the capacitors of a chip's own regulator nearer to it than those of the crystal beside, the smallest first", () => {
   const nets = {
-    DEC: "U1.1:DEC1 C1.1",
+    DEC: "U1.1:DEC1 C1.1 C5.1",
     XI: "U1.2:XI Y1.1 C2.1",
     XO: "U1.3:XO Y1.2 C3.1",
     VDD: "U1.8:VDD:power_in C4.1",
-    GND: "U1.9:VSS:power_in C1.2 C2.2 C3.2 C4.2",
+    GND: "U1.9:VSS:power_in C1.2 C2.2 C3.2 C4.2 C5.2",
   };
-  const netlist = netlistOf(nets, { Y1: { value: "32.768k" }, C1: { value: "100n" }, C2: { value: "12p" } });
+  const values = { Y1: "32.768k", C1: "100n", C2: "12p", C5: "100p" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
   const away = placedIn(
     netlist,
     inARow(netlist, (ref) => (ref === "Y1" ? 1.5 : 0.8)),
     [12, 8, 48, 32],
   );
-  expect(away("C1", "DEC")).toBeLessThan(3);
+  expect(away("C5", "DEC")).toBeLessThan(3);
+  expect(away("C1", "DEC")).toBeGreaterThan(away("C5", "DEC"));
+});
+
+it("stands the capacitors of a radio's transmitter off the next supply's pin, where that has its own", () => {
+  const nets = {
+    PA: "U1.24:VR_PA:power_out L1.1 C1.1 C2.1",
+    RFO: "U1.23:RFO:output L1.2 J1.1",
+    VDD: "U1.1:VDD:power_in C3.1",
+    GND: "U1.2:GND:power_in C1.2 C2.2 C3.2 J1.2",
+  };
+  const values = { L1: "47n", C1: "47n", C2: "47p", C3: "100n" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const pins = Array.from({ length: 24 }, (_, i): Pad => {
+    const net = ({ 1: "VDD", 2: "GND", 23: "RFO", 24: "PA" } as Record<number, string>)[i + 1] ?? "";
+    const [along, side] = [0.5 * (i % 6) - 1.25, Math.floor(i / 6)];
+    const at = [
+      [-2, along],
+      [along, 2],
+      [2, -along],
+      [-along, -2],
+    ][side]!;
+    return [net, at.join(" "), 0.3];
+  });
+  const others = inARow(netlist, (ref) => (ref === "L1" ? 0.5 : 0.9)).filter((text) => !text.includes('"U1"'));
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, part("U1", "0 80", ...pins), ...others) });
+  const box: LayoutRegion["box"] = [15, 8, 45, 32];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const plan = planOf({ regions, classes: [row("rf", "rf", ["RFO"])] });
+  const { ops } = blockOps(design, plan, [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const pad = (ref: string, net: string) => board.footprint(ref)!.pads.find((each) => each.net === net)!.at;
+  const far = (ref: string, net: string) => distance(pad(ref, net), pad("U1", net));
+  expect(far("C3", "VDD")).toBeLessThan(2.2);
+  expect(far("C2", "PA")).toBeLessThan(3.5);
 });
 
 it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry, and stands the others at theirs", () => {

@@ -438,6 +438,23 @@ describe("what parts are for", () => {
     expect(powerChain(modelsOf(netlistOf(fromModule)).t)).toEqual([]);
   });
 
+  it("counts what a chip makes for itself among its supplies, whatever its symbol says of the pin, and nothing else", () => {
+    const nets = {
+      DEC: "U1.1:DEC4:passive C1.1 L1.1",
+      DCC: "U1.2:DCC:passive L1.2",
+      PA: "U1.3:VR_PA:power_out C2.1 C3.1 L2.1",
+      RFO: "U1.4:RFO:output L2.2 J1.1",
+      CORE: "U1.5:VCAP_1:power_out C4.1",
+      RESET: "U1.6:NRST:input C5.1",
+      START: "U1.7:SS:passive C6.1",
+      ANTENNA: "U1.8:PA_BOOST:power_out C7.1 L3.1 L4.1",
+      GND: "U1.9:VSS:power_in C1.2 C2.2 C3.2 C4.2 C5.2 C6.2 C7.2",
+    };
+    const { t, roles } = modelsOf(netlistOf(nets, { C3: { value: "47p" }, C4: { value: "2u2" } }));
+    const told = assignDecoupling(t, roles, new Map()).map(({ pin, caps }) => `${pin.fn} ${caps.join()}`);
+    expect(told).toEqual(["VCAP_1 C4", "DEC4 C1", "VR_PA C2,C3"]);
+  });
+
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
     const { t } = modelsOf(
       netlistOf({

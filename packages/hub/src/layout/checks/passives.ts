@@ -111,19 +111,23 @@ export function supplyPins(scene: PlacementFacts): Served[] {
   const wanting = [...scene.decoupling, ...leftOut(scene)];
   // A rail may feed hundreds of pins.
   const caps = new Map(unique(wanting.map(({ net }) => net)).map((rail) => [rail, capsOn(scene, rail)]));
-  return wanting.flatMap(({ pin, net }) => {
+  const all = wanting.flatMap(({ pin, net }): Served[] => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
     const served = { pin, name: pinName(pin), lead: pinText(scene, pin), net, at };
     const measured = caps.get(net)!.map((cap) => ({ cap, d: placedApart(t, gap, pin, cap) }));
     const near = greatest(measured, ({ d }) => -d);
-    if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
+    if (!near) return [{ ...served, cap: null, d: Number.POSITIVE_INFINITY }];
     const own = scene.roles.find(
       ({ ref, planned, anchor }) => planned && ref !== near.cap && anchor && pinName(anchor) === served.name,
     );
     const planned = own && measured.find(({ cap, d }) => cap === own.ref && Number.isFinite(d));
-    return Number.isFinite(near.d) ? { ...served, ...near, ...(planned && { planned }) } : [];
+    return Number.isFinite(near.d) ? [{ ...served, ...near, ...(planned && { planned }) }] : [];
   });
+  // What a chip makes at one pin it may take in again at another, which needs no capacitor of its own.
+  const isFewer = (net: string) =>
+    t.ownRails.has(net) && caps.get(net)!.length < all.filter((each) => each.net === net).length;
+  return all.filter((one) => !isFewer(one.net) || !all.some(({ net, d }) => net === one.net && d < one.d));
 }
 
 /**

@@ -7,12 +7,12 @@ import { placePart } from "./atpin.js";
 import { placeLine } from "./feed.js";
 import { placeKey } from "./keypart.js";
 import type { Placed, Progress } from "./progress.js";
-import { placeHanging, placeServing } from "./serving.js";
+import { placeHanging, placeServing, type Turns } from "./serving.js";
 import { wayIn } from "./supplyline.js";
 import { areaOfPart, type Spots } from "./trial.js";
 
-/** `settled` has the parts whose places are known beforehand. Headers come before what is in no hurry, or last. */
-export function placeAll(progress: Progress, settled: Spots = new Map(), headersFirst = false): Placed {
+/** `settled` has the parts whose places are known beforehand. */
+export function placeAll(progress: Progress, settled: Spots = new Map(), turns: Turns = {}): Placed {
   const notes = progress.notes;
   for (const [ref, spot] of settled) progress.put(ref, spot);
   const entry = wayIn(progress);
@@ -43,7 +43,7 @@ export function placeAll(progress: Progress, settled: Spots = new Map(), headers
       if (progress.waits(anchor)) placeKey(progress, anchor, whole);
       placeLine(progress, anchor);
     }
-    placeServing(progress, block, headersFirst);
+    placeServing(progress, block, turns);
     const tie = (ref: string) => progress.model.ties.get(ref) ?? 0;
     for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) placePart(progress, ref);
   }

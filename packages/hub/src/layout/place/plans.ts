@@ -8,6 +8,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../classify/names.js";
 import { fromBox } from "../floorplan.js";
 import { type LayoutRegion, regionName } from "../model.js";
+import { farFrom } from "../slots.js";
 import { type Isolation, isolationOf } from "./barrier.js";
 import { coresOf } from "./converters.js";
 import { headerLength } from "./headers.js";
@@ -15,7 +16,7 @@ import { homelessNotes } from "./notes.js";
 import { placeAll } from "./order.js";
 import type { Placed, Progress } from "./progress.js";
 import { leadOf, pullsFor } from "./pulls.js";
-import { headersWaiting } from "./serving.js";
+import { headersWaiting, leadsOn, type Turns } from "./serving.js";
 import { gain, isBetter, type Measured } from "./standing.js";
 import { inLine } from "./supplyline.js";
 import {
@@ -51,15 +52,16 @@ export function bestPlan(search: Search): Placed {
   const start = () => begin(isolation);
   const first = start();
   const packing: Packing = { lead: leadOf(first), pulls: (ref) => pullsFor(first, ref) };
-  const plan = (cores: Spots, headersFirst = false) => ({
+  const plan = (cores: Spots, turns: Turns = {}) => ({
     ...fitted(
       board,
       region,
       { avoid, offCopper, roomFor: isolation?.roomFor, ...packing, triesAll },
       new Map([...cores, ...(isolation?.spots ?? [])]),
-      (settled) => placeAll(start(), settled, headersFirst),
+      (settled) => placeAll(start(), settled, turns),
     ),
     cores,
+    turns,
   });
   type Plan = ReturnType<typeof plan>;
   const boardOf = ({ ops, board: tried }: Placed) => tried ?? tryOut(board, ops, box, { avoid, offCopper }).board;
@@ -88,11 +90,20 @@ export function bestPlan(search: Search): Placed {
   const withHeaders = (made: Plan): Plan => {
     const headers = headersWaiting(first);
     if (headers.length === 0 || board.text.length >= LARGE) return made;
-    const other = plan(made.cores, true);
+    const other = plan(made.cores, { ...made.turns, headersFirst: true });
     if (other.spilt > made.spilt) return made;
     const [on, one] = [boardOf(other), boardOf(made)];
     const length = (there: BoardFile) => sum(headers.map((each) => headerLength(known.t, there, ...each)));
     return length(on) < length(one) && isBetter(on, one, measured) ? other : made;
+  };
+  /** A capacitor of one supply may take the place before another's pin, whichever comes first. */
+  const withOwnLast = (made: Plan): Plan => {
+    const supplied = known.decoupling.filter(({ pin }) => moving.includes(pin.ref));
+    if (!supplied.some(({ net }) => leadsOn(known.t, net)) || board.text.length >= LARGE) return made;
+    const other = plan(made.cores, { ownLast: true });
+    const far = (on: BoardFile) =>
+      sum(supplied.flatMap(({ pin, caps }) => caps.map((cap) => farFrom(on, cap, `${pin.ref}.${pin.pin}`))));
+    return other.spilt <= made.spilt && far(boardOf(other)) < far(boardOf(made)) ? other : made;
   };
   const cores = hotLoops.length > 0 ? coresOf(start(), hotLoops, { withEntry: true }) : inLine(start());
   const box = fromBox(region.box);
@@ -115,7 +126,7 @@ export function bestPlan(search: Search): Placed {
     const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
     if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
   }
-  return withHeaders(withWayIn(best));
+  return withHeaders(withOwnLast(withWayIn(best)));
 }
 
 /**

@@ -11,8 +11,8 @@ import { WIDE } from "../regions.js";
 import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { isMatching, matchParts } from "../roles/match.js";
 import { isBalun, isCap, isChip, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { farads, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
+import { isOwnSwitch, isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { farads, type NetPin, type NetTopology, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { type Compass, isFine } from "../slots.js";
 import { AIR, partnerOf, placePart, pumpedPin } from "./atpin.js";
@@ -28,8 +28,20 @@ const LATER = ["esd", "series", "filter", "pull", "led"] as const;
  */
 const ALONG = 0.9;
 
+/** In which order plans differ. */
+export interface Turns {
+  /** Whether headers come before what is in no hurry, or last. */
+  headersFirst?: boolean;
+  /** Whether the supply that a chip makes for its transmitter comes after the others. */
+  ownLast?: boolean;
+}
+
 /** The parts that serve a pin, those first whose distance matters most. */
-export function placeServing(progress: Progress, { refs }: BoardBlock, headersFirst: boolean): void {
+export function placeServing(
+  progress: Progress,
+  { refs }: BoardBlock,
+  { headersFirst = false, ownLast = false }: Turns,
+): void {
   const { t, roles, decoupling } = progress.shared;
   const own = new Set(refs);
   const those = (is: (part: Told) => boolean) => sortedNames(refs).filter((ref) => partIs(t, ref, is));
@@ -92,6 +104,8 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
   const supplied = decoupling
     .filter(({ pin }) => own.has(pin.ref))
     .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
+  const turn = ({ net }: { net: string }) => Number(leadsOn(t, net) === ownLast);
+  supplied.sort((a, b) => turn(a) - turn(b));
   for (const [i, { pin, net, caps }] of supplied.entries()) {
     const sharer = supplied.slice(0, i).find((each) => each.caps[0] === caps[0]);
     const [larger] =
@@ -158,6 +172,11 @@ export function placeServing(progress: Progress, { refs }: BoardBlock, headersFi
     }
   for (const [ref, anchor] of large) placePart(progress, ref, anchor);
 }
+
+/** Whether a chip makes a supply for itself that a coil leads on, as to its transmitter's line. */
+export const leadsOn = (t: NetTopology, net: string): boolean =>
+  t.ownRails.has(net) &&
+  t.on(net).some(({ ref }) => partIs(t, ref, isCoil) && !netsOf(t, ref).some((other) => isOwnSwitch(t, other)));
 
 /** The lines of the pair by which a chip takes in what comes from an antenna, behind the parts of its match. */
 function pairBehind(progress: Progress, match: readonly string[]): ReadonlySet<string> {

@@ -42,7 +42,7 @@ export function assignDecoupling(
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
       // A pin with a capacitor of its own takes nobody else's.
-      const settled = free.length > 0 ? fitting.filter(isAt(pin)).map(({ ref }) => ref) : [];
+      const settled = free.length > 0 || t.ownRails.has(net) ? fitting.filter(isAt(pin)).map(({ ref }) => ref) : [];
       if (settled.length > 0) return { pin, net, caps: settled };
       const ranked = (owned.get(pin.ref) ?? [])
         // Where the copper is counts only between capacitors that are drawn equally near.

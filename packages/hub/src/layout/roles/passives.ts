@@ -203,7 +203,9 @@ function coilRole({ t, ics, isRail }: Circuit, nets: readonly string[]): Role | 
   const lines = nets.filter((net) => !t.rails.has(net) && !isRail(net));
   const fed = lines.length === 0 && suppliedThrough(t, nets);
   if (fed) return serving("series", fed, filtersFor(fed));
-  const pins = lines.flatMap((net) => (ics(net).length === 1 ? ics(net) : []));
+  // A chip's own supply may come back to it through two coils in a row.
+  const ends = [...lines, ...nets.filter((net) => t.ownRails.has(net))];
+  const pins = ends.flatMap((net) => (ics(net).length === 1 ? ics(net) : []));
   return pins[0] ? serving("series", pins[0], `at ${named(pins[0])}`) : null;
 }
 
@@ -267,7 +269,9 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     if (boosted) return serving("hot-loop", boosted, `${boosted.ref}'s output cap`);
     const coil = smoothed(circuit, part, other);
     if (coil) return serving("decoupling", coil, `smooths what comes through ${coil.ref}`);
-    if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
+    const [own, ...others] = t.ownRails.has(other) ? ics(other) : [];
+    if (own && others.length === 0) return serving("decoupling", own, `at ${named(own)}`);
+    if ((farads(part.value) ?? 0) <= BULK_ABOVE || t.ownRails.has(other)) {
       const output = steadied(circuit, part, other);
       if (output) return serving("decoupling", output, `keeps ${output.ref} stable`);
       const { ref: beside, lender } = circuit.ownersOn(other).get(part.ref) ?? {};

@@ -10,10 +10,12 @@ import {
   CONVERTER_INPUT,
   CONVERTER_OUTPUT,
   DIFFERENCE_PIN,
+  fnMatches,
   isDriven,
   isLeftOpen,
   OWN_SWITCH_PIN,
   pinFn,
+  pinType,
   SWITCH_PIN,
   takesSupply,
 } from "../classify/names.js";
@@ -43,6 +45,8 @@ export interface NetTopology {
   isGround(net: string): boolean;
   /** The nets that feed an IC. */
   rails: ReadonlySet<string>;
+  /** Those that a chip makes for itself: only its capacitors hang there, and the coil that the current comes through. */
+  ownRails: ReadonlySet<string>;
   /** The nets that the class rows call power. */
   power: ReadonlySet<string>;
   supplyPins: readonly PinRef[];
@@ -59,6 +63,12 @@ export const nowhere: PinGap = () => Number.POSITIVE_INFINITY;
 
 const SUPPLY =
   /^(?:[AD]?VDD|IOVDD|P?VIN|V_?REF|V(?:AA|CC|IO|BAT|REG|BUS|PP|\+))|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
+/**
+ * What chips call the output of a regulator of their own, or the reference that they make: a symbol may have it as a
+ * passive pin, or as anything else.
+ */
+const OWN_SUPPLY =
+  /^(?:DEC(?:\d|[A-Z]{1,3}|OUPLE)|DCOUPL|[UV]_?CAP\w*|[AD]?REG\d?CAP\w*|REFCAP\w*|REG(?:OUT|N|O)?|VR_\w+|C?LDO\d*(?:_?O(?:UT)?)?|INTV\w+|VCORE|V18)$/i;
 /** What older converters call it, such as the LM2596, and every linear regulator its output. */
 const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 /** What the TPS61200 and the TPS63000 call the ends of their coil. */
@@ -86,12 +96,23 @@ export function topology(
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
   const isGround = (net: string) => ground.has(net) || isNamedGround(net);
+  const isCapToGround = (ref: string) =>
+    isCap(parts.get(ref)!) && [...pinsOf.get(ref)!.values()].some(({ net }) => isGround(net));
+  const isOwnSupply = ({ ref, net, node }: NetPin) => {
+    if (pinType(node) !== "power_out" && !fnMatches(node, OWN_SUPPLY)) return false;
+    const others = byNet.get(net)!.filter((pin) => pin.ref !== ref);
+    const caps = others.filter((pin) => isCapToGround(pin.ref));
+    const coils = others.filter((pin) => isCoil(parts.get(pin.ref)!));
+    // What a second coil or a capacitor in the line leads on from there is a signal.
+    return caps.length > 0 && coils.length <= 1 && caps.length + coils.length === others.length;
+  };
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
     !isLeftOpen(pin.node) &&
     !isNamedSwitch({ pinsOf }, pin) &&
     !OWN_SWITCH_PIN.test(pin.fn) &&
     (takesSupply(pin.node) ||
+      isOwnSupply(pin) ||
       (SUPPLY.test(pin.fn) && ![DIFFERENCE_PIN, WATCHES].some((other) => other.test(pin.fn))) ||
       isNamedInput({ pinsOf, isGround }, pin));
   /** An LED with a controller of its own has a supply pin, and others have none. */
@@ -104,6 +125,7 @@ export function topology(
     unfitted,
     isGround,
     rails: new Set(supplies.map(({ net }) => net)),
+    ownRails: new Set(supplies.filter(isOwnSupply).map(({ net }) => net)),
     power,
     // What clamps a rail takes no current from it.
     supplyPins: supplies
