@@ -509,6 +509,17 @@ describe("proposed classes", () => {
     expect(classes.flatMap((each) => (each.kind === "ground" ? [] : each.kind))).toEqual([kind]);
   });
 
+  it.each([
+    ["what a transistor switches at its other pin", { SUP: "J1.1 J3.1", HEAT: "J3.2 Q1.3:D" }],
+    ["a bridge", { SUP: "J1.1 Q3.2:S", HEAT: "J3.2 Q1.3:D Q3.3:D" }],
+    ["a fuse between terminals", { SUP: "J1.1 F1.1", HEAT: "F1.2 J3.1" }],
+  ])("ask for the current of what feeds %s, though no chip is on it", (_, nets) => {
+    const netlist = netlistOf({ ...nets, GATE: "Q1.1:G U1.1", GND: "Q1.2:S U1.9:GND:power_in J1.2" });
+    const { classes } = proposeClasses({ netlist });
+    const asked = classes.filter(({ kind, confidence }) => kind === "power" && confidence === "low");
+    expect(asked.flatMap((each) => each.nets).sort()).toEqual(["HEAT", "SUP"]);
+  });
+
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
       "+12V": "U1.1:VM:power_in J3.1",

@@ -85,6 +85,7 @@ export function feeds(
     });
 
   const found = new Map<string, Feed>();
+  const sources = new Map<string, string>();
   for (const { name } of nets) {
     const own = byNet.get(name)!;
     const terminal = kindOf(name) === "signal" && terminalOn(name);
@@ -100,11 +101,18 @@ export function feeds(
     for (const net of behind(switching))
       if (kindOf(net) === "signal")
         found.set(net, { confidence: "low", why: `carries the current of ${switching.ref}; confirm it` });
+    // A bridge has its supply behind its other transistor, a load between two pins of a terminal at the second one.
+    const loaded = netsOf(terminal).filter((net) => net !== name && !isGrounded(net));
+    const high = own.filter((pin) => prefixOf(pin.ref) === "Q" && endsAt(pin) && pin !== switching).flatMap(behind);
+    for (const net of [...high, ...(loaded.length === 1 ? loaded : [])])
+      if (kindOf(net) === "signal" && !isHeard(net)) sources.set(net, switching.ref);
   }
 
   /** Such a part may as well clamp or drive a signal, or be a push button. */
   const mayTell = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref)) || isContact(parts.get(ref));
   const outputs = new Set(found.keys());
+  for (const [net, ref] of sources)
+    if (!found.has(net)) found.set(net, { confidence: "low", why: `feeds what ${ref} switches; confirm its current` });
   const isOnWay = (pin: NetlistNode, next: string) =>
     !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(mayTell(pin) && isHeard(next));
   const heldFrom = (ref: string) =>
@@ -202,6 +210,7 @@ export function feeds(
     const partAt = (is: (part: NetlistPart) => boolean) => own.find(({ ref }) => parts.has(ref) && is(parts.get(ref)!));
     const isToGround = ({ ref }: NetlistPart) => byPart.get(ref)!.some(({ net }) => isGrounded(net));
     const shunt = partAt(isShunt);
+    const fuse = partAt(isFuse);
     const store = partAt((part) => isReservoir(part) && isToGround(part));
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
@@ -213,6 +222,8 @@ export function feeds(
       found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
     else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
       found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
+    else if (fuse && load && !isHeard(name))
+      found.set(name, { confidence: "low", why: `fused by ${fuse.ref}; confirm its current` });
     else if (store && (load ?? diodes[0])) found.set(name, { confidence: "medium", why: `held up by ${store.ref}` });
     else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
     else if (guards.length === 2 && own.every(isGuarding))
