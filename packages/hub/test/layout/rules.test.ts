@@ -304,7 +304,7 @@ describe("The class table", () => {
       { ...nets, ...others, L: `J1.1 ${L}`, N: `J1.2 ${N}` },
       {
         Q1: { lib: "Triac_Thyristor:BTA16" },
-        U2: { lib: "Isolator:MOC3063M" },
+        U2: { lib: "own:Triac_Driver", value: "MOC3063M" },
         T1: { lib: "Device:Transformer_1P_1S" },
       },
     );

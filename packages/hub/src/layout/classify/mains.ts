@@ -31,8 +31,11 @@ const AC_VOLTS = /(?<![\d.,])(?:1[0-3]|2\d)\d ?V(?! ?DC)/i;
 const TRIAC = /\bTriac_Thyristor:/;
 /** A relay's coil, by EN 50005. */
 const COIL_PIN = /^A[12]$/;
-/** Optocouplers and digital isolators, whose package has one side for each half of its pins. */
-const ISOLATOR = /\b(?:Isolator|Relay_SolidState):/;
+/** Optocouplers and digital isolators, whose package has one side for each half of its pins: by library, words or value. */
+const ISOLATOR =
+  /\b(?:Isolator|Relay_SolidState):|opto-?(?:coupler|isolator|triac)|\bdigital isolator|\b(?:PC8[1-4]7|EL8[1-5]7|LTV-?8[1-4]\d|TLP\d{3}|MOC3\d{3}|4N[23]\d|6N13\d|H11[A-Z]{1,2}\d)/i;
+const isIsolator = (part: Told): boolean =>
+  ISOLATOR.test(`${libraryText(part)} ${part.value} ${part.fields?.Description ?? ""}`);
 /** Which of its pins are one winding's, no symbol tells. */
 const TRANSFORMER = /\b(?:Transformer|Converter_DCDC):|:Transformer_/;
 
@@ -77,7 +80,7 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
 /** The nets that a part joins for the mains' current. */
 function passedOn(t: NetTopology, ref: string): string[] {
   const part = t.parts.get(ref)!;
-  if (ISOLATOR.test(libraryText(part))) return [];
+  if (isIsolator(part)) return [];
   if (isRelay(part))
     return pinsOfPart(t, ref).flatMap(({ pin, net }) => (COIL_PIN.test(pin) || isDriven(t, net) ? [] : net));
   if (TRIAC.test(libraryText(part))) return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
@@ -120,9 +123,8 @@ const isEarthed = (t: NetTopology, net: string): boolean =>
 /** The nets that a part does not isolate from one of its pins. */
 function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
   const part = t.parts.get(ref)!;
-  const library = libraryText(part);
-  if (isConnector(part) || isConverter(part) || TRANSFORMER.test(library)) return [];
-  if (ISOLATOR.test(library)) {
+  if (isConnector(part) || isConverter(part) || TRANSFORMER.test(libraryText(part))) return [];
+  if (isIsolator(part)) {
     const numbers = pinsOfPart(t, ref).map((own) => Number(own.pin));
     const isFirstHalf = (number: number) => number <= Math.max(...numbers) / 2;
     return pinsOfPart(t, ref).flatMap((own) =>
