@@ -1135,6 +1135,10 @@ describe("Placement", () => {
     expect(check("placement", { netlist: GADGET, board: boardOf(corners, slot, ...parts) }).said(502)).toEqual([
       "warning outline: Courtyards nearer than 1 mm to the outline: R1 0.35 mm, R2 0.80 mm.",
     ]);
+    const bare = parts.slice(0, 2).map((text, i) => text.replace(`"R${i + 1}"`, i === 0 ? '"FID1"' : '"TP1"'));
+    const netlist = netlistOf({ A: "FID1.1 TP1.1" });
+    const said = check("placement", { netlist, board: boardOf(corners, ...bare) }).said(502);
+    expect(said, "nothing is soldered there").toEqual([]);
   });
 
   it("notes the edge, the back and the ratsnest", () => {

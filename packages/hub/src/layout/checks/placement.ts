@@ -16,6 +16,8 @@ import type { LayoutFacts } from "../context.js";
 import { isForEdge, rimOf } from "../edges.js";
 import { insetsOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
+import { isMechanical, isTestPoint } from "../roles/parts.js";
+import { partIs } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { facingAway } from "./facing.js";
@@ -127,6 +129,8 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
   for (const ref of sortedNames(yards.keys())) {
     const box = yards.get(ref)!;
     if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
+    // Nothing is soldered there that could crack.
+    if (partIs(t, ref, isMechanical) || partIs(t, ref, isTestPoint)) continue;
     const part = partsOf(board).get(ref)!;
     const d = fromRim(board, part, box);
     least = Math.min(least, d);
