@@ -271,9 +271,9 @@ describe("The class table", () => {
       [expect.not.stringContaining("No check here measures")],
     ]);
 
-    const named = (live: string, neutral: string, value = "Fan 24 V") => {
+    const named = (live: string, neutral: string, value = "Fan 24 V", chip = "") => {
       const relay = netlistOf(
-        { [live]: "J1.1 K1.13", [neutral]: "J1.2 J2.2", OUT: "K1.14 J2.1", COIL: "K1.A1 Q1.3" },
+        { [live]: `J1.1 K1.13${chip}`, [neutral]: "J1.2 J2.2", OUT: "K1.14 J2.1", COIL: "K1.A1 Q1.3" },
         { J2: { value } },
       );
       return saidBy(
@@ -283,6 +283,7 @@ describe("The class table", () => {
     };
     expect(named("/L", "/N")).toEqual([expect.stringMatching(/: (?:(?:\/L|\/N|OUT)(?:, | )){3}carry/)]);
     expect(named("/L", "/R"), "a pair of loudspeakers").toEqual([]);
+    expect(named("L", "N", "", " U1.1:PA0:bidirectional"), "a joystick").toEqual([]);
     expect(named("A", "B", "Fan 230 V")).toEqual([expect.stringMatching(/: (?:(?:A|B|OUT)(?:, | )){3}carry/)]);
   });
 

@@ -19,7 +19,7 @@ import {
 } from "../roles/parts.js";
 import { groundSides } from "../roles/sides.js";
 import { isControl, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { EARTH, ownName } from "./names.js";
+import { EARTH, ownName, pinType } from "./names.js";
 
 const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
 /** As KiCad's symbols of such converters call them: AC/L, AC(N). */
@@ -54,7 +54,7 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
   const add = (net: string, pin: NetPin, isLine = true) => found.set(net, { pin, isLine });
   for (const [ref, part] of t.parts) {
     const pins = pinsOfPart(t, ref);
-    const named = [LIVE, NEUTRAL].map((name) => pins.filter(({ net }) => name.test(ownName(net))));
+    const named = [LIVE, NEUTRAL].map((name) => pins.filter(({ net }) => name.test(ownName(net)) && !isHeard(t, net)));
     if (isConnector(part) && named.every(({ length }) => length > 0)) for (const pin of named.flat()) add(pin.net, pin);
     const isRated = (isConnector(part) || isVariable(part)) && AC_VOLTS.test(part.value);
     for (const pin of pins)
@@ -76,6 +76,17 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
   for (const [net, pin] of afloat(t, found)) add(net, pin, false);
   return found;
 }
+
+/** Whether a chip's signal pin is on a net: a joystick has its lines N and L, too. */
+const isHeard = (t: NetTopology, net: string): boolean =>
+  t
+    .on(net)
+    .some(
+      ({ ref, node }) =>
+        isIc(ref) &&
+        !isConverter(t.parts.get(ref)!) &&
+        ["input", "output", "bidirectional", "tri_state"].includes(pinType(node)),
+    );
 
 /** The nets that a part joins for the mains' current. */
 function passedOn(t: NetTopology, ref: string): string[] {
