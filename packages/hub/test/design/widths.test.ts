@@ -43,6 +43,20 @@ test.each([
   expect(told).toEqual(narrow ? [expect.stringContaining(`A U1.1 → U2.1, ${narrow} mm (its class: 0.2 mm)`)] : []);
 });
 
+test("tells of one open connection where one track went, though the net's other tracks are narrower", () => {
+  const at = (x: number) => part(`U${x}`, `${x} 0`, ["A", "0 0"]);
+  const thin = (y: number, ...[from, to]: [number, number]) => [
+    track("A", `${from} 0`, `${from} ${y}`),
+    track("A", `${from} ${y}`, `${to} ${y}`),
+    track("A", `${to} ${y}`, `${to} 0`),
+  ];
+  const left = [at(0), at(5), at(10), at(15), ...thin(4, 0, 10), ...thin(-4, 5, 15)];
+  const before = boardOf(...left, track("A", "0 0", "5 0", { width: 0.6 }));
+  expect(lostWidthNotes(before, boardOf(...left), drawnAt(0.2))).toEqual([
+    expect.stringMatching(/^Open now, .*: A U0\.1 → U5\.1, 0\.6 mm \(its class: 0\.2 mm\)\. /),
+  ]);
+});
+
 test("tells of narrower tracks than stood there", () => {
   const [wide, thin] = [{ width: 0.6 }, {}].map(
     (how) => copperOps(pads, [{ op: "track", net: "A", path, ...how }], drawnAt(0.2)).board,

@@ -209,14 +209,14 @@ export function lostWidthNotes(
     const usual = settings.geometry(net).width;
     const isJoined = (...ends: string[]) =>
       (islands.get(net) ?? []).some(({ pads }) => ends.every((end) => pads.includes(end)));
-    return own.widths.flatMap(({ width }) =>
-      linksAt(now, net, width)
-        .filter(({ a, b }) => widthsBetween(own, a, b, usual)[0] === width)
-        .map(({ a, b }) => ({
-          net,
-          isOpen: !isJoined(a, b),
-          text: `${net} ${a} → ${b}, ${width} mm (its class: ${usual} mm)`,
-        })),
+    // What is open lacks as many links as there are gaps; by its wide tracks alone the net can be in more pieces.
+    return [0, ...own.widths.map(({ width }) => width)].flatMap((least) =>
+      linksAt(now, net, least).flatMap(({ a, b }) => {
+        const [width] = widthsBetween(own, a, b, usual);
+        const isOpen = !isJoined(a, b);
+        const isMeant = width !== undefined && (isOpen ? least === 0 : least === width);
+        return isMeant ? { net, isOpen, text: `${net} ${a} → ${b}, ${width} mm (its class: ${usual} mm)` } : [];
+      }),
     );
   });
   const textsOf = (some: typeof lost) => some.map(({ text }) => text);
