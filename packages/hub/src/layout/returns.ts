@@ -332,9 +332,12 @@ export function hotGrounds(
   const layersBelow = (side: FootprintInfo["side"]) =>
     referenceLayers(copperLayers(board.layers.copper), sideLayer(side));
   const returns = hotReturns(board, kindOf);
-  const between = returns.flatMap(({ chip: { side }, back, ground }) => {
+  const between = returns.flatMap(({ chip: { side }, back, ground, rail }) => {
     const polygon = strip(ground.at, back.at, Math.max(...ground.size) / 2);
-    return [sideLayer(side), ...layersBelow(side)].map((layer) => ({ net: ground.net!, layer, polygon, cost: HOT }));
+    const area = { net: ground.net!, polygon, cost: HOT };
+    // The capacitor's other track closes the same loop: led round this, it would make that larger.
+    const own = { ...area, layer: sideLayer(side), also: [rail] };
+    return [own, ...layersBelow(side).map((layer) => ({ ...area, layer }))];
   });
   const below = nearestReturns(returns).flatMap((each) => {
     const box = loopBox(board, kindOf, each);

@@ -830,6 +830,8 @@ it("keeps the ground between a converter and the capacitors at its input whole, 
     ["In1.Cu", -0.5, -3, 0.5, 0],
     ["In1.Cu", -9.5, -5.5, 3.5, 4.5],
   ]);
+  // Only the capacitor's supply is led through there, right to the chip.
+  expect(areas.map(({ also }) => also)).toEqual([["VIN"], undefined, undefined]);
 });
 
 it("leads a line round a converter rather than between that and the capacitors at its input and its output", () => {
