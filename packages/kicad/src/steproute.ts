@@ -3,6 +3,7 @@ export { type ConnectRoundSpec, connectRound } from "./steproute/connectround.js
 export { type Cut, cutsBy, toSmallPieces } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn, padsAt } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
+export { shutsPin } from "./steproute/escapes.js";
 export { type Freed, freedBy } from "./steproute/freed.js";
 export { endsLeadingOff } from "./steproute/leadoff.js";
 export { withoutLoops } from "./steproute/loops.js";

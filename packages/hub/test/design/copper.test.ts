@@ -402,6 +402,23 @@ describe("Copper operations", () => {
     expect(left[0]).toBeLessThanOrEqual(-1);
   });
 
+  it("put a via near a pad where it leaves fine pins room for the tracks that they still need, if that is in reach", () => {
+    const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`S${i}`, `0 ${i / 2}`, 0.3]);
+    const partners = part("J1", "20 0", ...pins.map(([net], i): [string, string] => [net, `0 ${2 * i}`]));
+    const places = [[], [partners]].map((more) => {
+      const parts = [
+        part("U1", "0 0", ...pins),
+        part("C1", "-1.5 1.75", ["GND", "0 0", 0.5]),
+        track("B", "-3 1.1", "-1 1.1"),
+        ...more,
+      ];
+      const file = boardOf(...parts, filled("GND", "B.Cu", "", -20, -20, 20, 20));
+      const made = copperOps(file, [{ op: "via", net: "GND", near: "C1.1", within: 2 }], settings);
+      return copperItems(made.board).find(({ kind }) => kind === "via")!.points[0]!;
+    });
+    expect(places.map(([x]) => x < -2)).toEqual([false, true]);
+  });
+
   it("put a via rather where a track leads to its pad than beyond others' tracks, and tell where none does", () => {
     const pad = part("U1", "0 0", ["A", "0 0", 0.4]);
     const beside = [0.55, -0.55].map((y) => track("B", `-2 ${y}`, `1.4 ${y}`));

@@ -9,6 +9,7 @@ import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import type { ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
+import { boxHolds } from "../spatial.js";
 import { liesInwards } from "./open.js";
 import { CORRIDORS, crossedBy, route, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
@@ -47,8 +48,27 @@ export function viaRooms(
   });
 }
 
+/** Whether a via right before one of these pins would leave no track's room between the two. */
+export function shutsPin(
+  board: BoardFile,
+  net: string,
+  room: { size: number; width: number; clearance: number },
+): (at: Point) => boolean {
+  const { size, width, clearance } = room;
+  const reach = size / 2 + width + 2 * clearance;
+  const pins = barePins(board, isFine).filter(({ pin }) => pin.net !== net);
+  return (at) => pins.some(({ pin, way }) => boxHolds(grow(way, size / 2), at) && shapeDistance(pin.shape, at) < reach);
+}
+
 /** The same of the parts whose pads are told to count. */
-export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) => boolean): FilledArea[] {
+export const escapesOf = (board: BoardFile, counts: (pads: readonly BoardPad[]) => boolean): FilledArea[] =>
+  barePins(board, counts).flatMap(({ pin: { net, layers }, way }) => {
+    const room = { net: net!, polygon: boxCorners(way), box: way, cost: COST, isWayOut: true };
+    return layers.map((layer) => ({ ...room, layer }));
+  });
+
+/** Those pins with the room before them. */
+function barePins(board: BoardFile, counts: (pads: readonly BoardPad[]) => boolean): { pin: BoardPad; way: Box }[] {
   const pads = padsOf(board);
   const parts = [...groupBy(pads, ({ ref }) => ref).values()].filter(counts);
   if (parts.length === 0) return [];
@@ -61,9 +81,7 @@ export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) 
       const way = net === null ? null : wayOut(pin, rows);
       if (!way || padsOn.get(net)!.length === 1 || !isBare(pin)) return [];
       // Its own exposed pad leads it to its plane.
-      if (pins.some((other) => other.net === net && liesInwards(pin, other))) return [];
-      const room = { net: net!, polygon: boxCorners(way), box: way, cost: COST, isWayOut: true };
-      return pin.layers.map((layer) => ({ ...room, layer }));
+      return pins.some((other) => other.net === net && liesInwards(pin, other)) ? [] : { pin, way };
     });
   });
 }

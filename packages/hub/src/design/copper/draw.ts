@@ -23,7 +23,7 @@ import {
   viaNear,
 } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { connectRound, crossedBy } from "@gavrovesk/kicad/steproute";
+import { connectRound, crossedBy, shutsPin } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -167,9 +167,13 @@ export function via(run: CopperRun, op: ViaOp): void {
     const isFree = (spot: Point) => !narrowed(spot) && isServed(spot);
     // Where the net's plane doesn't reach, as in an area kept free of pours, a via would lead nowhere.
     const isLeading = (spot: Point) => isOverPlane(run.board, { net, at: spot, layers }) && isFree(spot);
-    at = nearest(isLeading);
-    if (!isLeading(at)) at = nearest(isFree);
-    if (!isServed(at)) at = nearest(isServed);
+    const { clearance, width: thin } = run.settings.geometry(null);
+    const isShutting = shutsPin(run.board, net, { size, width: thin, clearance });
+    const best = ([wished, ...others]: ((spot: Point) => boolean)[]): Point => {
+      const spot = nearest(wished!);
+      return wished!(spot) || others.length === 0 ? spot : best(others);
+    };
+    at = best([(spot) => isLeading(spot) && !isShutting(spot), isLeading, isFree, isServed]);
     if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at, width);
     else if (!isServed(at))
       run.warnings.push(
