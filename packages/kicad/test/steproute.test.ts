@@ -16,6 +16,7 @@ import {
   endsLeadingOff,
   freedBy,
   lengthWithin,
+  type NetSize,
   planes,
   type RoutedConnection,
   type RouteStepSpec,
@@ -412,6 +413,14 @@ test("a track below the pins leaves room for the vias that they still need", () 
 });
 
 describe("beside fine pins that a later step draws", () => {
+  const onBoard = (file: BoardFile, routed: readonly RoutedConnection[], size: NetSize) =>
+    routed.flatMap((route) => {
+      const { segments, vias } = buildTrack(file, { ...route, ...route.onto, ...size });
+      return [
+        ...segments.map(({ from, to, ...on }) => track(route.net, from.join(" "), to.join(" "), on)),
+        ...vias.map(({ at }) => via(route.net, at.join(" "))),
+      ];
+    });
   const pins = ["A", "S", "A", "B", "C", "D", "E", "F"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
   const chip = part("U1", 0, 0, ...pins, ["GND", 1.2, 1.75, "9", 1.3, 4]);
   const first = (net: string, width: number, ...others: string[]) => {
@@ -456,6 +465,22 @@ describe("beside fine pins that a later step draws", () => {
     expect(farthest(part("R1", -4, 0.5, ["S", 0, 0]))).toBeLessThan(-4);
   });
 
+  test("two lines from a small switch leave the ground pin between them room for its via", () => {
+    const pads = ["TX", "GND", "RX", "V", "COM", "SW"].map((net, i): Pad => {
+      return [net, 0.4 * (i % 3), i < 3 ? 0 : -0.4, `${i + 1}`, 0.2];
+    });
+    const stands = [track("RX", "0.8 0", "0.8 0.8"), track("RX", "0.8 0.8", "0.8 6", { width: 0.6 })];
+    const ends = part("C1", 0, 6, ["TX", 0, 0, "1", 0.6], ["GND", 9, 0, "2"]);
+    const items = [EDGE, part("U1", 0, 0, ...pads), ends, ...stands, filled("GND", "B.Cu", "plane", -9, -9, 29, 9)];
+    const size = { width: 0.6, via: { size: 0.5, drill: 0.3 } };
+    const more = { geometry: new Map([["TX", size]]), layers: ["F.Cu"], viaBudget: 0, neck: 0.1 };
+    const file = board(...items);
+    const { routed } = routeStep(file, step(["TX"], more), rules);
+    expect(routed).toHaveLength(1);
+    const grounds = step(["GND"], { geometry: new Map([["GND", { ...size, width: 0.2 }]]), refs: ["U1"] });
+    expect(routeStep(board(...items, ...onBoard(file, routed, size)), grounds, rules)).toMatchObject({ failed: [] });
+  });
+
   test("wide tracks on both sides of one leave it a way out", () => {
     const pads = ["A", "S", "A", "B", "C", "D", "C", "F"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
     const between = part("U1", 0, 0, ...pads, ["GND", 1.2, 1.75, "9", 1.3, 4]);
@@ -465,17 +490,9 @@ describe("beside fine pins that a later step draws", () => {
     const file = board(...items);
     const { routed } = routeStep(file, step(["C"], { geometry: new Map([["C", size]]), neck: 0.1 }), rules);
     expect(routed).toHaveLength(2);
-    const drawn = routed.flatMap((route) => {
-      const { segments, vias } = buildTrack(file, { ...route, ...route.onto, ...size });
-      return [
-        ...segments.map(
-          ({ from, to, width, layer }) =>
-            `(segment (start ${from.join(" ")}) (end ${to.join(" ")}) (width ${width}) (layer "${layer}") (net "C"))`,
-        ),
-        ...vias.map(({ at }) => via("C", at.join(" "))),
-      ];
+    expect(routeStep(board(...items, ...onBoard(file, routed, size)), step(["B", "D"]), rules)).toMatchObject({
+      failed: [],
     });
-    expect(routeStep(board(...items, ...drawn), step(["B", "D"]), rules)).toMatchObject({ failed: [] });
   });
 });
 
@@ -664,7 +681,7 @@ test("a supply that joins both ends of a chip's row makes way for the pins betwe
   // The area that feeds it lies off the chip.
   const { routed, why } = drawn(board(EDGE, ...parts, filled("V", "F.Cu", "feed", 0, 8, 8, 9.5)), spec, rules);
   expect(why).toEqual([]);
-  expect(routed).toEqual(expect.arrayContaining(["U1.1 C1.1 0", "U1.6 C2.1 0", "C1.1 C2.1 2"]));
+  expect(routed).toEqual(expect.arrayContaining(["U1.1 C1.1 0", "C2.1 U1.6 0", "C2.1 C1.1 2"]));
 });
 
 test("a supply whose wide track leaves a chip's pin no way waits for those of all signals", () => {

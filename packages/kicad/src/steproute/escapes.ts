@@ -18,7 +18,8 @@ import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepCon
 const FINE = 0.65;
 /** By how much a turn of the part may move its pins apart, in mm. */
 const ROUNDING = 1e-4;
-const LEAST_PINS = 8;
+/** Those of smaller parts have ways out on several sides, but for the middle ones of a radio's switch. */
+const LEAST_PINS = 5;
 /** How far out such a way is kept, in mm: there is room for a via then. */
 const REACH = 1.5;
 /** How many times its length a track of another net counts there: nothing gets out past it. */

@@ -1,11 +1,11 @@
 // Gives fine pins that later steps are to draw their ways out again, where the ways of this one have shut them in: none
 // of those would give way to a later step.
 
-import { grow } from "@gavrovesk/protocol/box";
+import { centreOf, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { placesOn } from "../route/neck.js";
-import { boxHolds } from "../spatial.js";
+import { boxHolds, fillHolds } from "../spatial.js";
 import { dropsBy, wayOf } from "./escapes.js";
 import { connections as linksOf, planes } from "./open.js";
 import { CORRIDORS, isForeign, ROUND, sizeOf } from "./search.js";
@@ -40,10 +40,15 @@ export function openPins(work: Work, made: readonly number[]): void {
   const crossed = unique(crossing().flatMap(({ waysOut }) => waysOut));
   if (crossed.length === 0) return;
   const others = (spec.areas ?? []).filter(({ net, isWayOut }) => isWayOut && !spec.nets.includes(net));
-  // Pins in a pour are joined by that, or led to it again.
   const poured = planes(board, unique(others.map(({ net }) => net)));
-  const later = new Set(others.filter(({ net }) => !poured.has(net)));
-  const neededBy = (way: FilledArea) => dropsBy(board, [way], spec, outline).flatMap((out) => linksFrom(work, out));
+  // Pins in a pour are joined by that, or led to it again. Beside one on another layer they need a via.
+  const isPoured = ({ net, layer, box }: FilledArea) =>
+    poured.get(net)?.some((fill) => fill.layer === layer && fillHolds(fill.polygon, centreOf(box)));
+  const later = new Set(others.filter((way) => !isPoured(way)));
+  const neededBy = (way: FilledArea) =>
+    dropsBy(board, [way], spec, outline).flatMap((out) =>
+      poured.has(way.net) ? [{ link: out, isOwn: true }] : linksFrom(work, out),
+    );
   const hasWay = (link: StepConnection) => wayOf(board, routes.around, link, spec, rules, outline).ok;
   const isShut = (needed: readonly Needed[]) => needed.some(({ isOwn, link }) => isOwn && !hasWay(link));
   for (const way of crossed) {
