@@ -16,6 +16,7 @@ import { shareVias } from "./sharevias.js";
 import { openPins } from "./shutin.js";
 import {
   areMade,
+  costOfWay,
   costOfWays,
   draw,
   drawAs,
@@ -244,14 +245,13 @@ function linkPassed(work: Work, net: string, made: readonly number[]): number[] 
 
 /** Draws the shortest of some ways and of those between other pads of the pieces that a connection is to join. */
 function linkShortest(work: Work, i: number, own: readonly StepConnection[] = []): void {
-  const { cost } = work.spec;
   let best: { link: StepConnection; found: Extract<SearchResult, { ok: true }> } | null = null;
   let least = Number.POSITIVE_INFINITY;
   for (const link of [...own, ...otherLinks(work, work.connections[i]!, undefined, AMONG)]) {
     // They come by their distance, and no way is shorter than that.
     if (link.length >= least) break;
     const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
-    const price = found.ok ? found.length + cost.via * found.vias : least;
+    const price = found.ok ? costOfWay(work, { ...found, net: link.net }) : least;
     if (!found.ok || price >= least) continue;
     best = { link, found };
     least = price;

@@ -32,10 +32,22 @@ import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { acrossOn } from "./drops.js";
 import { leadsBetween, padEnd } from "./ends.js";
+import { COST } from "./escapes.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, dearOn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
+import {
+  CORRIDORS,
+  type Corridor,
+  type Drawn,
+  dearOn,
+  isForeign,
+  legsOf,
+  lengthWithin,
+  ROUND,
+  route,
+  sizeOf,
+} from "./search.js";
 import { nearestTo, type ShutEnd, shutEnds } from "./shutends.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
@@ -178,9 +190,18 @@ function linkElsewhere(work: Work, i: number): boolean {
   });
 }
 
+/** What a way costs, with what it takes from fine pins that need a way out: a shorter one may shut them in. */
+export function costOfWay(
+  { spec }: Work,
+  { net, path, length, vias }: Pick<RoutedConnection, "net" | "path" | "length" | "vias">,
+): number {
+  const waysOut = (spec.areas ?? []).filter(({ isWayOut }) => isWayOut);
+  return length + spec.cost.via * vias + (COST - 1) * lengthWithin(net, path, waysOut);
+}
+
 /** What the ways of some connections cost together, of those that are drawn. */
-export const costOfWays = ({ spec, routes }: Work, places: readonly number[]): number =>
-  sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
+export const costOfWays = (work: Work, places: readonly number[]): number =>
+  sum(places.flatMap((i) => work.routes.at(i) ?? []).map((way) => costOfWay(work, way)));
 
 /** How many vias a way has where it changes layer. */
 export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
