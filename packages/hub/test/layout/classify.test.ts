@@ -503,18 +503,28 @@ describe("proposed classes", () => {
     ["a buzzer", "analog", "BZ1.1 U1.1:PA0", "BZ1.2 U1.2:PA1"],
     ["a shunt", "analog", "R1.1 U1.1:SRP:input", "R1.2 U1.2:SRN:input"],
     ["a fast line", "diff", "J1.1 U1.1:TXP", "J1.2 U1.2:TXN"],
-  ])("take the lines of %s, called like a pair's, for %s", (_, kind, plus, minus, name = "A") => {
-    const netlist = netlistOf({ [`${name}+`]: plus, [`${name}-`]: minus, GND: "U1.9:GND:power_in J1.9" });
-    const { classes } = proposeClasses({ netlist });
-    expect(classes.flatMap((each) => (each.kind === "ground" ? [] : each.kind))).toEqual([kind]);
-  });
+    ["a guarded bus", "diff", "J1.1 F1.1", "J1.2 F2.1", "A", { P: "F1.2 U1.1:A", N: "F2.2 U1.2:B" }],
+  ])(
+    "take the lines of %s, called like a pair's, for %s",
+    (_, kind, plus, minus, name = "A", behind: Record<string, string> = {}) => {
+      const lines = { [`${name}+`]: plus, [`${name}-`]: minus };
+      const { classes } = proposeClasses({
+        netlist: netlistOf({ ...lines, ...behind, GND: "U1.9:GND:power_in J1.9" }),
+      });
+      expect(classes.find(({ nets }) => nets.includes(`${name}+`))).toMatchObject({
+        kind,
+        nets: [`${name}-`, `${name}+`],
+      });
+    },
+  );
 
   it.each([
     ["what a transistor switches at its other pin", { SUP: "J1.1 J3.1", HEAT: "J3.2 Q1.3:D" }],
     ["a bridge", { SUP: "J1.1 Q3.2:S", HEAT: "J3.2 Q1.3:D Q3.3:D" }],
     ["a fuse between terminals", { SUP: "J1.1 F1.1", HEAT: "F1.2 J3.1" }],
-  ])("ask for the current of what feeds %s, though no chip is on it", (_, nets) => {
-    const netlist = netlistOf({ ...nets, GATE: "Q1.1:G U1.1", GND: "Q1.2:S U1.9:GND:power_in J1.2" });
+  ])("ask for the current of what feeds %s, though no chip is on it, but not of a guarded bus", (_, nets) => {
+    const bus = { BUS: "J4.1 F4.1", INNER: "F4.2 U1.3:A:bidirectional" };
+    const netlist = netlistOf({ ...nets, ...bus, GATE: "Q1.1:G U1.1", GND: "Q1.2:S U1.9:GND:power_in J1.2" });
     const { classes } = proposeClasses({ netlist });
     const asked = classes.filter(({ kind, confidence }) => kind === "power" && confidence === "low");
     expect(asked.flatMap((each) => each.nets).sort()).toEqual(["HEAT", "SUP"]);

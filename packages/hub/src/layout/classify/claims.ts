@@ -358,12 +358,16 @@ function isPumped(pair: NetPair, t: NetTopology): boolean {
 const isFeeding = (pair: NetPair, t: NetTopology): boolean =>
   pair.some((line) => {
     const pins = t.on(line);
+    // A resettable fuse may guard a bus, too.
+    const isHeard = (net: string) =>
+      !isSupply(t, net) && t.on(net).some(({ ref }) => isIc(ref) && !partIs(t, ref, isTvs));
     const has = (...kinds: ((part: Told) => boolean)[]) =>
       pins.some(({ ref }) => kinds.some((is) => partIs(t, ref, is)));
     const isRectifier = (part: Told) =>
       prefixOf(part.ref) === "D" && pinsOfPart(t, part.ref).length === 2 && !isTvs(part) && !isLed(part);
     return (
-      has(isBattery, isFuse, isRelay, isRectifier) ||
+      has(isBattery, isRelay, isRectifier) ||
+      pins.some(({ ref }) => partIs(t, ref, isFuse) && !netsOf(t, ref).some(isHeard)) ||
       pins.some((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin)) ||
       (has(isShunt) && has(isConnector, isInductor))
     );

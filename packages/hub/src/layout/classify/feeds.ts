@@ -104,8 +104,10 @@ export function feeds(
     // A bridge has its supply behind its other transistor, a load between two pins of a terminal at the second one.
     const loaded = netsOf(terminal).filter((net) => net !== name && !isGrounded(net));
     const high = own.filter((pin) => prefixOf(pin.ref) === "Q" && endsAt(pin) && pin !== switching).flatMap(behind);
+    // A resistor to a supply lets little through, such as a lamp's.
     for (const net of [...high, ...(loaded.length === 1 ? loaded : [])])
-      if (kindOf(net) === "signal" && !isHeard(net)) sources.set(net, switching.ref);
+      if (kindOf(net) === "signal" && !isHeard(net) && !resisted(net).some((each) => kindOf(each) === "power"))
+        sources.set(net, switching.ref);
   }
 
   /** Such a part may as well clamp or drive a signal, or be a push button. */
@@ -222,7 +224,8 @@ export function feeds(
       found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
     else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
       found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
-    else if (fuse && load && !isHeard(name))
+    // A resettable one may guard a bus or a sensor's loop, too.
+    else if (fuse && load && !netsOf(fuse.ref).some((net) => isHeard(net)))
       found.set(name, { confidence: "low", why: `fused by ${fuse.ref}; confirm its current` });
     else if (store && (load ?? diodes[0])) found.set(name, { confidence: "medium", why: `held up by ${store.ref}` });
     else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
