@@ -938,6 +938,18 @@ test("a way is pulled tight where that takes no other copper, and only there", (
     [10, 1.1],
   ]);
   expect(pulledTight(jog, () => false, 0.2)).toEqual(jog);
+  // Nobody draws a curl that crosses itself, even where the way runs through areas that it had better leave.
+  const curl = ["0 9", "0 3", "-2 1", "-2 0", "-3 0", "-3 1", "-2 2", "0 2", "1 1", "1 0"];
+  const way = curl.map((at) => at.split(" ").map(Number) as Point);
+  const clear = [false, true].map((is) =>
+    pulledTight(
+      way,
+      () => false,
+      0.2,
+      () => is,
+    ),
+  );
+  expect(clear).toEqual([way, [way[0], [0, 2], ...way.slice(-2)]]);
 });
 
 test.each([

@@ -477,8 +477,9 @@ export function search(
     const tidy = (leg: LayerStep, isLast: boolean): Point[] => {
       if (minRun !== undefined) return leg.points;
       const on = layers.indexOf(leg.layer);
-      const isFree = (from: Point, to: Point) => around[on]!.isClear(from, to) && !field.isDear(on, from, to);
-      const way = pulledTight(leg.points, isFree, cost.bend);
+      const isClear = (from: Point, to: Point) => around[on]!.isClear(from, to);
+      const isFree = (from: Point, to: Point) => isClear(from, to) && !field.isDear(on, from, to);
+      const way = pulledTight(leg.points, isFree, cost.bend, isClear);
       return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
     };
     const found = pathOf(trail, end, drops, tidy);

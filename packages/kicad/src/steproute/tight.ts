@@ -1,7 +1,7 @@
 // Pulls a found way tight. A search runs from cell to cell, and leaves a jog wherever an end lies
 // beside the rows of its grid.
 
-import { lineLength, type Point } from "@gavrovesk/protocol/point";
+import { lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { toPoint } from "../formvalues.js";
 import { knee, octant, turn } from "../route/points.js";
 
@@ -9,11 +9,14 @@ import { knee, octant, turn } from "../route/points.js";
 const BENDS = [0, 1, 3];
 const SAME = 1e-6;
 
+type IsFree = (a: Point, b: Point) => boolean;
+
 /**
  * The way with the runs between its corners replaced wherever that makes it shorter or straighter. `isFree` tells
- * whether a straight piece of the track may be drawn, `bend` is what each costs in mm.
+ * whether a straight piece of the track may be drawn, `bend` is what each costs in mm. In place of a curl that crosses
+ * itself it is enough that nothing is in the way, as `isClear` tells: the curl runs through the same areas.
  */
-export function pulledTight(way: Point[], isFree: (a: Point, b: Point) => boolean, bend: number): Point[] {
+export function pulledTight(way: Point[], isFree: IsFree, bend: number, isClear = isFree): Point[] {
   const least = costOf(way, bend);
   for (let i = 0; i < way.length - 2; i++) {
     for (let j = way.length - 1; j >= i + 2; j--) {
@@ -22,7 +25,9 @@ export function pulledTight(way: Point[], isFree: (a: Point, b: Point) => boolea
         const run = [way[i]!, ...(corner ? [corner] : []), way[j]!];
         const tried = straight([...way.slice(0, i), ...run, ...way.slice(j + 1)]);
         if (costOf(tried, bend) > least - SAME) continue;
-        if (run.slice(1).every((to, k) => isFree(run[k]!, to))) return pulledTight(tried, isFree, bend);
+        const isCurl = segmentsCross(way[i]!, way[i + 1]!, way[j - 1]!, way[j]!);
+        const isAllowed = isCurl ? isClear : isFree;
+        if (run.slice(1).every((to, k) => isAllowed(run[k]!, to))) return pulledTight(tried, isFree, bend, isClear);
       }
     }
   }
