@@ -1,10 +1,11 @@
 // Whether a pad's vias lead to its plane. Tracks on that layer may have cut off the piece on which they end: all is
 // joined then, as KiCad finds, but by other vias, and what flows there goes a long way round.
 
-import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type PadInfo } from "@gavrovesk/kicad/board";
 import { type FillItem, filledArea, itemsByNet, largePours, type NetItem, touch } from "@gavrovesk/kicad/connectivity";
 import { once } from "@gavrovesk/kicad/util";
 import { greatest } from "@gavrovesk/protocol/lists";
+import { planesOf } from "./checks/routing/planes.js";
 import { isHole } from "./checks/routing/sheet.js";
 import { copperWays, shortestWay } from "./checks/routing/ways.js";
 
@@ -57,6 +58,17 @@ export function wayToPlane(board: BoardFile, pad: PlanePad, beside: number, with
   const isToPlane = leadsToPlane(board, pad);
   const way = isToPlane ? shortestWay(ways, pad.at, within, isToPlane, true) : 0;
   return way > beside ? way : 0;
+}
+
+/** How far from its pad a via may stand, in mm. */
+const BESIDE = 1.5;
+
+/** Whether a via beside a pad would meet its net's pour on another layer: it may, while none is poured on any. */
+export function mayMeetPour(board: BoardFile, { name, net, at }: PlanePad): boolean {
+  const own = copperOf(board, net).items.find(({ id }) => id === name)?.layers;
+  const planeOn = planesOf(board, (each) => each === net);
+  const planes = copperLayers(board.layers.copper).flatMap((layer) => (own?.has(layer) ? [] : (planeOn(layer) ?? [])));
+  return planes.length === 0 || planes.some((plane) => plane.holds(at) || plane.edgeFrom(at, BESIDE) <= BESIDE);
 }
 
 /** Whether a via no more than `beside` away from a pad by copper ends on a pour on another layer, however small. */

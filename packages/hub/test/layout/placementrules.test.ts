@@ -846,6 +846,8 @@ describe("Placement", () => {
     ]);
     const poured = said(30, filled("GND", "F.Cu", "", -1, 2, 40, 30));
     expect(poured, "a pad in the plane needs no via").toEqual([expect.stringMatching(/^warning U1 return/)]);
+    const aside = [30, 0].map((x) => said(30, filled("GND", "In1.Cu", "", x, -9, 60, 30))[0]!.includes(call));
+    expect(aside, "one that would meet no plane is not advised").toEqual([false, true]);
     // Nothing is drawn to them yet.
     expect(said(0)).toEqual([]);
     expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);

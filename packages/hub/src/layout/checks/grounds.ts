@@ -8,7 +8,7 @@ import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
-import { liesInPlane, meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
+import { liesInPlane, mayMeetPour, meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -70,8 +70,17 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
       out.hit("LW-504", ref, text, { at });
       continue;
     }
-    const call = `pcb_edit with via {net: "${ground.net}", near: "${pinName(ground)}"}`;
-    out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}.`, { at, call });
+    const found = `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away${how}`;
+    if (mayMeetPour(board, own)) {
+      const call = `pcb_edit with via {net: "${ground.net}", near: "${pinName(ground)}"}`;
+      out.hit("LW-504", ref, `${found}.`, { at, call });
+    } else
+      out.hit(
+        "LW-504",
+        ref,
+        `${found}, and no ground is poured below it that another via could meet: move ${ref} to where there is.`,
+        { at },
+      );
   }
 }
 
