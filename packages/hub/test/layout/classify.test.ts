@@ -236,6 +236,18 @@ describe("proposed classes", () => {
     expect(rate("Whip")).toEqual([["870 MHz", "Frequency: 870 MHz, as REQ-1 tells"]]);
   });
 
+  it.each([
+    ["acme:SMA_Amphenol_132289_EdgeMount", "LINE", "rf"],
+    ["acme:UFL-R-SMT", "LINE", "rf"],
+    ["acme:CONN-1290", "GSM_ANT", "rf"],
+    ["acme:CONN-1290", "LINE", "signal"],
+    // A diode's package.
+    ["acme:D_SMA", "LINE", "signal"],
+  ])("know a line to an antenna's socket in a company's own library: %s on %s", (footprint, net, kind) => {
+    const netlist = netlistOf({ [net]: "J1.1 C1.1", NEXT: "C1.2 R1.1" }, { J1: { footprint } });
+    expect(rowsOf({ netlist }).find((row) => row.includes(net))).toMatch(RegExp(`^${kind} `));
+  });
+
   it("take a tag's coil for no 50 Ω line", () => {
     const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
     const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);

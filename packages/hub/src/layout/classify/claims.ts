@@ -69,6 +69,7 @@ import {
   pinFn,
   pinType,
   pinWord,
+  RF_NAME,
   rowId,
   SWITCH_PIN,
   takesSupply,
@@ -257,10 +258,12 @@ function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
   return pin ? plain("analog", "medium", `a socket’s line to ${pinWord(pin.node)}`) : null;
 }
 
-function asRf({ nodes }: NetlistNet, parts: Parts): Claim | null {
+function asRf({ name, nodes }: NetlistNet, parts: Parts): Claim | null {
   const pin = nodes.find(isRfPin) ?? nodes.find((node) => isRfPort(node, parts.get(node.ref)));
   const end = nodes.find(({ ref }) => isRfPart(parts.get(ref)));
-  if (!pin && !end) return null;
+  // A chip's own pin tells better what it is.
+  const isNamed = RF_NAME.test(ownName(name)) && !nodes.some(({ ref }) => isIc(ref));
+  if (!pin && !end) return isNamed ? radio("medium", "by its name") : null;
   const why = [pin && pinWord(pin), end && `${end.ref} ${parts.get(end.ref)!.footprint}`].filter(Boolean).join("; ");
   return radio("high", why);
 }

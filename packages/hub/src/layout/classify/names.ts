@@ -127,8 +127,13 @@ const ANTENNA = /:Antenna(?!_(?:Loop|Dipole))/;
 export const isRfPin = (node: NetlistNode): boolean => fnMatches(node, RF_PIN);
 export const isAntenna = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
   RF_ANTENNA.test(part?.footprint ?? "") || ANTENNA.test(part?.lib ?? "");
-/** By its footprint's id. An electrode's socket is one, too: see `probePin`. */
-export const isCoaxial = (footprint: string): boolean => footprint.startsWith("Connector_Coaxial:");
+/** SMA and SMB are packages of diodes, too. */
+const COAXIAL =
+  /^Connector_Coaxial:|(?<![a-z])(?:[UW]\.?FL|MHF\d?|I-?PEX|MM?CX|BNC)(?![a-z])|(?<![a-z])SM[AB](?![a-z]).*(?:jack|edge|amphenol|samtec|molex|wuerth)/i;
+/** By its footprint's id, in whosever library. An electrode's socket is one, too: see `probePin`. */
+export const isCoaxial = (footprint: string): boolean => COAXIAL.test(footprint);
+/** A net's own name where it leads to an antenna; a tag's coil is at ANT1 and ANT2. */
+export const RF_NAME = /(?:^|_)ANT(?:ENNA)?$/i;
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
   isAntenna(part) || isCoaxial(part?.footprint ?? "");
 /** The ports of a switch whose symbol is somebody's own. A processor's RF2 is a port of another kind, and no passive pin. */
