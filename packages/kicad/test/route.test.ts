@@ -16,6 +16,7 @@ import {
   stitchAlong,
   stitchArea,
   stretches,
+  teardropsOn,
   viaNear,
   wholeOutline,
 } from "@gavrovesk/kicad/route";
@@ -508,6 +509,18 @@ test.each([
   // when it moves away, what joins others stays
   const isWay = uuids.includes("5 5>9 0");
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...(isWay ? [] : uuids), "5 5>5 9"].sort());
+});
+
+test("a track takes its own teardrops along, not those of a pad's other tracks", () => {
+  // as KiCad draws them, the pad's middle lies just within both
+  const drop = (id: string, corners: string) =>
+    zone("A", "F.Cu", corners, `(uuid "${id}") (attr (teardrop (type padvia)))`);
+  const right = drop("right", "(xy -0.001 0) (xy 0.3 -0.5) (xy 1.5 -0.1) (xy 1.5 0.1) (xy 0.3 0.5)");
+  const down = drop("down", "(xy 0 -0.001) (xy -0.5 0.3) (xy -0.1 1.5) (xy 0.1 1.5) (xy 0.5 0.3)");
+  const file = board(pad("R1", "A", "0 0"), track("A", "0 0", "5 0"), track("A", "0 0", "0 5"), right, down);
+  const tracks = copperItems(file);
+  expect(tracks.map((one) => teardropsOn(file, [one]))).toEqual([["right"], ["down"]]);
+  expect(teardropsOn(file, tracks)).toEqual(["right", "down"]);
 });
 
 test("a track that runs over a pad and ends beyond it serves that, and goes unless it joins others on its way", () => {

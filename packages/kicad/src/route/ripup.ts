@@ -1,7 +1,7 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a
 // part, or what lies in an area.
 
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
@@ -413,20 +413,32 @@ function crossesBox(a: Point, b: Point, { x1, y1, x2, y2 }: Box): boolean {
   return from < to;
 }
 
-/** The ids of the teardrops that hang on items about to be removed. Only KiCad makes new ones. */
+/**
+ * The ids of the teardrops that hang on items about to be removed. Only KiCad makes new ones. All those of a pad or via
+ * touch each track's end there; one that another track runs through stays.
+ */
 export function teardropsOn(board: BoardFile, items: readonly CopperItem[]): string[] {
+  const going = new Set(items.map(({ uuid }) => uuid));
+  const nets = new Set(items.map(({ net }) => net));
+  const staying = copperItems(board).filter(({ uuid, net }) => nets.has(net) && !going.has(uuid));
   return zones(board).flatMap(({ uuid, teardrop, net, layers, outline, node }) => {
     const polygon = teardrop && net !== null ? outline.find((points) => points.length >= 3) : undefined;
-    const hangs =
-      polygon &&
-      items.some(
-        (item) => item.net === net && item.layers.some((layer) => layers.includes(layer)) && liesIn(item, polygon),
-      );
-    return hangs ? uuid || `@${node.start}` : [];
+    if (!polygon) return [];
+    const isOn = (item: CopperItem) => item.net === net && item.layers.some((layer) => layers.includes(layer));
+    const touching = items.filter((item) => isOn(item) && liesIn(item, polygon));
+    const isAnothers =
+      touching.every((item) => item.kind !== "via" && !runsThrough(item, polygon)) &&
+      staying.some((item) => isOn(item) && runsThrough(item, polygon));
+    return touching.length > 0 && !isAnothers ? uuid || `@${node.start}` : [];
   });
 }
 
 function liesIn({ kind, points, width }: CopperItem, polygon: readonly Point[]): boolean {
   if (points.some((point) => pointInPolygon(point, [...polygon]))) return true;
   return kind === "via" && polygon.some((corner) => distance(corner, points[0]!) <= width / 2 + 0.01);
+}
+
+function runsThrough({ kind, points, width }: CopperItem, polygon: readonly Point[]): boolean {
+  const middle = centreOf(boxOf(polygon));
+  return kind !== "via" && points.slice(1).some((point, i) => segmentDistance(middle, points[i]!, point) <= width / 2);
 }
