@@ -576,6 +576,18 @@ describe("proposed classes", () => {
     expect(classes.find((each) => each.nets.includes("OUT"))?.kind).toBe(kind);
   });
 
+  it.each([
+    ["a coil", "L1", "10uH", "high-current"],
+    ["a bead", "FB1", "120R", "high-current"],
+    ["a large capacitor", "C1", "1000uF", "high-current"],
+    ["a small one", "C1", "100nF", "signal"],
+  ])("ask for a speaker's current on both sides of %s", (_, ref, value, kind) => {
+    const nets = { "/OUT+": `U1.1:OUT+:output ${ref}.1`, "/SPEAKER": `${ref}.2 J1.1`, GND: "U1.2:GND:power_in J1.2" };
+    const amplifier = { fields: { Description: "3W Class-D Audio Amplifier" } };
+    const { classes } = proposeClasses({ netlist: netlistOf(nets, { U1: amplifier, [ref]: { value } }) });
+    expect(classes.flatMap((each) => (each.kind === kind ? each.nets : []))).toEqual(["/OUT+", "/SPEAKER"]);
+  });
+
   it("take the two ends of a load for no pair", () => {
     const nets = {
       "/VIN": "U1.1:VIN:power_in R1.1",

@@ -443,9 +443,18 @@ function isCalled(t: NetTopology, ref: string, chip: RegExp): boolean {
   return isIc(ref) && chip.test(text) && !NO_LOAD_CHIP.test(text);
 }
 
-/** What a motor's or a relay's driver feeds through a connector. */
+/**
+ * What a motor's, a speaker's or a relay's driver feeds through a connector, over the coil, the bead or the large
+ * capacitor of its filter, too.
+ */
 function asLoad({ name }: NetlistNet, t: NetTopology, drives = isLoadDriver): Claim | null {
-  const pins = t.on(name);
+  const way = new Set([name]);
+  // A set that grows while it is walked gives what was added, too.
+  for (const net of way)
+    for (const { ref } of t.on(net))
+      if (partIs(t, ref, isInductor) || partIs(t, ref, isReservoir))
+        for (const next of netsOf(t, ref)) if (!t.isGround(next) && !t.rails.has(next)) way.add(next);
+  const pins = [...way].flatMap(t.on);
   const driver = pins.find((pin) => drives(t, pin));
   const terminal = pins.find(({ ref }) => isTerminal(ref));
   if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
