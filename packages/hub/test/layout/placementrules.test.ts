@@ -464,6 +464,10 @@ describe("Placement", () => {
       expect.stringMatching(/^warning loads on \+24V: No large capacitor near .*: U2 VM \(C1 is 33\.0 mm away\)\./),
     ]);
     expect(told(6, 0.2)).toEqual(["U1.1", true]);
+    const numbered = netlist.parts.map((each) => (each.ref === "C1" ? { ...each, value: "EEE-FK1V221P" } : each));
+    expect(told(30, 1.5, { ...netlist, parts: numbered }).at(-1)).toContain(
+      "U2 VM (there is none on +24V by the values, of which C1’s can’t be read)",
+    );
     const bridge = netlistOf(
       {
         "+24V": "U1.1:VIN:power_in Q1.3:D C1.1 C2.1 C3.1",

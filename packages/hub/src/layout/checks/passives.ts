@@ -15,7 +15,7 @@ import { loadPins } from "../loads.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { isLarge } from "../roles/owners.js";
-import { isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
+import { farads, isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
 import { boostOutput, isSupply, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -314,7 +314,10 @@ function reservoirs(out: Verdicts, scene: Scene) {
       ({ d }) => -d,
     );
     if (near && !(near.d > load && Number.isFinite(near.d))) return [];
-    const what = near ? `${near.cap} is ${tenths(near.d)} away` : `there is none on ${rail}`;
+    // Some libraries give a part's number for its value.
+    const unread = capsOn(scene, rail).filter((ref) => farads(t.parts.get(ref)!.value) === null);
+    const tell = unread.length > 0 ? ` by the values, of which ${firstFew(unread, 3, ", ")}’s can’t be read` : "";
+    const what = near ? `${near.cap} is ${tenths(near.d)} away` : `there is none on ${rail}${tell}`;
     return {
       name: pinName(pin),
       part: pin.ref,
