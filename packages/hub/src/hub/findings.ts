@@ -56,8 +56,8 @@ export interface DesignFindings {
   choices: readonly ChoiceFault[];
   /** Those of the Brief that nobody has answered. */
   questions: readonly Pick<BriefQuestion, "id" | "text">[];
-  /** Open connections are among the DRC's errors. */
-  open: boolean;
+  /** Of the DRC's errors the open connections. */
+  open: number;
   /** Of the DRC's errors those that its board is meant to have. */
   atEdge: PartErrors | null;
   /** And those by the copper that footprints draw. */
@@ -111,7 +111,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const unpadded = unlike.filter(netWithoutPad);
   const refs = sortedNames(unpadded.flatMap(({ items }) => items.flatMap((item) => partIn(item) ?? [])));
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
-  const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
+  const open = typeof errors.get("DRC") === "number" ? drc.filter(isOpen).length : 0;
   const atEdge = edgePadErrors(drc);
   const drawn = drawnCopperErrors(drc);
   const mayBeMore = fullTypes(drc.filter(({ severity }) => severity === "error")).length > 0;

@@ -436,7 +436,7 @@ describe("the order notes", () => {
       noPads: { count: 0, refs: [] },
       choices: [],
       questions: [],
-      open: false,
+      open: 0,
       atEdge: null,
       drawn: null,
       oldFills: 0,
@@ -540,7 +540,7 @@ Before ordering
       unmade: [],
       choices: [],
       questions: [],
-      open: true,
+      open: 0,
       atEdge,
       drawn: null,
       oldFills: 0,
@@ -608,6 +608,11 @@ Before ordering
       text: "DRC: 39 errors, 39 of them between AE1’s own copper and its pad, as the footprint draws it: they can be excluded in KiCad (Review).",
       short: "DRC: 39 errors · 39 for AE1’s own copper · Review",
     });
+    const loose = [5, 2].map((open) => ({ ...design, errors: new Map([["DRC" as const, 5]]), open }));
+    expect(loose.map((each) => orderNotes({ ...told, design: { ...each, atEdge: null } }).missing[0]!.text)).toEqual([
+      "DRC: 5 unconnected items (Review).",
+      "DRC: 3 errors, 2 unconnected items (Review).",
+    ]);
     const cut = { ...design, errors: new Map([["DRC" as const, 199]]), atEdge: null, mayBeMore: true };
     expect(orderNotes({ ...told, design: cut }).missing[0]!.short).toBe("DRC: at least 199 errors · Review");
     const blind = { ...analysis("SB-7", "Corner", "warn", "1 pass · 1 not judged"), unjudged: true };
@@ -709,7 +714,7 @@ Before ordering
     // The DRC's errors hold the open connections of the order files, too.
     const unrouted = veskFinding("F-unrouted", "outputs", "warning", "Open: A");
     const written = { findings: [unrouted], placements: 1 } as unknown as OrderFilesResult;
-    const isAsked = [true, false].map((open) => {
+    const isAsked = [1, 0].map((open) => {
       const { missing } = orderNotes({ ...input, written, filesFault: null, design: { ...design, open } });
       return missing.some(({ text }) => text === "Open: A");
     });

@@ -58,6 +58,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     conflicts,
     noPads,
     choices,
+    open,
     atEdge,
     drawn,
     oldFills,
@@ -80,8 +81,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     const seen: Seen = CHECKS[check];
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
-      const found = `${check}: ${check === "DRC" && mayBeMore ? "at least " : ""}${plural(count, "error")}`;
-      const [meant, own, old] = check === "DRC" ? [atEdge, drawn, oldFills] : [null, null, 0];
+      const [meant, own, old, loose] = check === "DRC" ? [atEdge, drawn, oldFills, open] : [null, null, 0, 0];
+      const least = check === "DRC" && mayBeMore ? "at least " : "";
+      // KiCad and Review count them apart.
+      const opens = loose > 0 && plural(loose, "unconnected item");
+      const found = `${check}: ${least}${count > loose || !opens ? plural(count - loose, "error") : opens}`;
+      const besides = count > loose && opens;
       const byFills = old > 0 && `${old} of them by old zone fills, which are made anew for the order files`;
       const why = [
         meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`,
@@ -90,8 +95,8 @@ export function designFaults(form: Form, input: NotesInput): void {
       ];
       todo(
         form,
-        `${joined([found, meant && edgePadsText(meant), own && drawnCopperText(own), byFills], ", ")} (${place(input, ...seen)}).`,
-        joined([found, ...why, seen[0]], " · "),
+        `${joined([found, meant && edgePadsText(meant), own && drawnCopperText(own), byFills, besides], ", ")} (${place(input, ...seen)}).`,
+        joined([found, ...why, besides, seen[0]], " · "),
         count > (meant?.count ?? 0) + (own?.count ?? 0) + old,
       );
     }
