@@ -365,6 +365,11 @@ describe("disconnect", () => {
     expect(sheet.connectionPoints().get("100.0000,60.0000")).toEqual(["wire", "label SDA"]);
   });
 
+  test("says of a pin without any connection that it had none", () => {
+    const { summary } = run("root.kicad_sch", [two, [{ op: "disconnect", pin: "R1.2" }]]);
+    expect(summary).toEqual(["nothing was connected to R1.2"]);
+  });
+
   test.each([
     [57, 57],
     [60, 57.46],

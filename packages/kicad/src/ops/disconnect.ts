@@ -38,6 +38,7 @@ export function disconnect(call: Call, op: DisconnectOp): void {
 /** `find` is asked again once the drawing has changed. */
 function takeOff(call: Call, find: () => FoundPin): void {
   let found = find();
+  const wasBare = !isHeld(call, found);
   if ("holders" in standingOn(call.sheet, found.pin.at, found.sym) && stepAside(call, found)) found = find();
   const { pin, ref } = found;
   const spare = onlyForPin(call, found);
@@ -50,6 +51,10 @@ function takeOff(call: Call, find: () => FoundPin): void {
   noteMoved(call, found, undefined);
   promiseOpen(call, found);
   const { wires, labels, flags, powers } = taken;
+  if (wasBare && flags === 0) {
+    call.summary.push(`nothing was connected to ${ref}.${pin.number}`);
+    return;
+  }
   call.summary.push(
     `took ${ref}.${pin.number} off its net: ${plural(wires, "wire")}, ${plural(labels, "label")}, ` +
       `${flags} no-connect ${flags === 1 ? "flag" : "flags"}`,
