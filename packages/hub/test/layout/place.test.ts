@@ -1165,6 +1165,44 @@ it("stands the capacitors of a radio's transmitter off the next supply's pin, wh
   expect(far("C2", "PA")).toBeLessThan(3.5);
 });
 
+it("keeps room for a crystal at its pins in a region that has none on all sides", () => {
+  const nets: Record<string, string> = {
+    XI: "U1.3:XTA Y1.1",
+    XO: "U1.4:XTB Y1.2",
+    RFP: "U1.21:RFI_P:input FL1.1",
+    RFN: "U1.22:RFI_N:input FL1.2",
+    RF: "FL1.4 J2.1",
+    VDD: "U1.8:VDD:power_in C1.1",
+    GND: "U1.2:GND:power_in FL1.3 C1.2",
+  };
+  for (const pin of [14, 15, 16, 17, 18]) nets[`N${pin}`] = `U1.${pin} J1.${pin - 13}`;
+  const netlist = netlistOf(nets, { FL1: { lib: "RF_Filter:0900PC16J0042001" }, C1: { value: "100n" } });
+  const on = new Map(
+    Object.entries(nets).flatMap(([net, pins]) =>
+      [...pins.matchAll(/U1\.(\d+)/g)].map((m) => [Number(m[1]), net] as const),
+    ),
+  );
+  const pins = Array.from({ length: 24 }, (_, i): Pad => {
+    const [along, side] = [0.5 * (i % 6) - 1.25, Math.floor(i / 6)];
+    const at = [
+      [-2, along],
+      [along, 2],
+      [2, -along],
+      [-along, -2],
+    ][side]!;
+    return [on.get(i + 1) ?? "", at.join(" "), 0.3];
+  });
+  const parts = [
+    part("U1", "0 80", ...pins),
+    part("FL1", "20 80", ["RFP", "-0.5 1"], ["RFN", "0.5 1"], ["GND", "-0.5 -1"], ["RF", "0.5 -1"]),
+    part("Y1", "30 80", ["XI", "-1.2 0", 2], ["XO", "1.2 0", 2]),
+    part("C1", "40 80", ["VDD", "-0.5 0", 0.6], ["GND", "0.5 0", 0.6]),
+    part("J1", "5 37", ...[14, 15, 16, 17, 18].map((pin, i): Pad => [`N${pin}`, `${2.54 * i} 0`, 1.5])),
+  ];
+  const away = placedIn(netlist, parts, [15, 8, 31, 16.8]);
+  expect(Math.max(away("Y1", "XI"), away("Y1", "XO"))).toBeLessThan(3.5);
+});
+
 it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry, and stands the others at theirs", () => {
   const nets = {
     EN: "U1.2:EN:input R1.1 C1.1",

@@ -180,9 +180,11 @@ export function roomBeside(progress: Progress, ref: string): Box[][] {
   }
   const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || isBalanced(pin) || progress.isFeed(pin.net));
   const rooms = [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
-  // A radio's line has no other way than through its balun, while small parts find theirs.
+  // A crystal's lines and a radio's, through its balun, have no other way, while small parts find theirs.
+  const clocked = sidesOf(isClocked);
   const balanced = sidesOf(isBalanced);
-  return balanced.length > 0 ? [...rooms, [withRoom(balanced, 0, 0)]] : rooms;
+  const last = [clocked.length > 0 ? [...clocked, ...balanced] : [], balanced].filter(({ length }) => length > 0);
+  return [...rooms, ...last.map((each) => [withRoom(each, 0, 0)])];
 }
 
 /** The room that a large part on a pin's net needs beside its chip, as it stands there with its longer side. */
