@@ -531,6 +531,23 @@ describe("proposed classes", () => {
   );
 
   it.each([
+    ["power", "a driver's own shunt", { LINE: "U1.1:BRA:input R1.1" }],
+    ["power", "a shunt that a converter reads", { LINE: "Q1.3:S U1.1:AIN0:input R1.1" }],
+    ["high-current", "a Hall sensor", { LINE: "J1.1 U1.1:IP+" }],
+    ["switching", "a flyback converter", { LINE: "U1.1:SW:open_collector T1.1" }],
+    ["switching", "a flyback's transistor", { LINE: "Q1.2:D T1.1", GATE: "U1.1:OUT:output Q1.1:G" }],
+    ["power", "a transformer's rectifier", { LINE: "T1.3 D1.2", OUT: "D1.1 C1.1 J1.1" }],
+    ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
+  ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
+    const netlist = netlistOf(
+      { ...nets, GND: "U1.9:GND:power_in R1.2 C1.2 Q1.9:S" },
+      { R1: { value: "50m" }, R2: { value: "100" }, C1: { value: "470u" }, T1: { lib: "Device:Transformer_1P_1S" } },
+    );
+    const { classes } = proposeClasses({ netlist });
+    expect(classes.find((each) => each.nets.includes("LINE"))?.kind).toBe(kind);
+  });
+
+  it.each([
     ["what a transistor switches at its other pin", { SUP: "J1.1 J3.1", HEAT: "J3.2 Q1.3:D" }],
     ["a bridge", { SUP: "J1.1 Q3.2:S", HEAT: "J3.2 Q1.3:D Q3.3:D" }],
     ["a fuse between terminals", { SUP: "J1.1 F1.1", HEAT: "F1.2 J3.1" }],

@@ -300,6 +300,12 @@ describe("The class table", () => {
       { L: "D1.1", N: "D1.2", "+5V": "D2.2 R4.1", LED: "R4.2 U2.1", GND: "T1.4 U2.2 C1.2" },
       "DRAIN FB HV L N PRI_GND",
     ],
+    [
+      "what a Hall sensor measures, and the middle of a transformer's halved winding",
+      { LOAD: "U5.3:IP- J2.1", MID: "T1.2 T1.3" },
+      { L: "U5.1:IP+ T1.1", N: "J2.2 T1.4", "+5V": "U5.8:VCC:power_in", GND: "U5.5:GND:power_in", SEC: "T1.5 D2.1" },
+      "L LOAD MID N",
+    ],
   ])("knows for mains what no isolator keeps apart from them: %s", (_, nets, { L, N, ...others }, found) => {
     const netlist = netlistOf(
       { ...nets, ...others, L: `J1.1 ${L}`, N: `J1.2 ${N}` },

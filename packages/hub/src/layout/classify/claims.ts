@@ -31,6 +31,7 @@ import {
   isShunt,
   isSounder,
   isSwitch,
+  isTransformer,
   isTvs,
   isVariable,
   type Told,
@@ -56,6 +57,7 @@ import {
   EARTH,
   fnMatches,
   isCrystal,
+  isDriven,
   isLoadPin,
   isRfPart,
   isRfPin,
@@ -63,6 +65,7 @@ import {
   isTerminal,
   isUnnamed,
   kicadName,
+  MEASURED_CURRENT,
   OWN_SWITCH_PIN,
   ownName,
   PORT,
@@ -167,11 +170,16 @@ export function claimNets(
     if (pair === undefined || claims.get(net)!.kind !== "signal") continue;
     claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
   }
-  for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+  const addFeeds = () => {
+    for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+  };
+  addFeeds();
   for (const pair of feeding)
     for (const net of pair)
       if (claims.get(net)!.kind === "signal")
         claims.set(net, power(net, `${pair.map(ownName).join(" and ")} lead power; confirm their current`, "low"));
+  // A battery's guard lies between such a line and its cells.
+  if (feeding.length > 0) addFeeds();
   for (const net of nets) {
     const claim = claims.get(net.name)!.kind === "signal" && asLoad(net, t, isLoadSwitch);
     if (claim) claims.set(net.name, claim);
@@ -220,8 +228,8 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
     icPin(net, SWITCH_PIN) ??
     icPin(net, OWN_SWITCH_PIN) ??
     pins.find((each) => isSwitchPin(t, each))?.node ??
-    pins.find((each) => isChopper(t, each))?.node;
-  const coil = net.nodes.find((node) => partIs({ parts }, node.ref, isInductor));
+    pins.find((each) => isChopper(t, each) || isWindingDriver(t, each))?.node;
+  const coil = net.nodes.find(({ ref }) => [isInductor, isTransformer].some((is) => partIs({ parts }, ref, is)));
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
   return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
@@ -244,14 +252,18 @@ function isChopper(t: NetTopology, switching: NetPin): boolean {
   };
   const isCatching = ({ ref: other }: NetPin) =>
     prefixOf(other) === "D" && !partIs(t, other, isTvs) && !partIs(t, other, isLed);
+  const isCaught = () => pins.some((pin) => pin.ref !== ref && (isCatching(pin) || isSwitched(pin)));
   return (
     isSwitched(switching) &&
-    pins.some((pin) => partIs(t, pin.ref, isCoil)) &&
-    pins.some((pin) => pin.ref !== ref && (isCatching(pin) || isSwitched(pin))) &&
+    // A transformer's current goes on in its other winding.
+    pins.some((pin) => partIs(t, pin.ref, isTransformer) || (partIs(t, pin.ref, isCoil) && isCaught())) &&
     // A steady voltage has one.
     !pins.some((pin) => partIs(t, pin.ref, isCap) && netsOf(t, pin.ref).some(t.isGround))
   );
 }
+
+const isWindingDriver = (t: NetTopology, { ref, node }: NetPin): boolean =>
+  isDriven(node) && isCalled(t, ref, /\btransformer drivers?\b/i);
 
 function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pin = probePin(t, name);
@@ -477,6 +489,8 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);
   const chips = unique(pins.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
   if (chips.length > 1) return null;
+  const sensor = pins.find(({ fn }) => MEASURED_CURRENT.test(fn));
+  if (sensor) return load(sensor.ref, `${pinWord(sensor.node)} measures its current; confirm it`);
   for (const { ref } of pins) {
     const isLeading = partIs(t, ref, isCoil);
     // Most parts are neither, and the rails behind them have thousands of pins.

@@ -18,6 +18,7 @@ import {
   isReservoir,
   isShunt,
   isSwitch,
+  isTransformer,
   isTvs,
 } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
@@ -182,6 +183,8 @@ export function feeds(
       }
     }
   }
+  /** A chip may read a shunt's voltage right there. */
+  const isOpen = (net: string) => ["signal", "analog"].includes(kindOf(net)!) && !found.has(net);
   const fed = new Set(nets.flatMap(({ name }) => (kindOf(name) === "power" || found.has(name) ? name : [])));
   // A set that grows while it is walked gives what was added, too: a bead may follow a fuse.
   for (const from of fed)
@@ -197,7 +200,7 @@ export function feeds(
       }
     }
   for (const { name } of nets) {
-    if (kindOf(name) !== "signal" || found.has(name)) continue;
+    if (!isOpen(name)) continue;
     const own = byNet.get(name)!;
     // One cell's holder may have several contacts for the same pole.
     const cells = own.find(
@@ -216,12 +219,25 @@ export function feeds(
     const store = partAt((part) => isReservoir(part) && isToGround(part));
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
+    const winding = partAt(isTransformer);
+    const isStored = (net: string) =>
+      isGrounded(net) ||
+      fed.has(net) ||
+      byNet.get(net)!.some(({ ref }) => parts.has(ref) && isReservoir(parts.get(ref)!));
     // What only reads its voltage carries nothing.
     const load = own.find(
       (pin) => isTerminal(pin.ref) || (isTransistor(pin) && endsAt(pin)) || pin === partAt(isInductor),
     );
-    if (shunt && load)
-      found.set(name, { confidence: "low", why: `leads the current of ${load.ref} through ${shunt.ref}; confirm it` });
+    // Nothing else is there whose current a driver could measure but its own.
+    const driver = shunt && !load && netsOf(shunt.ref).length === 2 ? own.find(({ ref }) => isIc(ref)) : undefined;
+    if (shunt && (load ?? driver))
+      found.set(name, {
+        confidence: "low",
+        why: `leads the current of ${(load ?? driver)!.ref} through ${shunt.ref}; confirm it`,
+      });
+    else if (kindOf(name) === "analog") continue;
+    else if (winding && !isHeard(name) && own.some((pin) => pin.ref !== winding.ref && behind(pin).some(isStored)))
+      found.set(name, { confidence: "low", why: `leads the current of ${winding.ref}’s winding; confirm it` });
     else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
       found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
     // A resettable one may guard a bus or a sensor's loop, too.

@@ -12,6 +12,7 @@ import {
   isRelay,
   isRes,
   isSwitch,
+  isTransformer,
   isTvs,
   isVariable,
   libraryText,
@@ -19,7 +20,7 @@ import {
 } from "../roles/parts.js";
 import { groundSides } from "../roles/sides.js";
 import { isControl, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { EARTH, ownName, pinType } from "./names.js";
+import { EARTH, MEASURED_CURRENT, ownName, pinType } from "./names.js";
 
 const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
 /** As KiCad's symbols of such converters call them: AC/L, AC(N). */
@@ -36,8 +37,8 @@ const ISOLATOR =
   /\b(?:Isolator|Relay_SolidState):|opto-?(?:coupler|isolator|triac)|\bdigital isolator|\b(?:PC8[1-4]7|EL8[1-5]7|LTV-?8[1-4]\d|TLP\d{3}|MOC3\d{3}|4N[23]\d|6N13\d|H11[A-Z]{1,2}\d)/i;
 const isIsolator = (part: Told): boolean =>
   ISOLATOR.test(`${libraryText(part)} ${part.value} ${part.fields?.Description ?? ""}`);
-/** Which of its pins are one winding's, no symbol tells. */
-const TRANSFORMER = /\b(?:Transformer|Converter_DCDC):|:Transformer_/;
+/** Which of its pins are one side's, no symbol tells. */
+const isApart = (part: Told): boolean => isTransformer(part) || /\bConverter_DCDC:/.test(libraryText(part));
 
 /** The voltage that a class row of such nets needs. */
 export const PEAK = "the peak (230 V AC: 325 V)";
@@ -73,8 +74,22 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
     for (const { ref } of t.on(net))
       for (const next of passedOn(t, ref))
         if (!found.has(next) && (!t.isGround(next) || (isKeptApart && partIs(t, ref, isRectifier)))) add(next, pin);
+  for (const [ref, part] of t.parts)
+    if (isTransformer(part)) for (const { net, pin } of joinedHalves(t, ref, found)) add(net, pin);
   for (const [net, pin] of afloat(t, found)) add(net, pin, false);
   return found;
+}
+
+/** Where the two halves of a transformer's winding meet, between its pins at the mains, and nothing else is. */
+function joinedHalves(t: NetTopology, ref: string, lines: ReadonlyMap<string, MainsNet>) {
+  const pins = pinsOfPart(t, ref);
+  const live = pins.filter(({ net }) => lines.has(net));
+  const isBetween = ({ pin, net }: NetPin) =>
+    !lines.has(net) &&
+    t.on(net).every((other) => other.ref === ref) &&
+    live.some((own) => Number(own.pin) < Number(pin)) &&
+    live.some((own) => Number(own.pin) > Number(pin));
+  return pins.filter(isBetween).map(({ net }) => ({ net, pin: lines.get(live[0]!.net)!.pin }));
 }
 
 /** Whether a chip's signal pin is on a net: a joystick has its lines N and L, too. */
@@ -95,6 +110,8 @@ function passedOn(t: NetTopology, ref: string): string[] {
   if (isRelay(part))
     return pinsOfPart(t, ref).flatMap(({ pin, net }) => (COIL_PIN.test(pin) || isDriven(t, net) ? [] : net));
   if (TRIAC.test(libraryText(part))) return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
+  const measured = pinsOfPart(t, ref).flatMap(({ fn, net }) => (MEASURED_CURRENT.test(fn) ? net : []));
+  if (measured.length > 0) return measured;
   const isJoining = [isFuse, isSwitch, isJumper, isInductor, isVariable, isRectifier].some((is) => is(part));
   return isJoining ? netsOf(t, ref) : [];
 }
@@ -134,7 +151,7 @@ const isEarthed = (t: NetTopology, net: string): boolean =>
 /** The nets that a part does not isolate from one of its pins. */
 function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
   const part = t.parts.get(ref)!;
-  if (isConnector(part) || isConverter(part) || TRANSFORMER.test(libraryText(part))) return [];
+  if (isConnector(part) || isConverter(part) || isApart(part)) return [];
   if (isIsolator(part)) {
     const numbers = pinsOfPart(t, ref).map((own) => Number(own.pin));
     const isFirstHalf = (number: number) => number <= Math.max(...numbers) / 2;
@@ -142,8 +159,8 @@ function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
       isFirstHalf(Number(own.pin)) === isFirstHalf(Number(pin)) ? own.net : [],
     );
   }
-  if (!isRelay(part)) return netsOf(t, ref);
   const contacts = passedOn(t, ref);
+  if (!isRelay(part) && !pinsOfPart(t, ref).some(({ fn }) => MEASURED_CURRENT.test(fn))) return netsOf(t, ref);
   return contacts.includes(net) ? contacts : [];
 }
 

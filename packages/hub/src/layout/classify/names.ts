@@ -118,6 +118,9 @@ export const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NT
 /** One of the two inputs that take a difference: AINP1, VIN+, +, INA-, a thermocouple's T+. */
 export const DIFFERENCE_PIN = /^(?:T?[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
 
+/** Where a Hall sensor takes in the current that it measures, and lets it out again: apart from all its other pins. */
+export const MEASURED_CURRENT = /^IP[+-]$/i;
+
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
 const RF_ANTENNA = /^RF_Antenna:(?!.*RFID)/;
 /** A tag's coil and a dipole are no ends of a 50 Ω line. */

@@ -31,6 +31,8 @@ export const isVariable = ({ ref }: Pick<Told, "ref">): boolean => ["TH", "RT", 
 export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
 /** An inductor, and no ferrite bead. */
 export const isCoil = (part: Told): boolean => isInductor(part) && !isFerrite(part);
+export const isTransformer = (part: Told): boolean =>
+  !isIc(part.ref) && /transformer/i.test(`${described(part)} ${part.fields?.Description ?? ""}`);
 export const isCrystal = (part: Told): boolean =>
   isCrystalRef(part.ref) || /Crystal|Oscillator/.test(libraryText(part));
 /** KiCad has its test points in the library of connectors. */
