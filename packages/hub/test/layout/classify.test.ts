@@ -665,6 +665,15 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);
   });
 
+  it.each(["TXP TXN", "RXP RXM", "RXIP RXIN", "TXP2 TXN2", "TD+ TD-", "TPOUT+ TPOUT-"])(
+    "pair the lines of an Ethernet chip that has them at %s",
+    (names) => {
+      const [plus, minus] = names.split(" ");
+      const nets = { "Net-(J1-Pad1)": `U1.1:${plus} J1.1`, "Net-(J1-Pad2)": `U1.2:${minus} J1.2` };
+      expect(rowsOf({ netlist: netlistOf(nets) })).toEqual(["eth100 diff ETH100 100 Net-(J1-Pad1) Net-(J1-Pad2)"]);
+    },
+  );
+
   it("pair a part's USB pins whatever their nets are called", () => {
     const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });
     expect(proposeClasses({ netlist }).classes).toMatchObject([

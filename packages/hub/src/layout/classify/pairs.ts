@@ -13,6 +13,18 @@ const NEGATIVE_PIN: ReadonlyMap<string, string> = new Map([
   ["USB_D+", "USB_D-"],
 ]);
 
+/** What fast transceivers, their jacks and transformers call the two ends of a line: TXP, RXIP, TD+, TPOUT+, SSRX1+. */
+const FAST_PIN = /^((?:\w*[TR]X[IO]?|[TR]D|TP(?:IN|OUT))\d?)(?:P(\d?)|\+)$/;
+
+/** What the other pin of a pair may be called. */
+function negativePins(fn: string): string[] {
+  const usb = NEGATIVE_PIN.get(fn);
+  if (usb) return [usb];
+  const [found, stem, port] = FAST_PIN.exec(fn) ?? [];
+  if (found === undefined) return [];
+  return port === undefined ? [`${stem}-`] : [`${stem}N${port}`, `${stem}M${port}`];
+}
+
 /** CAN's lines end in H and L; those of RS-485 in A and B, and where it sends on lines of its own, in Y and Z. */
 const BUS_ENDS: ReadonlyMap<string, string> = new Map(["HL", "hl", "AB", "ab", "YZ", "yz"].map(([p, n]) => [p!, n!]));
 
@@ -40,8 +52,7 @@ export function findPairs(nets: readonly NetlistNet[], excluded: ReadonlySet<str
     }
   }
   for (const { ref, fn, net } of pins.values()) {
-    const negative = NEGATIVE_PIN.get(fn);
-    if (negative) take(net, pins.get(`${ref} ${negative}`)?.net);
+    for (const negative of negativePins(fn)) take(net, pins.get(`${ref} ${negative}`)?.net);
   }
   return pairs;
 }
@@ -52,6 +63,7 @@ function partnerEnding(name: string): string | null {
   if (name.endsWith("_p")) return "n";
   if (name.endsWith("_P")) return "N";
   if (name.endsWith("DP")) return "M";
+  if (/(?:^|_)[TR]XP$/.test(name)) return "N";
   const end = /(?:CAN|NMEA|485).*(H)$|(?:485|422).*([AY])$/i.exec(name)?.slice(1).find(Boolean);
   return end ? BUS_ENDS.get(end)! : null;
 }
