@@ -537,11 +537,18 @@ describe("proposed classes", () => {
     ["switching", "a flyback converter", { LINE: "U1.1:SW:open_collector T1.1" }],
     ["switching", "a flyback's transistor", { LINE: "Q1.2:D T1.1", GATE: "U1.1:OUT:output Q1.1:G" }],
     ["power", "a transformer's rectifier", { LINE: "T1.3 D1.2", OUT: "D1.1 C1.1 J1.1" }],
+    ["power", "a high supply beside no ground", { LINE: "J1.1 C2.1", "HV-": "J1.2 C2.2 U1.8:VSSB:power_in" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(
       { ...nets, GND: "U1.9:GND:power_in R1.2 C1.2 Q1.9:S" },
-      { R1: { value: "50m" }, R2: { value: "100" }, C1: { value: "470u" }, T1: { lib: "Device:Transformer_1P_1S" } },
+      {
+        R1: { value: "50m" },
+        R2: { value: "100" },
+        C1: { value: "470u" },
+        C2: { value: "100u" },
+        T1: { lib: "Device:Transformer_1P_1S" },
+      },
     );
     const { classes } = proposeClasses({ netlist });
     expect(classes.find((each) => each.nets.includes("LINE"))?.kind).toBe(kind);
@@ -665,12 +672,14 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);
   });
 
-  it.each(["TXP TXN", "RXP RXM", "RXIP RXIN", "TXP2 TXN2", "TD+ TD-", "TPOUT+ TPOUT-"])(
-    "pair the lines of an Ethernet chip that has them at %s",
+  it.each(["TXP TXN", "RXP RXM", "RXIP RXIN", "TXP2 TXN2", "TD+ TD-", "TPOUT+ TPOUT-", "CK+ CK-"])(
+    "pair the lines of a fast chip that has them at %s",
     (names) => {
       const [plus, minus] = names.split(" ");
       const nets = { "Net-(J1-Pad1)": `U1.1:${plus} J1.1`, "Net-(J1-Pad2)": `U1.2:${minus} J1.2` };
-      expect(rowsOf({ netlist: netlistOf(nets) })).toEqual(["eth100 diff ETH100 100 Net-(J1-Pad1) Net-(J1-Pad2)"]);
+      expect(rowsOf({ netlist: netlistOf(nets) })).toEqual([
+        `${names === "CK+ CK-" ? "diff diff DIFF -" : "eth100 diff ETH100 100"} Net-(J1-Pad1) Net-(J1-Pad2)`,
+      ]);
     },
   );
 

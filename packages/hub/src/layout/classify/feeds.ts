@@ -216,7 +216,9 @@ export function feeds(
     const isToGround = ({ ref }: NetlistPart) => byPart.get(ref)!.some(({ net }) => isGrounded(net));
     const shunt = partAt(isShunt);
     const fuse = partAt(isFuse);
-    const store = partAt((part) => isReservoir(part) && isToGround(part));
+    // Behind an isolated driver or before a switch in its return, a supply's lower side may be no ground.
+    const isToLower = ({ ref }: NetlistPart) => netsOf(ref).some((net) => net !== name && fed.has(net));
+    const store = partAt((part) => isReservoir(part) && (isToGround(part) || isToLower(part)));
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     const winding = partAt(isTransformer);

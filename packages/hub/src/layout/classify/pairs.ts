@@ -13,8 +13,11 @@ const NEGATIVE_PIN: ReadonlyMap<string, string> = new Map([
   ["USB_D+", "USB_D-"],
 ]);
 
-/** What fast transceivers, their jacks and transformers call the two ends of a line: TXP, RXIP, TD+, TPOUT+, SSRX1+. */
-const FAST_PIN = /^((?:\w*[TR]X[IO]?|[TR]D|TP(?:IN|OUT))\d?)(?:P(\d?)|\+)$/;
+/**
+ * What fast transceivers, their jacks and transformers call the two ends of a line: TXP, RXIP, TD+, TPOUT+, SSRX1+,
+ * TMDS_D0+, CK+.
+ */
+const FAST_PIN = /^((?:\w*[TR]X[CIO]?|[TR]D|TP(?:IN|OUT)|TMDS_\w+|CK)\d?)(?:P(\d?)|\+)$/;
 
 /** What the other pin of a pair may be called. */
 function negativePins(fn: string): string[] {
