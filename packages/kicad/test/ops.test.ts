@@ -729,6 +729,9 @@ test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its powe
   expect(sheet.text).toMatch(/\(at 100 43.65 180\).*\(at 50 56.35 0\)/s);
   // Also where the same call places the symbol, and KiCad's netlist doesn't have the net yet.
   expect(run("root.kicad_sch", [[...ground, ...join]]).summary).toContain(summary[0]);
+  const apart = run("root.kicad_sch", [ground, join, [{ op: "disconnect", pin: "R1.1" }]], { "U1.1": net });
+  expect(apart.summary).toContain("deleted the power symbol #PWR2 that stood on it");
+  expect(apart.sheet.text).not.toContain('"#PWR2"');
 });
 
 test("a new power symbol hides what its drawing hides, in whichever way that is written", () => {

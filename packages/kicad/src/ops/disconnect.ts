@@ -8,7 +8,7 @@ import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
 import { classFlags, freeStubEnds, LABELS, moveItem } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
-import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
+import { indexOf, isFlag, joinsItself, type PlacedPin } from "../swap/sheetindex.js";
 import { stepAside } from "./aside.js";
 import {
   type Call,
@@ -139,7 +139,14 @@ export function takeWire(
         power && type === "power_in" && !powers.includes(symbol) && properties(symbol).get("Value") === name,
     );
   const last = pinsAt.get(at)?.[0];
-  if (at !== start && last?.power && othersAt(at) === 1 && endingAt(at).length === 0 && !isFlag(sheet, last.owner)) {
+  if (
+    at !== start &&
+    last &&
+    isSupply(sheet, last) &&
+    othersAt(at) === 1 &&
+    endingAt(at).length === 0 &&
+    !isFlag(sheet, last.owner)
+  ) {
     const net = properties(last.symbol).get("Value") ?? "";
     // the net would lose its class with the last symbol that can take the flag
     const canGo = classes.length === 0 || suppliesOf(net).length > 1;
@@ -332,6 +339,10 @@ function onlyForPin(call: Call, found: FoundPin): CstList[] {
   );
 }
 
+/** Whether a pin is a power symbol's, or that of a part with a hidden supply pin, which stood for one in old designs. */
+const isSupply = (sheet: SheetFile, { symbol, power, pin }: PlacedPin): boolean =>
+  power || (!!referenceField(symbol)?.startsWith("#") && joinsItself(sheet, pin, pin.name));
+
 /**
  * What stands on a point for the pins of one symbol alone, a junction or a power symbol; or what else is
  * connected through that point.
@@ -351,7 +362,7 @@ export function standingOn(
   const ports = sheetPinsAt.get(start) ?? [];
   if (others.length + ports.length === 0 && wires.length === ending.length && wires.length <= 1)
     return { spare: junctions };
-  if (wires.length + ports.length === 0 && !labelsAt.has(start) && others.length === 1 && others[0]!.power)
+  if (wires.length + ports.length === 0 && !labelsAt.has(start) && others.length === 1 && isSupply(sheet, others[0]!))
     return { spare: [...junctions, others[0]!.symbol] };
   return {
     holders: [
