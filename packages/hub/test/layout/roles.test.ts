@@ -455,6 +455,16 @@ describe("what parts are for", () => {
     expect(told).toEqual(["VCAP_1 C4", "DEC4 C1", "VR_PA C2,C3"]);
   });
 
+  it("gives a reset line's capacitor to the chip, whatever else is on the line", () => {
+    const nets = {
+      EN: "U1.7:CHIP_EN:bidirectional C1.1 R1.1 SW1.1 J1.3",
+      VDD: "U1.1:VDD:power_in R1.2",
+      GND: "C1.2 SW1.2",
+    };
+    const { roles } = modelsOf(netlistOf(nets, { C1: { value: "1u" } }));
+    expect(roles.find(({ ref }) => ref === "C1")?.anchor).toMatchObject({ ref: "U1", pin: "7" });
+  });
+
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
     const { t } = modelsOf(
       netlistOf({

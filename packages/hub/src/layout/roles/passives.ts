@@ -87,7 +87,7 @@ const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-
 const CELL = /^V?BATT?\d*$/i;
 const WARMTH = /^(?:V?TS\d?|V?NTC|V?TH(?:ERM|M|B)?|TBATT?|BTS)$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
-const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
+const HELD = /^(?:~\{)?(?:CSN?|SS|CE|(?:CHIP_)?EN|CHIP_PU|DE|RE|OE|N?RST|N?RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
 /**
@@ -293,7 +293,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
       : onNet("filter", other, "between two signals");
   }
   if (!toGround) return onNet("other", other, "no rule fits");
-  const input = ics(other).find(({ node }) => node.type === "input") ?? onlyIcPin(t, other);
+  // A button, a header or a clamp on a reset line needs no capacitor.
+  const input = ics(other).find(({ node }) => node.type === "input") ?? icPin([other], HELD) ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
   return input ? serving("filter", input, why) : onNet("filter", other, why);
 }
