@@ -403,11 +403,12 @@ describe("what parts are for", () => {
       "/SW": "U1.2:SW:power_out L1.1",
       "+12V": "L1.2 J2.1 D1.1:K U2.1:VIN:power_in",
       "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in U4.1:VDD:power_in U5.1:VDD:power_in",
-      GND: "J1.2 Q1.2:S U1.3:GND U2.3:GND U3.2:GND",
+      "/RETURN": "Q2.2:S R1.1",
+      GND: "J1.2 Q1.2:S R1.2 U1.3:GND U2.3:GND U3.2:GND",
     };
-    for (const driver of ["Q1.3:D", "U9.1:O1:open_collector"]) {
-      const driven = { ...lock, "/LOCK": `J2.2 D1.2:A ${driver}` };
-      expect(powerChain(modelsOf(netlistOf(driven)).t), driver).toEqual(["J1", "F1", "U1", "L1", "U2"]);
+    for (const driver of ["Q1.3:D", "Q2.3:D", "U9.1:O1:open_collector"]) {
+      const driven = netlistOf({ ...lock, "/LOCK": `J2.2 D1.2:A ${driver}` }, { R1: { value: "50m" } });
+      expect(powerChain(modelsOf(driven).t), driver).toEqual(["J1", "F1", "U1", "L1", "U2"]);
     }
     const boost = { "+12V": "J1.1 L1.1", "/SW": "L1.2 D1.2:A Q1.3:D", "+24V": "D1.1:K U2.1:VIN:power_in" };
     const boosted = { ...boost, "+3V3": lock["+3V3"], GND: "J1.2 Q1.2:S U2.3:GND U3.2:GND" };

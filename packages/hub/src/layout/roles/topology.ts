@@ -19,7 +19,7 @@ import {
   SWITCH_PIN,
   takesSupply,
 } from "../classify/names.js";
-import { isCap, isCard, isCoil, isLed, isRes, isTvs, type Told } from "./parts.js";
+import { isCap, isCard, isCoil, isLed, isRes, isShunt, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
   ref: string;
@@ -250,16 +250,21 @@ export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
 /** Whether a transistor is switched by a pin. */
 export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
 
-/** The pin of a transistor that draws a line to ground. */
-export const drawnDownAt = (t: NetTopology, net: string): NetPin | undefined =>
-  t
+/** The pin of a transistor that draws a line to ground, be it over the shunt that the current is measured by. */
+export function drawnDownAt(t: NetTopology, net: string): NetPin | undefined {
+  const isReturn = (other: string) =>
+    t.isGround(other) || t.on(other).some(({ ref }) => partIs(t, ref, isShunt) && netsOf(t, ref).some(t.isGround));
+  return t
     .on(net)
     .find(
       (pin) =>
         prefixOf(pin.ref) === "Q" &&
         !isControl(pin) &&
-        pinsOfPart(t, pin.ref).some((other) => !isControl(other) && t.isGround(other.net) && isSameOfTwo(pin, other)),
+        pinsOfPart(t, pin.ref).some(
+          (other) => other.net !== net && !isControl(other) && isReturn(other.net) && isSameOfTwo(pin, other),
+        ),
     );
+}
 
 /**
  * Whether pins belong to the same transistor where a part holds two: a half bridge has its supply at
