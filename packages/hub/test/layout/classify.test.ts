@@ -50,6 +50,10 @@ describe("proposed classes", () => {
 
   it.each([
     [
+      ["GND", "HGND", "GNDS"],
+      ["gnd ground Default - GND", "gnd_h ground Default - HGND", "gnd_s ground Default - GNDS"],
+    ],
+    [
       ["AGND", "GND_ISO", "VSS"],
       ["gnd ground Default - AGND", "gnd_iso ground Default - GND_ISO", "gnd_vss ground Default - VSS"],
     ],

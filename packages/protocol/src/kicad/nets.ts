@@ -58,7 +58,11 @@ export function otherHalf(net: string): string | null {
 
 /** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
-const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
+/** ISOGND, HGND, GNDS: those of an isolated side, mostly. */
+const GROUND = new RegExp(
+  `${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$|^(?:ISO|[A-Z])GND\\d*$|^GND(?:ISO|[A-Z])\\d*$`,
+  "i",
+);
 
 /** Whether a net is a ground by its name, which may be a sheet's own: /Power/GND. */
 export const isGround = (net: string): boolean => GROUND.test(lastSegment(net));
