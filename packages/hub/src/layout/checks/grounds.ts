@@ -1,9 +1,11 @@
 // Whether capacitors and converters have their ground beside them (LW-504, and the way back of LW-506), by the copper
 // that is drawn: a track may part a pad from the via that stands next to it.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { once } from "@gavrovesk/kicad/util";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -16,6 +18,7 @@ import { isDrilled } from "../slots.js";
 import { supplyPinAt } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
 import { isFarRound } from "./routing/farfed.js";
+import { isPlane, type Plane, referencesOf } from "./routing/planes.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
@@ -105,6 +108,10 @@ function wayRound(
   if (!back || !isFarRound(within, apart)) return null;
   const names = new Set(pads.map(padName));
   const ways = copperWays(board, net);
+  const { max } = rule("LW-504").params;
+  const isLedDown = pads.some((pad) => shortestWay(ways, pad.at, max) <= max);
+  if (isLedDown && wholePlanes(board).some((plane) => [at, back.at].every((end) => plane.netAt(end) === net)))
+    return null;
   const way = shortestWay(ways, at, within, ({ kind, id }) => kind === "pad" && names.has(id), true);
   if (!isFarRound(way - down, apart)) return null;
   const isFound = Number.isFinite(way);
@@ -112,14 +119,22 @@ function wayRound(
   if (!isFound && !isJoined(board, net, name, padName(back))) return null;
   const long = isFound ? tenths(way) : `more than ${within} mm`;
   const lead = `${name} and ${padName(back)} (${net}) are ${tenths(apart)} apart, but ${long} by copper`;
-  const { max } = rule("LW-504").params;
-  return pads.every((pad) => shortestWay(ways, pad.at, max) > max)
-    ? {
+  return isLedDown
+    ? { text: `${lead}: tracks cut the ground between them. Lead these elsewhere, or move ${refOf(name)}.` }
+    : {
         text: `${lead}: ${chip} has no ground via beside it.`,
         call: `pcb_edit with via {net: "${net}", near: "${padName(back)}"}`,
-      }
-    : { text: `${lead}: tracks cut the ground between them. Lead these elsewhere, or move ${refOf(name)}.` };
+      };
 }
+
+/** The inner planes of ground in which no track runs: they lead everywhere, and no way has to be looked for. */
+const wholePlanes = once((board: BoardFile): Plane[] => {
+  const tracked = new Set(copperItems(board).flatMap(({ kind, layers }) => (kind === "via" ? [] : layers)));
+  const planeOn = referencesOf(board);
+  return copperLayers(board.layers.copper).flatMap((layer) =>
+    isPlane(board, layer) && !tracked.has(layer) ? (planeOn(layer) ?? []) : [],
+  );
+});
 
 const isJoined = (board: BoardFile, net: string, ...pads: string[]): boolean =>
   islandsByNet(board, [net])
