@@ -1195,6 +1195,21 @@ describe("The floorplan", () => {
     expect([blockOf("D2") === blockOf("U1"), said("D2"), said("F1").length]).toEqual([false, [], 1]);
   });
 
+  it("asks for no region for the new parts of a circuit that is drawn", () => {
+    const model = modelFrom(factsOf(gadget({})), planOf({ classes }), [])!;
+    const { refs } = model.blocks.find(({ id }) => id === blockOf("U2"))!;
+    const said = (out: readonly string[], ...tracks: string[]) => {
+      const places = GADGET.parts.map(({ ref }, i) => [ref, out.includes(ref) ? "70 0" : `${3 + i} 10`]);
+      return check("anchors", gadget(Object.fromEntries(places), ...tracks), { classes }).said(407);
+    };
+    const few = refs.filter((_, i) => i % 3 === 0);
+    const wanted = [expect.stringMatching(/^error u2: U2 \(9 parts\) has no region/)];
+    const drawn = track("VIN", "1 1", "2 1");
+    expect(said(few)).toEqual(wanted);
+    expect(said(few, drawn)).toEqual([expect.stringMatching(/^skipped: The board is placed/)]);
+    expect(said(refs, drawn)).toEqual(wanted);
+  });
+
   it("says when a region holds a block that the design does not have", () => {
     const regions = [region("buck", [5, 5, 20, 20], "gone")];
     expect(check("anchors", gadget({ U2: "13 10" }), { classes, regions }).said(408)).toEqual([

@@ -49,7 +49,9 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const { regions } = layout;
   const isOnBoard = (ref: string) => input.parts.get(ref)?.onBoard === true;
   const isStanding = (block: Pick<BoardBlock, "refs">) => isPlaced(block, isOnBoard);
-  const unplaced = big.filter((block) => !isStanding(block));
+  // On a board with tracks, the new parts of a circuit go to where that stands: LW-515 tells of each.
+  const isJoined = ({ refs }: BoardBlock) => isDrawn(board) && refs.filter(isOnBoard).length > refs.length / 2;
+  const unplaced = big.filter((block) => !isStanding(block) && !isJoined(block));
   if (unplaced.length === 0 && regions.length === 0)
     return skipAll("The board is placed: its placement stands as the floorplan.");
 
@@ -100,6 +102,8 @@ interface Standing {
   isStanding: (block: Pick<BoardBlock, "refs">) => boolean;
 }
 
+const isDrawn = (board: BoardFile): boolean => copperItems(board).length > 0;
+
 /** Of one that the design has no more, whether all large ones do. */
 const areStanding = ({ model, isStanding }: Standing, blocks: readonly string[]): boolean =>
   blocks.every((id) => {
@@ -117,7 +121,7 @@ function hasServed(
   { id, blocks }: LayoutRegion,
   regionOf: ReadonlyMap<string, string>,
 ): boolean {
-  if (copperItems(board).length === 0) return false;
+  if (!isDrawn(board)) return false;
   if (blocks.length > 0) return areStanding(standing, blocks);
   const refs = [...regionOf].flatMap(([ref, region]) => (region === id ? ref : []));
   return refs.length > 0
