@@ -466,6 +466,23 @@ describe("what parts are for", () => {
     expect(roles.find(({ ref }) => ref === "C1")?.anchor).toMatchObject({ ref: "U1", pin: "7" });
   });
 
+  it.each([
+    ["a gate driver", "VB:passive", "VS:passive"],
+    ["a bridge's driver", "AHB:input", "AHS:passive"],
+    ["an isolated driver", "VDDA:power_in", "VSSA:power_in"],
+    ["a class-D amplifier", "BST_A+:passive", "OUT_A+:output"],
+  ])("gives the capacitor of the supply that rides on its output to %s", (_, high, low) => {
+    const nets = { HIGH: `U1.1:${high} C1.1 D1.1`, NODE: `U1.2:${low} C1.2 Q1.2 Q2.3`, GND: "U1.3:VSS:power_in Q2.2" };
+    const { roles } = modelsOf(netlistOf(nets, { C1: { value: "100n" } }));
+    expect(roles.find(({ ref }) => ref === "C1")).toMatchObject({ role: "bootstrap", anchor: { ref: "U1", pin: "1" } });
+  });
+
+  it("gives a shunt to ground to the motor's driver that measures its current there", () => {
+    const nets = { A: "U1.1:BRA:input R1.1", VM: "U1.2:VM:power_in", GND: "U1.3:GND:power_in R1.2" };
+    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "110m" } }));
+    expect(roles[0]).toMatchObject({ role: "series", why: "carries the current that U1 measures" });
+  });
+
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
     const { t } = modelsOf(
       netlistOf({

@@ -82,7 +82,10 @@ const HOLDING = 5;
 /** A TPS62902 also reads its settings there: FB/VSET. */
 export const FEEDBACK = /^(?:V?FB[NP+-]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS|VOS)(?:\/\w+)?$/i;
 /** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
-const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-W]|\d)?$/i;
+const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|[AB]?HB|VB)(?:(?:_?[A-D]|[LR])[+-]?|[U-W]|\d)?$/i;
+/** Where an isolated gate driver has its outputs' own supplies, and these their returns. */
+const FLOATING = /^VDD[A-D]$/i;
+const RETURN = /^VSS[A-D]$/i;
 /** Where a charger has its cell, and where it reads how warm that is. */
 const CELL = /^V?BATT?\d*$/i;
 const WARMTH = /^(?:V?TS\d?|V?NTC|V?TH(?:ERM|M|B)?|TBATT?|BTS)$/i;
@@ -254,7 +257,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const [other] = live;
   const toGround = other !== undefined && live.length < nets.length;
 
-  const boot = nets.some(isSwitchNet) && icPin(nets, BOOTSTRAP);
+  const boot = (nets.some(isSwitchNet) && icPin(nets, BOOTSTRAP)) || floatingPin(circuit, live);
   if (boot) return serving("bootstrap", boot, `between ${named(boot)} and the switch node`);
   // An oscillator has a supply pin too, and its rail's capacitors load nothing.
   const crystal = toGround && !isSupply(t, other) && crystals(other)[0];
@@ -297,6 +300,18 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const input = ics(other).find(({ node }) => node.type === "input") ?? icPin([other], HELD) ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
   return input ? serving("filter", input, why) : onNet("filter", other, why);
+}
+
+/** The pin by which a gate driver or an amplifier has the supply that rides on its output, where it has both lines. */
+function floatingPin({ t, ics }: Circuit, [one, other, ...more]: readonly string[]): NetPin | undefined {
+  if (one === undefined || other === undefined || more.length > 0) return;
+  const hasReturn = ({ ref, fn, net }: NetPin) =>
+    t
+      .on(net === one ? other : one)
+      .some((pin) => pin.ref === ref && (BOOTSTRAP.test(fn) || (FLOATING.test(fn) && RETURN.test(pin.fn))));
+  return [...ics(one), ...ics(other)].find(
+    (pin) => (BOOTSTRAP.test(pin.fn) || FLOATING.test(pin.fn)) && hasReturn(pin),
+  );
 }
 
 /** The IC's pin on a net that nothing else shares but small parts: what is measured, or steadied, there. */
@@ -386,6 +401,8 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     const switched = isShunt(part) && transistors.find((pin) => !isControl(pin));
     if (switched) return serving("other", switched, `carries ${switched.ref}'s current`);
     const pins = ics(signal).filter(isOthers);
+    if (isShunt(part) && pins[0] && t.isGround(fixed))
+      return serving("series", pins[0], `carries the current that ${pins[0].ref} measures`);
     const held = pins.find(({ fn, node }) => node.type === "input" && HELD.test(fn));
     // It keeps the transistor off while the chip's pin floats; an array's lines come together at the chip.
     const driven = signals.length === 1 ? gate : undefined;
