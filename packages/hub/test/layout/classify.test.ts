@@ -515,6 +515,9 @@ describe("proposed classes", () => {
   it.each([
     ["a battery", "power", "BT1.1 F1.1", "BT1.2 Q1.2:S"],
     ["a solar panel", "power", "J1.1 D1.2:A", "J1.2 Q1.3:D"],
+    ["a rectified bus", "power", "J1.1 D2.3", "J1.2 D2.4", "DALI"],
+    ["a supply's choke", "power", "J1.1 L1.1", "J1.2 L1.3", "IN", { VIN: "L1.2 U1.1:VIN:power_in", "0V": "L1.4 U1.2" }],
+    ["an amplifier's output", "analog", "U3.4 J1.1", "U3.5 J1.2", "OUT"],
     ["a microphone", "analog", "J1.1 U1.1:IN1", "J1.2 U1.2:IN2", "MIC"],
     ["a buzzer", "analog", "BZ1.1 U1.1:PA0", "BZ1.2 U1.2:PA1"],
     ["a shunt", "analog", "R1.1 U1.1:SRP:input", "R1.2 U1.2:SRN:input"],
@@ -524,8 +527,9 @@ describe("proposed classes", () => {
     "take the lines of %s, called like a pair's, for %s",
     (_, kind, plus, minus, name = "A", behind: Record<string, string> = {}) => {
       const lines = { [`${name}+`]: plus, [`${name}-`]: minus };
+      const parts = { D2: { lib: "Diode_Bridge:MB6S" }, U3: { lib: "Amplifier_Difference:THS4521ID" } };
       const { classes } = proposeClasses({
-        netlist: netlistOf({ ...lines, ...behind, GND: "U1.9:GND:power_in J1.9" }),
+        netlist: netlistOf({ ...lines, ...behind, GND: "U1.9:GND:power_in J1.9" }, parts),
       });
       expect(classes.find(({ nets }) => nets.includes(`${name}+`))).toMatchObject({
         kind,
@@ -542,6 +546,7 @@ describe("proposed classes", () => {
     ["switching", "a flyback's transistor", { LINE: "Q1.2:D T1.1", GATE: "U1.1:OUT:output Q1.1:G" }],
     ["power", "a transformer's rectifier", { LINE: "T1.3 D1.2", OUT: "D1.1 C1.1 J1.1" }],
     ["power", "a high supply beside no ground", { LINE: "J1.1 C2.1", "HV-": "J1.2 C2.2 U1.8:VSSB:power_in" }],
+    ["power", "a load's way back over a bead", { LINE: "J1.2 FB1.1", "0V": "FB1.2 U1.8:GND:power_in" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(

@@ -22,6 +22,7 @@ import {
   isCap,
   isCoil,
   isConnector,
+  isFerrite,
   isFuse,
   isInductor,
   isLed,
@@ -34,6 +35,7 @@ import {
   isTransformer,
   isTvs,
   isVariable,
+  libraryText,
   type Told,
 } from "../roles/parts.js";
 import {
@@ -369,6 +371,8 @@ function isPumped(pair: NetPair, t: NetTopology): boolean {
   return one!.length === 2 && one!.join() === other!.join() && one!.some((ref) => partIs(t, ref, isCap));
 }
 
+const BRIDGE = /\bDiode_Bridge:|:D_Bridge/;
+
 /** Whether two lines lead power, as BAT+ and BAT- do: one of them is fused, rectified or switched, or goes over a shunt. */
 const isFeeding = (pair: NetPair, t: NetTopology): boolean =>
   pair.some((line) => {
@@ -379,9 +383,17 @@ const isFeeding = (pair: NetPair, t: NetTopology): boolean =>
     const has = (...kinds: ((part: Told) => boolean)[]) =>
       pins.some(({ ref }) => kinds.some((is) => partIs(t, ref, is)));
     const isRectifier = (part: Told) =>
-      prefixOf(part.ref) === "D" && pinsOfPart(t, part.ref).length === 2 && !isTvs(part) && !isLed(part);
+      prefixOf(part.ref) === "D" &&
+      (pinsOfPart(t, part.ref).length === 2 || BRIDGE.test(libraryText(part))) &&
+      !isTvs(part) &&
+      !isLed(part);
+    // A bus's choke leads to its transceiver, a supply's to what it feeds.
+    const isFilter = ({ ref }: NetPin) =>
+      (partIs(t, ref, isFerrite) || (partIs(t, ref, isInductor) && unique(netsOf(t, ref)).length > 2)) &&
+      netsOf(t, ref).some((net) => t.isGround(net) || isSupply(t, net));
     return (
       has(isBattery, isRelay, isRectifier) ||
+      pins.some(isFilter) ||
       pins.some(({ ref }) => partIs(t, ref, isFuse) && !netsOf(t, ref).some(isHeard)) ||
       pins.some((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin)) ||
       (has(isShunt) && has(isConnector, isInductor))
@@ -413,8 +425,9 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
     .find(
       ({ ref, node }) =>
         isIc(ref) &&
-        (fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
-        !t.parts.get(ref)!.lib?.startsWith("Interface"),
+        (t.parts.get(ref)!.lib?.startsWith("Amplifier_") ||
+          ((fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
+            !t.parts.get(ref)!.lib?.startsWith("Interface"))),
     );
   return input ? plain("analog", "medium", `${pairWord(pair)} at ${pinWord(input.node)}`) : null;
 }

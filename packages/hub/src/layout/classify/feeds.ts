@@ -22,7 +22,7 @@ import {
   isTvs,
 } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, isTerminal, ownName, pinFn, pinWord, takesSupply } from "./names.js";
+import { CONVERTER_INPUT, isTerminal, METAL, ownName, pinFn, pinWord, takesSupply } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
@@ -222,6 +222,13 @@ export function feeds(
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     const winding = partAt(isTransformer);
+    const terminal = own.find((pin) => isTerminal(pin.ref) && !METAL.test(pinFn(pin)));
+    // Both lines go through a common-mode choke.
+    const isReturning = (pin: NetlistNode & { net: string }) => {
+      const part = parts.get(pin.ref);
+      const isChoke = part !== undefined && isInductor(part) && netsOf(pin.ref).length > 2;
+      return (isGuard(part) || isChoke) && behind(pin).some(isGrounded);
+    };
     const isStored = (net: string) =>
       isGrounded(net) ||
       fed.has(net) ||
@@ -238,6 +245,8 @@ export function feeds(
         why: `leads the current of ${(load ?? driver)!.ref} through ${shunt.ref}; confirm it`,
       });
     else if (kindOf(name) === "analog") continue;
+    else if (terminal && !isHeard(name) && own.some(isReturning))
+      found.set(name, { confidence: "low", why: `leads back what flows through ${terminal.ref}; confirm its current` });
     else if (winding && !isHeard(name) && own.some((pin) => pin.ref !== winding.ref && behind(pin).some(isStored)))
       found.set(name, { confidence: "low", why: `leads the current of ${winding.ref}’s winding; confirm it` });
     else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))

@@ -44,7 +44,7 @@ export const isLeftOpen = ({ type }: PinKind): boolean => type?.endsWith("no_con
 const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
 
 /** A connector's metal, which some symbols have as a power input. */
-const METAL = /^(?:SHIELD|SHELL|SHLD)\d*$/i;
+export const METAL = /^(?:SHIELD|SHELL|SHLD)\d*$/i;
 
 /** A chassis or a protective earth. */
 export const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
