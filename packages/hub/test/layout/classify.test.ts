@@ -547,6 +547,8 @@ describe("proposed classes", () => {
     ["power", "a transformer's rectifier", { LINE: "T1.3 D1.2", OUT: "D1.1 C1.1 J1.1" }],
     ["power", "a high supply beside no ground", { LINE: "J1.1 C2.1", "HV-": "J1.2 C2.2 U1.8:VSSB:power_in" }],
     ["power", "a load's way back over a bead", { LINE: "J1.2 FB1.1", "0V": "FB1.2 U1.8:GND:power_in" }],
+    ["power", "a transformer's output that is kept afloat", { LINE: "D1.1 J1.1", LOW: "D1.2 J1.2", S: "D1.3 T1.3" }],
+    ["power", "a charger's input", { LINE: "J1.1 Q3.3:D", ACP: "Q3.2:S R1.1", ACN: "R1.3 U1.2:ACN:input J2.1" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(

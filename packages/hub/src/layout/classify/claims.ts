@@ -172,8 +172,10 @@ export function claimNets(
     if (pair === undefined || claims.get(net)!.kind !== "signal") continue;
     claims.set(net, { ...claims.get(pair)!, why: `leads to ${balun} beside ${pair}` });
   }
+  // What one net is found to carry, others lead to it: a charger's shunt has its current from a terminal.
   const addFeeds = () => {
-    for (const [net, { why, confidence }] of feeds(nets, parts, claims)) claims.set(net, power(net, why, confidence));
+    for (let found = feeds(nets, parts, claims); found.size > 0; found = feeds(nets, parts, claims))
+      for (const [net, { why, confidence }] of found) claims.set(net, power(net, why, confidence));
   };
   addFeeds();
   for (const pair of feeding)
@@ -575,7 +577,10 @@ function asClock({ name, nodes }: NetlistNet): Claim | null {
 }
 
 function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
-  const pin = icPin(net, ANALOG_PIN);
+  // A motor's driver has its levels at AIN1 and AIN2.
+  const isLevel = ({ ref, node }: NetPin) =>
+    fnMatches(node, /^AIN\d$/i) && pinsOfPart(t, ref).some((own) => isLoadDriver(t, own));
+  const pin = t.on(net.name).some(isLevel) ? undefined : icPin(net, ANALOG_PIN);
   // A port can read a voltage but need not: P0.31/AIN7, PA3/ADC3.
   if (pin && (!fnMatches(pin, PORT) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);

@@ -11,6 +11,7 @@ import {
   isCap,
   isFerrite,
   isFuse,
+  isHighOhmic,
   isInductor,
   isJumper,
   isLed,
@@ -146,7 +147,10 @@ export function feeds(
       const part = parts.get(pin.ref);
       if (!part || isIc(pin.ref)) return part !== undefined && isTvs(part);
       if (isTransistor(part)) return endsAt(pin);
-      const isPast = (other: string) => other === net || isGrounded(other) || byNet.get(other)!.some(isLamp);
+      // A chip's own supply is often filtered by a few ohms.
+      const isFed = (other: string) => kindOf(other) === "power" && isRes(part) && !isHighOhmic(part);
+      const isPast = (other: string) =>
+        other === net || isGrounded(other) || isFed(other) || byNet.get(other)!.some(isLamp);
       return passesPower(part) || isTerminal(pin.ref) || netsOf(pin.ref).every(isPast);
     });
   for (const { name: start, nodes } of nets) {
@@ -222,6 +226,9 @@ export function feeds(
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     const winding = partAt(isTransformer);
+    const wound = diodes.find((pin) =>
+      behind(pin).some((net) => byNet.get(net)!.some(({ ref }) => parts.has(ref) && isTransformer(parts.get(ref)!))),
+    );
     const terminal = own.find((pin) => isTerminal(pin.ref) && !METAL.test(pinFn(pin)));
     // Both lines go through a common-mode choke.
     const isReturning = (pin: NetlistNode & { net: string }) => {
@@ -247,6 +254,8 @@ export function feeds(
     else if (kindOf(name) === "analog") continue;
     else if (terminal && !isHeard(name) && own.some(isReturning))
       found.set(name, { confidence: "low", why: `leads back what flows through ${terminal.ref}; confirm its current` });
+    else if (wound && (terminal ?? partAt(isReservoir)))
+      found.set(name, { confidence: "high", why: `a winding’s output, behind ${wound.ref}` });
     else if (winding && !isHeard(name) && own.some((pin) => pin.ref !== winding.ref && behind(pin).some(isStored)))
       found.set(name, { confidence: "low", why: `leads the current of ${winding.ref}’s winding; confirm it` });
     else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
