@@ -549,6 +549,7 @@ describe("proposed classes", () => {
     ["power", "a load's way back over a bead", { LINE: "J1.2 FB1.1", "0V": "FB1.2 U1.8:GND:power_in" }],
     ["power", "a transformer's output that is kept afloat", { LINE: "D1.1 J1.1", LOW: "D1.2 J1.2", S: "D1.3 T1.3" }],
     ["power", "a charger's input", { LINE: "J1.1 Q3.3:D", ACP: "Q3.2:S R1.1", ACN: "R1.3 U1.2:ACN:input J2.1" }],
+    ["power", "a solid-state relay's load", { L: "J1.1 U3.1", N: "J1.2 J2.2", LINE: "J2.1 U3.2", LED: "U3.3 U3.4" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(
@@ -558,6 +559,7 @@ describe("proposed classes", () => {
         R2: { value: "100" },
         C1: { value: "470u" },
         C2: { value: "100u" },
+        U3: { lib: "Relay_SolidState:S202S02" },
         T1: { lib: "Device:Transformer_1P_1S" },
       },
     );

@@ -76,7 +76,13 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
         if (!found.has(next) && (!t.isGround(next) || (isKeptApart && partIs(t, ref, isRectifier)))) add(next, pin);
   for (const [ref, part] of t.parts)
     if (isTransformer(part)) for (const { net, pin } of joinedHalves(t, ref, found)) add(net, pin);
-  for (const [net, pin] of afloat(t, found)) add(net, pin, false);
+  // A load hangs at a terminal, whatever switches it.
+  for (const [net, pin] of afloat(t, found))
+    add(
+      net,
+      pin,
+      t.on(net).some(({ ref }) => partIs(t, ref, isConnector)),
+    );
   return found;
 }
 
@@ -109,7 +115,8 @@ function passedOn(t: NetTopology, ref: string): string[] {
   if (isIsolator(part)) return [];
   if (isRelay(part))
     return pinsOfPart(t, ref).flatMap(({ pin, net }) => (COIL_PIN.test(pin) || isDriven(t, net) ? [] : net));
-  if (TRIAC.test(libraryText(part))) return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
+  if (TRIAC.test(libraryText(part)) || prefixOf(ref) === "Q")
+    return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
   const measured = pinsOfPart(t, ref).flatMap(({ fn, net }) => (MEASURED_CURRENT.test(fn) ? net : []));
   if (measured.length > 0) return measured;
   const isJoining = [isFuse, isSwitch, isJumper, isInductor, isVariable, isRectifier].some((is) => is(part));
