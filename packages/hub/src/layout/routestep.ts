@@ -414,13 +414,19 @@ const TO_CRYSTAL = { times: 2, mm: 3 };
 
 /** The tracks whose way is many times the distance of their ends; null for none. */
 export const roundaboutNote = (routed: readonly RoutedConnection[]): string | null =>
-  detourNote("These ways go far round, as nothing shorter is free", routed, ({ from, to, path, length }) => {
-    const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
-    const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
-    const straight = distance(points[0]!, points.at(-1)!);
-    const isFar = length > times * straight + mm;
-    return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
-  });
+  detourNote(
+    "These ways go far round, as nothing shorter is free",
+    routed,
+    ({ from, to, path, length }) => {
+      const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
+      const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+      const straight = distance(points[0]!, points.at(-1)!);
+      const isFar = length > times * straight + mm;
+      return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
+    },
+    // No place mends two lines that cross between the same two parts.
+    "move parts to give them one, or exchange equal pins in the schematic where two lines cross, and draw them again",
+  );
 
 /** Lists the tracks that want another way, by what `why` tells of each; null for none. */
 function detourNote(
