@@ -185,6 +185,7 @@ export function briefLine(brief: Brief): string {
     counts.summary && "a summary",
     counted(counts.notes, "note"),
     counted(counts.decisions, "decision"),
+    counted(brief.questions.filter(({ status }) => status === "answered").length, "answered question"),
   ].filter(Boolean);
   const only = joined([joined(prose.slice(0, -1), ", "), prose.at(-1)], " and ");
   return only ? `Brief: only ${only} (brief_get reads it).` : "Brief: empty.";

@@ -29,6 +29,14 @@ test("the outline tells a candidate that fails a need, whoever recommended it", 
   expect(await call("brief_get")).toContain("CAND-4 TLV70033 (recommended, fails a need)");
 });
 
+test("an answer of the person's is in sight, also where the Brief has nothing else", async () => {
+  const { call, edit, service, projectId } = await opened();
+  await edit({ op: "question", text: "Which side?" });
+  await edit({ op: "question", id: "Q-1", answer: "Top" });
+  expect(await call("brief_get")).toMatch(/ · rev 2\nQuestions answered: Q-1 Which side\? Top\nMore: /);
+  expect(await service.line(projectId)).toBe("Brief: only 1 answered question (brief_get reads it).");
+});
+
 test("an agent reads the Brief, meets what the person changed, and is told of it", async () => {
   const { projectId, threadId, call, service, edit } = await opened();
   expect(await call("brief_get")).toMatch(/^# Brief: amp · rev 0\nThe Brief is empty\./);

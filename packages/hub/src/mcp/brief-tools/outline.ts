@@ -22,7 +22,7 @@ export function outline(name: string, reading: BriefReading): BriefView {
   const counts = outlineCounts(reading);
   const summary = clip(brief.summary.text, 200);
   const head = [briefHeading(name, brief), ...fileNotices(reading), counts];
-  if (!counts && !summary) return { body: lines([...head, EMPTY]), shown: [] };
+  if (!counts && !summary && brief.questions.length === 0) return { body: lines([...head, EMPTY]), shown: [] };
 
   const shown = summary ? ["summary"] : [];
   /** The first items as a table, which counts them as shown. */
@@ -117,6 +117,8 @@ function shortLists({ brief, status }: BriefReading): string[] {
       " · ",
       " · ",
     );
+  const answered = brief.questions.filter((item) => item.status === "answered");
+  const answers = answered.map(({ id, text, answer }) => `${id} ${clip(text, 60)} ${clip(answer ?? "", 50)}`.trim());
   const firsts = [brief.functions[0], brief.candidates[0]].map((item) => item && `{id: "${item.id}"}`);
   return [
     listed(
@@ -125,6 +127,7 @@ function shortLists({ brief, status }: BriefReading): string[] {
     ),
     labelled("Decisions agreed: ", decisions("accepted")),
     labelled("Ideas from chats, not agreed: ", decisions("proposed")),
+    labelled("Questions answered: ", firstFew(answers, 8, " · ", " · ")),
     listed(
       "Notes: ",
       brief.notes.map(({ id, title }) => `${id} (${clip(title, 40)})`),
