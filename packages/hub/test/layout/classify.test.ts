@@ -127,9 +127,9 @@ describe("proposed classes", () => {
     const { classes } = proposeClasses({ netlist });
     expect(classes.map(({ id, nets }) => [id, ...nets].join(" "))).toEqual([
       "gnd GND",
+      "relay SWITCHED",
       "sw_u1 BUCK",
       "analog DIVIDED MEASURED",
-      "relay SWITCHED",
       "signal I2C.SCL LED_ROW LINEAR LISTENED MISO VALVE VBUS_MON_UP",
     ]);
     expect(classes.find(({ id }) => id === "relay")?.confidence).toBe("low");

@@ -26,6 +26,7 @@ import {
   isFuse,
   isInductor,
   isLed,
+  isLoad,
   isRelay,
   isRes,
   isReservoir,
@@ -450,8 +451,8 @@ function asSignal({ nodes }: NetlistNet): Claim {
 }
 
 /** Among the signals, what carries the mains would keep no farther from other copper than they do. */
-function asMains(net: string, { kind }: Claim, isLine: boolean): Claim | null {
-  if (kind !== "signal" && kind !== "analog") return null;
+function asMains(net: string, { kind, row }: Claim, isLine: boolean): Claim | null {
+  if (kind !== "signal" && kind !== "analog" && row !== CONTACTS) return null;
   if (isLine) return power(net, "", "low");
   return { kind: "high-voltage", row: "mains", kicad: "MAINS", confidence: "low", why: "" };
 }
@@ -483,8 +484,11 @@ function asLoad({ name }: NetlistNet, t: NetTopology, drives = isLoadDriver): Cl
         for (const next of netsOf(t, ref)) if (!t.isGround(next) && !t.rails.has(next)) way.add(next);
   const pins = [...way].flatMap(t.on);
   const driver = pins.find((pin) => drives(t, pin));
-  const terminal = pins.find(({ ref }) => isTerminal(ref));
-  if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
+  // A motor's M1 reads like a module's.
+  const isOwnLoad = ({ ref }: NetPin) => partIs(t, ref, isLoad);
+  const terminal = pins.find((pin) => isTerminal(pin.ref) || isOwnLoad(pin));
+  if (!driver || !terminal || pins.some((pin) => isIc(pin.ref) && pin.ref !== driver.ref && !isOwnLoad(pin)))
+    return null;
   return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
 }
 
@@ -605,6 +609,8 @@ function hasVoltage({ name }: NetlistNet, chip: string, t: NetTopology): boolean
   return parts.some(isVariable) || (parts.length > 1 && parts.some(isGrounded));
 }
 
+const CONTACTS = "relay";
+
 /** What a relay switches may be the mains, or a few milliamperes. */
 function asContact({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);
@@ -612,5 +618,5 @@ function asContact({ name }: NetlistNet, t: NetTopology): Claim | null {
   // A coil has what drives it and its diode on it.
   if (!contact || pins.some(({ ref }) => isIc(ref) || ["Q", "D"].includes(prefixOf(ref)))) return null;
   const why = `${pinWord(contact.node)}, a relay’s contact; confirm its voltage and current`;
-  return { kind: "signal", row: "relay", kicad: "RELAY", confidence: "low", why };
+  return { kind: "high-current", row: CONTACTS, kicad: "RELAY", confidence: "low", why };
 }

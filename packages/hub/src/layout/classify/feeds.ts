@@ -15,6 +15,7 @@ import {
   isInductor,
   isJumper,
   isLed,
+  isLoad,
   isRes,
   isReservoir,
   isShunt,
@@ -42,7 +43,8 @@ export function feeds(
   const byNet = groupBy(pins, ({ net }) => net);
   const netsOf = (ref: string) => unique(byPart.get(ref)!.map(({ net }) => net));
   const kindOf = (net: string) => claims.get(net)?.kind;
-  const terminalOn = (net: string) => byNet.get(net)!.find(({ ref }) => isTerminal(ref))?.ref;
+  const isOwnLoad = ({ ref }: NetlistNode) => parts.has(ref) && isLoad(parts.get(ref)!);
+  const terminalOn = (net: string) => byNet.get(net)!.find((pin) => isTerminal(pin.ref) || isOwnLoad(pin))?.ref;
   /** The nets behind a part that passes power on from this pin. */
   const behind = (pin: NetlistNode & { net: string }) => {
     const part = parts.get(pin.ref);
@@ -61,7 +63,7 @@ export function feeds(
         : [];
     });
   const hasIc = (net: string) =>
-    !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some(({ ref }) => isIc(ref));
+    !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some((pin) => isIc(pin.ref) && !isOwnLoad(pin));
   const isDivided = (net: string) => resisted(net).some((each) => kindOf(each) === "ground");
   /** Whether all chips on a net drive transistors from there: a high side's driver goes by its transistor's source. */
   const isDrivenFrom = (net: string) => {

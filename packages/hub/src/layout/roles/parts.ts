@@ -42,6 +42,8 @@ export const isConnector = (part: Told): boolean => isConnectorRef(part.ref) || 
 export const isCard = (part: Told): boolean => /\bConnector_Card:|[:_](?:SD|SIM)_Card/.test(libraryText(part));
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
 export const isSounder = told(["BZ", "LS"], /Buzzer|Speaker/);
+/** A load that is drawn as itself, and no connector for its wires. */
+export const isLoad = (part: Told): boolean => /\bMotor:|\bDevice:(?:Speaker|Lamp|Heater)/.test(libraryText(part));
 export const isBattery = told(["BT", "BAT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
