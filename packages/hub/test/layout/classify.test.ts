@@ -112,6 +112,8 @@ describe("proposed classes", () => {
   it("take a plain output with a coil and a catch diode for a switch node, and a port for an analog pin only with a voltage to read", () => {
     const netlist = netlistOf({
       BUCK: "U1.2:OUT:output L1.1 D1.1",
+      INVERTER: "U7.2:OUT:output L3.1 D3.1",
+      "-12V": "U7.3:GND:power_in D3.2",
       LINEAR: "U2.2:OUT:output L2.1 D2.1 C1.1",
       LISTENED: "U3.1:PA7/ADC7:bidirectional U4.1:A2:bidirectional",
       "I2C.SCL": "U3.3:SCLK U4.2",
@@ -127,8 +129,10 @@ describe("proposed classes", () => {
     const { classes } = proposeClasses({ netlist });
     expect(classes.map(({ id, nets }) => [id, ...nets].join(" "))).toEqual([
       "gnd GND",
+      "pwr_12v -12V",
       "relay SWITCHED",
       "sw_u1 BUCK",
+      "sw_u7 INVERTER",
       "analog DIVIDED MEASURED",
       "signal I2C.SCL LED_ROW LINEAR LISTENED MISO VALVE VBUS_MON_UP",
     ]);

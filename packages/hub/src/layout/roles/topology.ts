@@ -197,7 +197,10 @@ export function isSwitchPin(t: NetTopology, pin: NetPin): boolean {
   if (isNamedSwitch(t, pin)) return true;
   if (!PLAIN_OUTPUT.test(fn) || t.isGround(net)) return false;
   const parts = t.on(net).map((pin) => t.parts.get(pin.ref)!);
-  const toGround = parts.filter((part) => netsOf(t, part.ref).some(t.isGround));
+  // One that makes a negative supply has its ground pin there.
+  const isLower = (other: string) =>
+    t.isGround(other) || t.on(other).some((own) => own.ref === ref && own.fn === "GND");
+  const toGround = parts.filter((part) => netsOf(t, part.ref).some(isLower));
   return (
     parts.some(isCoil) &&
     toGround.some((part) => prefixOf(part.ref) === "D" && !isTvs(part) && !isLed(part)) &&
