@@ -51,6 +51,8 @@ export interface ReplacePartDialogProps {
   info: PartInspection;
   /** The parts on its line of the bill of materials, itself included. */
   alike: readonly string[];
+  /** The files that KiCad holds open. */
+  openInKicad: readonly string[];
   onDone(replaced: Replaced): void;
   onCancel(): void;
 }
@@ -139,7 +141,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 }
 
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): void; onBack(): void }) {
-  const { projectId, info, alike, pick, onDone, onCancel, onGiveUp, onBack } = props;
+  const { projectId, info, alike, openInKicad, pick, onDone, onCancel, onGiveUp, onBack } = props;
   const client = useClient();
   // Several parts may share a label.
   const subject = `replace ${info.ref} by ${pick.symbol} ${pick.label}`;
@@ -150,8 +152,8 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
   const request = swapRequest(info, pick, changes, others);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
-  // An agent may change what the plan is made from.
-  const version = useFileKey(projectId, info.sheet);
+  // An agent may change what the plan is made from, and the plan tells what waits for KiCad to close it.
+  const version = [useFileKey(projectId, info.sheet), ...openInKicad].join("\n");
   const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false }, { version });
   const applying = useWork(`replace ${info.ref}`);
   // The last plan stays while the next is made.

@@ -1,9 +1,9 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look, openWorkbench, type Workbench } from "../../../../testing/browser.js";
-import { copyOf, filesBelow, kicadCli, SYMBOLS, scratch } from "../../../../testing/kicad.js";
+import { copyOf, filesBelow, kicadCli, openEditor, SYMBOLS, scratch } from "../../../../testing/kicad.js";
 import { pdf } from "../../../hub/test/library/fixtures.js";
 import { holdBack, mayLeave, release } from "../analysis/page.js";
 
@@ -218,6 +218,19 @@ test("all lines that a filter shows are selected, and let go, without those that
   await page.getByText("1 selected").waitFor();
   await page.getByRole("tab", { name: /^All/ }).click();
   expect(await row(page, "C6").getByRole("checkbox").isChecked()).toBe(true);
+});
+
+test("a replacement's plan tells that KiCad has the sheet open for as long as it has", async () => {
+  const { page, root } = await openWorkbench({ root: copyOf("ecc83"), stage: "parts" });
+  const editor = await openEditor("eeschema", join(root, "ecc83-pp.kicad_sch"));
+  await button(page, "R2").click();
+  await button(page, "Replace…").click();
+  await page.getByRole("button", { name: /Another value or part number/ }).click();
+  const held = drawer(page).getByText("Open in KiCad: ecc83-pp.kicad_sch");
+  await held.waitFor();
+  editor.kill("SIGKILL");
+  rmSync(join(root, "~ecc83-pp.kicad_sch.lck"));
+  await held.waitFor({ state: "detached" });
 });
 
 test("one project's change can be undone while another's still waits", async () => {
