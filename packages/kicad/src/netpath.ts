@@ -301,18 +301,19 @@ function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
 }
 
 /**
- * The pieces, with the straight ones cut in the middle of each pad that they cross: a line ends there,
- * and not where its track does.
+ * The pieces, with the straight ones cut in the middle of each pad that their copper crosses or grazes: a line ends
+ * there, and not where its track does.
  */
 function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetPiece[] {
   const index = new SpatialIndex<NetPad>();
   for (const pad of pads) index.add(pad, boxOfShape(pad.shape), pad.layers);
   return cutStraight(pieces, (piece, { a, b, length, along }) => {
     const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-    return index.query(boxOf([a, b]), piece.layer).flatMap(({ at, shape }) => {
+    const reach = piece.width / 2;
+    return index.query(grow(boxOf([a, b]), reach), piece.layer).flatMap(({ at, shape }) => {
       const cut = along(at);
       const isCrossed = cut > TOUCH && cut < length - TOUCH;
-      return isCrossed && shapeDistance(shape, [a[0] + cut * ux, a[1] + cut * uy]) <= 0 ? cut : [];
+      return isCrossed && shapeDistance(shape, [a[0] + cut * ux, a[1] + cut * uy]) <= reach ? cut : [];
     });
   });
 }

@@ -453,6 +453,7 @@ test.each([
     [track("A", "0 0", "20 0"), via("A", "1 0.3"), track("A", "1 0.3", "1 5", { layer: "B.Cu" })],
   ],
   ["where its tracks meet", [track("A", "0 0", "1 0"), track("A", "1 0", "20 0"), track("A", "1 0", "1 5")]],
+  ["a track that only grazes the pad", [track("A", "20 0.55", "-1 0.55"), track("A", "-1 0.55", "1 5")]],
 ])("what joins two pads leaves a third joined to the nearer one, where they branch at %s", (_, copper) => {
   const pads = [pad("U1", "A", "0 0"), pad("R3", "A", "1 5", 1, THROUGH), pad("C5", "A", "20 0")];
   const gone = (...between: [string, string]) =>
