@@ -554,6 +554,7 @@ describe("proposed classes", () => {
     ["power", "a transformer's output that is kept afloat", { LINE: "D1.1 J1.1", LOW: "D1.2 J1.2", S: "D1.3 T1.3" }],
     ["power", "a charger's input", { LINE: "J1.1 Q3.3:D", ACP: "Q3.2:S R1.1", ACN: "R1.3 U1.2:ACN:input J2.1" }],
     ["power", "a solid-state relay's load", { L: "J1.1 U3.1", N: "J1.2 J2.2", LINE: "J2.1 U3.2", LED: "U3.3 U3.4" }],
+    ["power", "a load switch without types", { LINE: "U1.1:VOUT:unspecified J1.1", IN: "U1.2:VIN:unspecified J1.2" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(
@@ -602,6 +603,7 @@ describe("proposed classes", () => {
     ["Power_Management:BTN8982TA", "High Current PN Half Bridge", "", "passive"],
     ["Driver_Motor:TB6612FNG", "Driver IC for Dual DC motor", "AO1", "passive"],
     ["Driver_Motor:L293", "Quadruple Half-H Drivers", "1Y", "output"],
+    ["easyeda2kicad:TMC2209-LA-T", "", "OA1", "unspecified"],
     ["Driver_Haptic:DRV2605LDGS", "Haptic driver for LRAs and ERMs", "OUT+", "output"],
     ["hall:TAS5805M", "23W Stereo, Closed-Loop Class-D Audio Amplifier", "OUT_A+", "output"],
     ["Power_Management:IPS6011PBF", "39V, 60A, Intelligent Power Switch High Side", "OUT", "output"],
@@ -613,7 +615,8 @@ describe("proposed classes", () => {
     ["Driver_Motor:DRV8871DDA", "Brushed DC Motor Driver", "nFAULT", "open_collector", "signal"],
   ])("ask for the current of what %s (%s) feeds by %s", (lib, Description, pin, type, kind = "high-current") => {
     const nets = { VCC: "U1.1:VCC:power_in J1.1", GND: "U1.2:GND:power_in J1.2 J2.2", OUT: `U1.3:${pin}:${type} J2.1` };
-    const { classes } = proposeClasses({ netlist: netlistOf(nets, { U1: { lib, fields: { Description } } }) });
+    const U1 = { lib, value: lib.split(":")[1]!, fields: { Description } };
+    const { classes } = proposeClasses({ netlist: netlistOf(nets, { U1 }) });
     expect(classes.find((each) => each.nets.includes("OUT"))?.kind).toBe(kind);
   });
 

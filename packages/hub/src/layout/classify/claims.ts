@@ -95,7 +95,7 @@ export interface Claim {
 type Parts = ReadonlyMap<string, NetlistPart>;
 
 const RF_CLASS = /50ohm|(?<![a-z])RF/i;
-const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|VAA|V?BAT|V?SYS|V\+)\d*$/i;
+const SUPPLY_PIN = /^(?:VBUS|VIN?|VCC|VDD|VAA|V?BAT|V?SYS|PMID|V\+)\d*$/i;
 const RAIL_NAME = new RegExp(`^(?:${VOLTS_FIRST}|VCC|VDD|VIN|VBAT)|VBUS|_BUS$|PWR|POWER|BATT`, "i");
 /** Power symbols of the mains, or of what may be as dangerous. */
 const MAINS = /^(?:LINE|NEUT|V?AC|PRI_(?:HI|LO|MID))$/i;
@@ -109,6 +109,8 @@ const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 const LOAD_DRIVER = /^Driver_(?:Haptic|Motor|Relay|TEC):/;
 const LOAD_CHIP =
   /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\b(?:amplifier|speaker)|\bDAC with amplifier\b.*\d ?W\b/i;
+/** The same by what the part itself is called, in whatever library. */
+const LOAD_PART = /(?<![A-Z\d])(?:TMC[25]\d{3}|DRV88\d\d|A49[5-8]\d|TB6[67]\d\d|L29[38]|PAM8[34]\d\d|MAX98357)/i;
 /** What switches a load as well as a supply, which other pins tell. */
 const LOAD_SWITCH =
   /\b(?:power(?:train)?|load|(?:high|low)[- ]side) switch(?:es)?\b|\b(?:darlington|transistor) arrays?\b|\bsource driver\b/i;
@@ -460,6 +462,7 @@ function asMains(net: string, { kind, row }: Claim, isLine: boolean): Claim | nu
 const isLoadDriver = (t: NetTopology, { ref, node }: NetPin): boolean =>
   isLoadPin(node) &&
   (LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
+    LOAD_PART.test(t.parts.get(ref)!.value) ||
     isCalled(t, ref, LOAD_CHIP) ||
     (isIc(ref) && pinsOfPart(t, ref).some((own) => fnMatches(own.node, LOAD_SUPPLY))));
 
@@ -559,7 +562,7 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
       name,
       `supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`,
     );
-  const named = nodes.find((node) => SUPPLY_PIN.test(pinFn(node)));
+  const named = nodes.find((node) => SUPPLY_PIN.test(pinFn(node)) || isUntypedOutput(t, node));
   if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
   const own = ownName(name);
   if (isUnnamed(name) || namesNoSupply(own)) return null;
@@ -569,6 +572,13 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
   if (!RAIL_NAME.test(own) || isPowerInName(own, nodes) || isDivided(net, t)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
+
+/** Whether a regulator or a load switch gives its supply at a pin whose type EasyEDA's symbol doesn't tell: VOUT beside VIN. */
+const isUntypedOutput = (t: NetTopology, node: NetlistNode): boolean =>
+  isIc(node.ref) &&
+  pinType(node) === "unspecified" &&
+  /^P?VO(?:UT)?\d*$/i.test(pinFn(node)) &&
+  pinsOfPart(t, node.ref).some(({ fn }) => /^P?VIN?\d*$/i.test(fn));
 
 function asClock({ name, nodes }: NetlistNet): Claim | null {
   const own = ownName(name);
