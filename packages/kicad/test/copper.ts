@@ -21,9 +21,13 @@ export const part = (ref: string, at: string, ...pads: [net: string, at: string,
     })
     .join(" ")})`;
 
-/** The same with a rule area of its own, which keeps pours off some layers. */
+/** A rule area that keeps pours off some layers. */
+export const room = (layers: string, area: string): string =>
+  `(zone (layers ${layers}) (keepout (tracks allowed) (copperpour not_allowed)) (polygon ${area}))`;
+
+/** A part with such an area of its own. */
 export const withRoom = (part: string, layers: string, area: string): string =>
-  `${part.slice(0, -1)} (zone (layers ${layers}) (keepout (tracks allowed) (copperpour not_allowed)) (polygon ${area})))`;
+  `${part.slice(0, -1)} ${room(layers, area)})`;
 
 export const track = (net: string, from: string, to: string, { width = 0.2, layer = "F.Cu" } = {}) =>
   `(segment (start ${from}) (end ${to}) (width ${width}) (layer "${layer}") (net "${net}") (uuid "${from}>${to}"))`;

@@ -156,7 +156,7 @@ function antennaRoom({ line, sections }: LineReport): Said | null {
   const length = round2(sum(inside.map((section) => section.length)));
   const { antenna, from } = inside[0];
   return note(
-    `${line.label}: ${length} mm lie in ${antenna}'s own room without ground, as its footprint wants it, from ${place(from)}.`,
+    `${line.label}: ${length} mm lie in ${antenna}'s own room without ground, as antennas want it, from ${place(from)}.`,
     from,
   );
 }

@@ -15,7 +15,7 @@ import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
 import type { ControlledLine, ImpedanceReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
-import { boardOf, corners, filled, part, STACKUP, track, via, withRoom } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, room, STACKUP, track, via, withRoom } from "../../../kicad/test/copper.js";
 import { factsOf, planOf, row } from "../layout/checked.js";
 
 const RF: LineClass = {
@@ -464,15 +464,18 @@ describe("the check of routed lines", () => {
     expect(await errors(...beside.slice(1))).toEqual(["A/B has no reference plane below it at 10.13, 0."]);
   });
 
-  it("ends a line where its antenna's own room without ground begins", async () => {
+  it.each([
+    ["brings", withRoom],
+    ["has on the board", (antenna: string, ...area: [string, string]) => `${antenna} ${room(...area)}`],
+  ])("ends a line where the room without ground begins that its antenna %s", async (_, roomFor) => {
     const area = corners(12, -5, 25, 5);
-    const room = withRoom(part("AE1", "20 0", ["A", "0 0", 0.2]), '"In1.Cu" "In2.Cu" "B.Cu"', area);
-    const items = [STACKUP, ENDS[0]!, room, LINE, plane("In1.Cu", -5, 12)];
+    const antenna = roomFor(part("AE1", "20 0", ["A", "0 0", 0.2]), '"In1.Cu" "In2.Cu" "B.Cu"', area);
+    const items = [STACKUP, ENDS[0]!, antenna, LINE, plane("In1.Cu", -5, 12)];
     const solver = async () => ({ z0: 50, zdiff: null, delay: 6 });
     const { lines, findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
     expect(lines).toMatchObject([{ status: "ok", z: [50, 50] }]);
     expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
-      "info A: 8 mm lie in AE1's own room without ground, as its footprint wants it, from 12.13, 0.",
+      "info A: 8 mm lie in AE1's own room without ground, as antennas want it, from 12.13, 0.",
     ]);
   });
 

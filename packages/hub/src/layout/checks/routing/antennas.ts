@@ -1,8 +1,8 @@
-// The lines to antennas, and the room without ground that an antenna's footprint brings. Its maker leads the feed
-// through there without a plane, so that no rule may ask for one.
+// The lines to antennas, and the room without ground that an antenna's footprint brings, or that is drawn round it on
+// the board. Its maker leads the feed through there without a plane, so that no rule may ask for one.
 
 import { type BoardFile, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
-import { pointInPolygon, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { pointInPolygon, type RuleArea, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -36,14 +36,15 @@ const rooms = once((board: BoardFile) => {
   return footprints.flatMap((part) => {
     const { reference: ref, value, libId: footprint } = part;
     if (!isAntennaPart({ ref, value, footprint })) return [];
-    const areas = ruleAreas(board, [part]).filter((area) => area.ref !== null && area.no.pour);
+    const isRound = ({ points }: RuleArea) => part.pads.some(({ at }) => pointInPolygon(at, points));
+    const areas = ruleAreas(board, [part]).filter((area) => area.no.pour && (area.ref !== null || isRound(area)));
     if (areas.length === 0) return [];
     const { nets } = wayTo(part, footprints);
     return areas.map(({ layers, points }) => ({ ref, nets, layers: expandLayers(layers), points }));
   });
 });
 
-/** The antenna that some of the nets lead to, if its footprint keeps a layer's pours off a place; else undefined. */
+/** The antenna that some of the nets lead to, if its room keeps a layer's pours off a place; else undefined. */
 export const antennaRoomAt = (
   board: BoardFile,
   layer: string,
