@@ -692,16 +692,23 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);
   });
 
-  it.each(["TXP TXN", "RXP RXM", "RXIP RXIN", "TXP2 TXN2", "TD+ TD-", "TPOUT+ TPOUT-", "CK+ CK-"])(
-    "pair the lines of a fast chip that has them at %s",
-    (names) => {
-      const [plus, minus] = names.split(" ");
-      const nets = { "Net-(J1-Pad1)": `U1.1:${plus} J1.1`, "Net-(J1-Pad2)": `U1.2:${minus} J1.2` };
-      expect(rowsOf({ netlist: netlistOf(nets) })).toEqual([
-        `${names === "CK+ CK-" ? "diff diff DIFF -" : "eth100 diff ETH100 100"} Net-(J1-Pad1) Net-(J1-Pad2)`,
-      ]);
-    },
-  );
+  it.each([
+    "TXP TXN",
+    "RXP RXM",
+    "RXIP RXIN",
+    "TXP2 TXN2",
+    "TD+ TD-",
+    "TPOUT+ TPOUT-",
+    "TXRXP_A TXRXM_A",
+    "MX1+ MX1-",
+    "CK+ CK-",
+  ])("pair the lines of a fast chip that has them at %s", (names) => {
+    const [plus, minus] = names.split(" ");
+    const nets = { "Net-(J1-Pad1)": `U1.1:${plus} J1.1`, "Net-(J1-Pad2)": `U1.2:${minus} J1.2` };
+    expect(rowsOf({ netlist: netlistOf(nets) })).toEqual([
+      `${names === "CK+ CK-" ? "diff diff DIFF -" : "eth100 diff ETH100 100"} Net-(J1-Pad1) Net-(J1-Pad2)`,
+    ]);
+  });
 
   it("pair a part's USB pins whatever their nets are called", () => {
     const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });

@@ -1,5 +1,6 @@
 // Finds differential pairs: by the nets' names within a sheet, then by the USB pins of one part.
 
+import { isConnectorRef } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ownName, pinFn } from "./names.js";
@@ -14,18 +15,21 @@ const NEGATIVE_PIN: ReadonlyMap<string, string> = new Map([
 ]);
 
 /**
- * What fast transceivers, their jacks and transformers call the two ends of a line: TXP, RXIP, TD+, TPOUT+, SSRX1+,
- * TMDS_D0+, CK+.
+ * What fast transceivers, their jacks and transformers call the two ends of a line: TXP, RXIP, TXRXP_A, TD+, MX1+,
+ * TPOUT+, MDI[0]+, USBDP2, TMDS_D0+, CK+.
  */
-const FAST_PIN = /^((?:\w*[TR]X[CIO]?|[TR]D|TP(?:IN|OUT)|TMDS_\w+|CK)\d?)(?:P(\d?)|\+)$/;
+const FAST_PIN =
+  /^(\w*[TR]X[CIO]?\d?|[TR]D\d?|TR\d|MX\d|MDI(?:\[\d\]|\d)?|TP(?:IN|OUT)|USBD|TMDS_\w+|CK)([P+])((?:_?[A-D]|\d)?)$/;
+/** HDMI's and a double USB socket's. A thermometer has its diodes at pins that are called so. */
+const SOCKET_PIN = /^(D\d)(\+)$/;
 
 /** What the other pin of a pair may be called. */
-function negativePins(fn: string): string[] {
+function negativePins(ref: string, fn: string): string[] {
   const usb = NEGATIVE_PIN.get(fn);
   if (usb) return [usb];
-  const [found, stem, port] = FAST_PIN.exec(fn) ?? [];
-  if (found === undefined) return [];
-  return port === undefined ? [`${stem}-`] : [`${stem}N${port}`, `${stem}M${port}`];
+  const [, stem, sign, port = ""] = FAST_PIN.exec(fn) ?? (isConnectorRef(ref) ? SOCKET_PIN.exec(fn) : null) ?? [];
+  if (!stem) return [];
+  return (sign === "+" ? ["-"] : ["N", "M"]).map((end) => stem + end + port);
 }
 
 /** CAN's lines end in H and L; those of RS-485 in A and B, and where it sends on lines of its own, in Y and Z. */
@@ -55,7 +59,7 @@ export function findPairs(nets: readonly NetlistNet[], excluded: ReadonlySet<str
     }
   }
   for (const { ref, fn, net } of pins.values()) {
-    for (const negative of negativePins(fn)) take(net, pins.get(`${ref} ${negative}`)?.net);
+    for (const negative of negativePins(ref, fn)) take(net, pins.get(`${ref} ${negative}`)?.net);
   }
   return pairs;
 }
