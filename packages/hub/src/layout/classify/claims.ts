@@ -81,6 +81,7 @@ import {
   takesSupply,
 } from "./names.js";
 import { findPairs, type NetPair } from "./pairs.js";
+import { standingAt } from "./standing.js";
 
 export interface Claim {
   kind: ClassKind;
@@ -90,6 +91,8 @@ export interface Claim {
   confidence: "high" | "medium" | "low";
   why: string;
   isolated?: boolean;
+  /** Where it isn't told by the net's name. */
+  volts?: number;
 }
 
 type Parts = ReadonlyMap<string, NetlistPart>;
@@ -198,6 +201,20 @@ export function claimNets(
     const told = claim.row === "signal" ? "" : `${claim.why}; `;
     const why = `${told}${pinWord(pin.node)} takes the mains: give its voltage, ${PEAK}`;
     claims.set(net, { ...(asMains(net, claim, isLine) ?? claim), confidence: "low", why });
+  }
+  const names = nets.map(({ name }) => name);
+  for (const [net, { rail, volts }] of standingAt(t, names)) {
+    if (!["signal", "analog"].includes(claims.get(net)?.kind ?? "")) continue;
+    const why = `has the ${volts} V of ${ownName(rail)} while no current flows`;
+    const key = `${volts}V`;
+    claims.set(net, {
+      kind: "high-voltage",
+      row: rowId("hv_", key),
+      kicad: `HV_${key}`,
+      confidence: "medium",
+      why,
+      volts,
+    });
   }
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;

@@ -4,7 +4,7 @@ import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, toleranceText } from "@gavrovesk/protocol/text";
 import { frequenciesIn, hertzText } from "../checks/radio.js";
@@ -110,7 +110,11 @@ function rowOf(
     nets,
     pairs: pairs.filter((pair) => pair.every((net) => holds.has(net))),
     current: null,
-    voltage: null,
+    voltage:
+      greatest(
+        told.flatMap(({ volts }) => volts ?? []),
+        Number,
+      ) ?? null,
     target: null,
     rate: null,
     width: null,
