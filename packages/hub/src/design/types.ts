@@ -99,6 +99,8 @@ export type SchEditResult = SchEditDone | Refused;
 export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openInKicad">> {
   layout: LayoutRecord;
   ops: readonly PcbOp[];
+  /** The nets of routing steps that the operations draw, those included that the router found no way for. */
+  routed?: readonly string[];
   /** False: try in memory, write nothing. */
   apply: boolean;
   netlist: Netlist | null;

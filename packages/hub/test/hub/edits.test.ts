@@ -268,10 +268,11 @@ it("has the router draw a step on the board that the earlier operations leave, u
   const route = () => hub.editPcb(projectId, { threadId, ops: [{ op: "move" }, call], apply: true });
 
   const notes = ["route_step nets: 1 of 2 drawn.", "Not drawn: B."];
-  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: [{ op: "track" }, { op: "via" }] as PcbOp[], notes });
+  const drawn = [{ op: "track" }, { op: "via" }] as PcbOp[];
+  drawRouteStep.mockResolvedValueOnce({ ok: true, ops: drawn, notes, nets: call.nets });
   expect(await route()).toMatchObject({ ok: true, keep: notes });
   expect(drawRouteStep).toHaveBeenCalledWith(expect.objectContaining({ ops: [{ op: "move" }] }), call);
-  expect(changeBoard.mock.lastCall![0].ops).toEqual([{ op: "move" }, { op: "track" }, { op: "via" }]);
+  expect(changeBoard.mock.lastCall![0]).toMatchObject({ ops: [{ op: "move" }, ...drawn], routed: ["A", "B"] });
 
   // the other operations don't wait for it
   drawRouteStep.mockResolvedValue({ ok: true, ops: [], notes: ["route_step nets drew nothing.", "Not drawn: B."] });

@@ -252,7 +252,7 @@ function judge(
       found: faults.slice(0, SHOWN).map(sentence),
     });
 
-  const working = workingNets(edited, ops);
+  const working = workingNets(edited, job);
   const opened = syncs || report ? [] : newOpens(before, after, working);
   if (opened.length > 0)
     warnings.push(
@@ -282,9 +282,9 @@ function doubtLines(full: readonly string[], maybe: readonly Finding[], ops: Edi
 }
 
 /** The nets that the edit named, and those of the parts that it moved, by the names in KiCad's reports. */
-function workingNets({ nets, start }: Edited, ops: EditJob["ops"]): Set<string> {
+function workingNets({ nets, start }: Edited, { ops, routed = [] }: EditJob): Set<string> {
   const named = new Set(ops.flatMap((op) => partsOf(op)));
-  const working = new Set(nets);
+  const working = new Set([...nets, ...routed]);
   for (const { reference, pads } of start?.footprintsWith(named) ?? [])
     if (named.has(reference)) for (const { net } of pads) if (net !== undefined) working.add(net);
   return new Set([...working].map(unescapeNet));

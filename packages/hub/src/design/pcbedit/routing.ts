@@ -101,6 +101,8 @@ export interface DrawnStep {
   ok: true;
   ops: PcbOp[];
   notes: string[];
+  /** All that it was to draw. */
+  nets?: readonly string[];
   /** Whether it draws nothing though connections are open. */
   failed?: boolean;
 }
@@ -388,7 +390,7 @@ async function draw(
     ...tidying("overlong", joined),
     ...tidying("parted", others),
   ];
-  return { ok: true, ops, notes };
+  return { ok: true, ops, notes, nets: step.nets };
 }
 
 /** A drawn step whose ways run no second time where other copper of their net leads already. */

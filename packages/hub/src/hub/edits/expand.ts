@@ -42,7 +42,7 @@ export async function workedOut(
   if ("error" in routes) return routes;
   if (editor && !(await editor.holds()))
     return notDone("the board changed in KiCad while this step was worked out. Nothing was written; repeat the call.");
-  return { input: { ...input, ops: routes.ops }, notes: [...regions.notes, ...routes.notes] };
+  return { input: { ...input, ops: routes.ops, routed: routes.nets }, notes: [...regions.notes, ...routes.notes] };
 }
 
 const PLACE = import.meta.resolve("../../layout/place.js");
@@ -117,9 +117,13 @@ export async function amissOn(survey: Survey, board: string, { ops, layout }: Pc
   return seen.ask(PLACE, named<typeof place.farFromPins>("farFromPins"), layout, [placed]);
 }
 
-async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise<Expanded> {
+async function withoutRouteSteps(
+  asked: readonly PcbOp[],
+  input: Given,
+): Promise<{ ops: PcbOp[]; notes: string[]; nets: string[] } | Refused> {
   const ops: PcbOp[] = [];
   const notes: string[] = [];
+  const nets: string[] = [];
   for (const call of asked) {
     if (call.op !== "route_step") {
       ops.push(call);
@@ -133,6 +137,7 @@ async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise
     if (drawn.ops.length === 0 && others.length === 0) return notDone(drawn.notes.join(" "));
     ops.push(...drawn.ops);
     notes.push(...drawn.notes);
+    nets.push(...(drawn.nets ?? []));
   }
-  return { ops, notes };
+  return { ops, notes, nets };
 }
