@@ -25,7 +25,7 @@ export async function modelState(
   return (await areNotInstalled(models, variables)) ? "unknown" : "missing";
 }
 
-const OWN_FOLDER = /^KICAD\d+_3DMODEL_DIR$/;
+const OWN_FOLDER = /^(?:KICAD\d+_3DMODEL_DIR|KISYS3DMOD)$/;
 
 async function areNotInstalled(models: readonly string[], variables: ReadonlyMap<string, string>): Promise<boolean> {
   const paths = models.map((model) => expandVars(model, variables));

@@ -198,6 +198,9 @@ it("tells a lost 3D model from KiCad's own, which are not installed", async () =
   const own = `\${KICAD10_3DMODEL_DIR}/R.3dshapes/R_0402.step`;
   expect(await modelState([own], variables)).toBe("unknown");
   expect(await modelState([own, `\${KIPRJMOD}/case.step`], variables)).toBe("missing");
+  const old = `\${KISYS3DMOD}/R.3dshapes/R_0402.step`;
+  variables.set("KISYS3DMOD", variables.get("KICAD10_3DMODEL_DIR")!);
+  expect(await modelState([old], variables), "an older footprint's").toBe("unknown");
   variables.set("KICAD10_3DMODEL_DIR", scratch("models"));
   expect(await modelState([own], variables)).toBe("missing");
 });

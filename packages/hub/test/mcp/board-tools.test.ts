@@ -185,5 +185,12 @@ it("calls a pad's pin what the symbol calls it, without the number that KiCad 10
 it("names the mounting holes near an edge, to which nothing is fitted", () => {
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
   const hole = part("MT1", "57 37", ["GND", "0 0", 5, THROUGH]);
-  expect(edges(boardOf(outline, hole, part("R1", "30 20", ["A", "0 0"])))).toMatch(/aren’t fitted: MT1\.$/m);
+  const unplated = (ref: string, at: string, room: string) =>
+    part(ref, at, ["", "0 0", 3, `np_thru_hole circle (layers "*.Mask")`]).replace(
+      /\)$/,
+      `(fp_circle (center 0 0) (end ${room} 0) (layer "F.CrtYd")))`,
+    );
+  const inside = [unplated("MT2", "4 4", "3.4"), unplated("MT3", "20 20", "3.4")];
+  const resistor = part("R1", "30 20", ["A", "0 0"]);
+  expect(edges(boardOf(outline, hole, ...inside, resistor))).toMatch(/aren’t fitted: MT1, MT2\.$/m);
 });

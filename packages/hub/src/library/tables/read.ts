@@ -29,13 +29,16 @@ export async function kicadVariables(kicad: Kicad | null, folder?: string | null
   if (kicad) {
     const { stock, data } = kicad;
     const major = majorOf(kicad);
-    if (stock)
+    if (stock) {
+      // Older footprints name KiCad's models so, and KiCad still finds them.
+      variables.set("KISYS3DMOD", stock.models);
       for (let n = 6; n <= major; n++) {
         variables.set(`KICAD${n}_SYMBOL_DIR`, stock.symbols);
         variables.set(`KICAD${n}_FOOTPRINT_DIR`, stock.footprints);
         variables.set(`KICAD${n}_3DMODEL_DIR`, stock.models);
         variables.set(`KICAD${n}_TEMPLATE_DIR`, stock.templates);
       }
+    }
     variables.set(`KICAD${major}_3RD_PARTY`, join(data, "3rdparty"));
     variables.set("KICAD_USER_TEMPLATE_DIR", join(data, "template"));
     const settings = await personalSettings(kicad);

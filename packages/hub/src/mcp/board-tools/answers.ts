@@ -22,18 +22,20 @@ import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { once } from "@gavrovesk/kicad/util";
 import { FORMATS } from "@gavrovesk/kicad/versions";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { oldBoardText } from "@gavrovesk/protocol/kicad/loose";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { plainOrder } from "@gavrovesk/protocol/order";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import { drawnFn } from "../../layout/classify/names.js";
+import { courtyardOf } from "../../layout/edges.js";
+import { insetsOf } from "../../layout/floorplan/boxes.js";
 import type { BoardSide } from "../../layout/model.js";
+import { padBox } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, present, runsAcross } from "../../panel/facts.js";
 import { lines } from "../answers.js";
@@ -130,7 +132,7 @@ const fillOf = ({ area }: ZoneInfo, unit = "") =>
 
 export function edges(board: BoardFile): string {
   const facts = panelFactsOf(board);
-  const { width, height, items, overhang } = facts;
+  const { width, height, box, items, overhang } = facts;
   const parts = present(facts).filter(({ kind }) => kind !== "copper");
   const copper = [...groupBy(items, ({ edge }) => edge)].flatMap(([edge, all]) => {
     const depths = all.flatMap(({ kind, depth }) => (kind === "copper" ? depth : []));
@@ -140,7 +142,13 @@ export function edges(board: BoardFile): string {
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
   const listed = new Set(parts.map(({ ref }) => ref));
-  const others = unique(items.flatMap(({ ref }) => (ref === null || listed.has(ref) ? [] : ref))).sort(plainOrder);
+  const isNear = (part: FootprintInfo) => {
+    const taken = courtyardOf(board, part) ?? padBox(part);
+    return boxesMeet(taken, box) && Object.values(insetsOf(taken, box)).some((inset) => inset < NEAR);
+  };
+  const others = sortedNames(
+    board.footprints().flatMap((part) => (!listed.has(part.reference) && isNear(part) ? part.reference : [])),
+  );
   // In a notch the board ends before that, and a part may hang over there.
   const ofBox = outlineShape(board)?.radius === null ? " of the box round the outline" : "";
   return [
