@@ -119,6 +119,8 @@ export function useDesignViews(
     },
     /** Goes to where a check's finding is. */
     openTarget(target: ReviewTarget) {
+      // A line that the impedance tab still lights would pass for what the next finding is about.
+      const there: Change = { ...PLACE, ...(pcb.tool === "impedance" && { tool: "inspector" }) };
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "brief") selection.openBrief(target.id, false);
@@ -133,16 +135,17 @@ export function useDesignViews(
           lineIds,
           finding,
         });
-        if (file.endsWith(".kicad_pcb")) look(true, PLACE);
+        if (file.endsWith(".kicad_pcb")) look(true, there);
         else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });
       } else if (target.kind === "regions") {
         selection.pickHere(...target.refs.map((ref) => ({ kind: "part", ref }) as const));
         desk.ask("camera", target);
-        go(true, PLACE);
+        go(true, there);
       } else if (target.kind === "impedance") {
         selection.pickHere();
         desk.ask("impedance", { net: target.net });
-        desk.ask("camera", { kind: "net", name: target.net });
+        const { net, at } = target;
+        desk.ask("camera", at && board ? { kind: "place", file: board, at: [at] } : { kind: "net", name: net });
         go(true, { ...PLACE, tool: "impedance", impPane: "board" });
       } else if (target.kind === "rf") {
         const { antenna } = target;
@@ -152,7 +155,7 @@ export function useDesignViews(
       else {
         const parts = target.refs.map((ref) => ({ kind: "part", ref }) as const);
         selection.pickHere(...parts, ...target.nets.map((name) => ({ kind: "net", name }) as const));
-        go(board !== null, PLACE);
+        go(board !== null, there);
       }
     },
   });

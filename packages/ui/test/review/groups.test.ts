@@ -385,10 +385,11 @@ test("a pair is written as two names, which may hold slashes themselves", () => 
 });
 
 test("impedance, panel and simulation each lead to their place", () => {
-  const findings = ["USB", "board"].map((line) => ({ severity: "warning", line, text: "Off" }));
+  const at: [number, number] = [9, 4];
+  const findings = ["USB", "board"].map((line) => ({ severity: "warning", line, text: "Off", at }));
   const impedance = { lines: [{ line: { label: "USB", nets: ["D+", "D-"] }, z: [90, 91] }], findings };
   expect(group("impedance", { impedance }).rows.map(({ open }) => open)).toEqual([
-    { kind: "impedance", net: "D+" },
+    { kind: "impedance", net: "D+", at },
     null,
   ]);
 

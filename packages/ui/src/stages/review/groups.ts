@@ -94,7 +94,7 @@ type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | nul
 
 export interface ImpedanceFindings {
   lines: readonly { line: { label: string; nets: readonly string[] }; z: unknown; status?: string }[];
-  findings: readonly (Problem & Pick<ImpedanceFinding, "line" | "fault">)[];
+  findings: readonly (Problem & Pick<ImpedanceFinding, "line" | "fault"> & Partial<Pick<ImpedanceFinding, "at">>)[];
 }
 
 type PanelProblems = Checked<
@@ -415,7 +415,7 @@ function impedanceGroup(
     return {
       text: readable(finding.text),
       meta: readable(finding.line),
-      open: net === undefined ? null : { kind: "impedance", net },
+      open: net === undefined ? null : { kind: "impedance", net, ...(finding.at && { at: finding.at }) },
     };
   };
   const problems = problemRows(findings, (finding) => {

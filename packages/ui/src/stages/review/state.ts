@@ -74,7 +74,8 @@ export type ReviewTarget =
   /** Of either one at least. */
   | { kind: "items"; refs: readonly string[]; nets: readonly string[] }
   | { kind: "stackup" }
-  | { kind: "impedance"; net: string }
+  /** A line, and the place on it that is wrong. */
+  | { kind: "impedance"; net: string; at?: Readonly<Point> }
   | { kind: "panel" }
   | { kind: "rf"; antenna: string }
   | { kind: "bench"; benchId: string }
