@@ -747,6 +747,33 @@ describe("Placement", () => {
     expect(check("placement", { netlist, board }).said(505)).toEqual([]);
   });
 
+  it("goes on telling of a converter's far input while a capacitor for it is only in the schematic", () => {
+    const told = (more = "") => {
+      const netlist = netlistOf(
+        {
+          VCC: `U1.1:VO:power_out U2.1:VIN:power_in L1.1 C1.1${more && ` ${more}.1`}`,
+          SW: "U2.2:SW:output L1.2 D1.2",
+          OUT: "D1.1 C3.1 J1.1",
+          IN: "J2.1 U1.2:VI:power_in",
+          GND: `U1.3:GND:power_in U2.3:GND:power_in C1.2 C3.2${more && ` ${more}.2`}`,
+        },
+        { C1: { value: "100uF" }, C2: { value: "100nF" }, C3: { value: "22uF" } },
+      );
+      const board = boardOf(
+        part("U1", "42 20", ["VCC", "0 0"], ["IN", "2 0"], ["GND", "4 0"]),
+        part("U2", "20 20", ["VCC", "0 0"], ["SW", "4 0"], ["GND", "2 0"]),
+        part("C1", "40 20", ["VCC", "0 0"], ["GND", "0 2"]),
+      );
+      const passives = [
+        item<PassiveOverride>({ ref: "C1", role: "bulk", anchor: "U1.1" }),
+        ...(more ? [item<PassiveOverride>({ ref: more, role: "hot-loop", anchor: "U2.1" })] : []),
+      ];
+      return check("placement", { netlist, board }, { passives }).said(503, 505);
+    };
+    const far = ["warning VCC: U2 VIN: C1 is 19.0 mm from the pin (6 mm at most)."];
+    expect([told(), told("C2")]).toEqual([far, far]);
+  });
+
   it("takes a capacitor that the plan calls decoupling for a converter's input, too", () => {
     const netlist = netlistOf({ VIN: "U1.1:VIN:power_in C1.1 C2.1", SW: "U1.2:SW L1.1", GND: "C1.2 C2.2" });
     const board = boardOf(

@@ -181,15 +181,22 @@ export function asPlaced(placed: PlacementFacts, board: BoardFile | null): Place
  * The chips on a rail that has capacitors, but none for them: they all stand where the rail is
  * made, or at a converter's input.
  */
-function leftOut({ t, roles, decoupling }: PlacementFacts) {
+function leftOut({ t, gap, roles, decoupling }: PlacementFacts) {
   const known = new Set(decoupling.map(({ net }) => net));
   const rails = new Set(
     roles.flatMap(({ role, net }) =>
       ["bulk", "hot-loop"].includes(role) && net !== null && !known.has(net) ? net : [],
     ),
   );
+  // LW-505 looks at a converter's input once its capacitor is on the board.
   const isInput = (own: PinRef) =>
-    roles.some(({ role, anchor }) => role === "hot-loop" && anchor && pinName(anchor) === pinName(own));
+    roles.some(
+      ({ ref, role, anchor }) =>
+        role === "hot-loop" &&
+        anchor &&
+        pinName(anchor) === pinName(own) &&
+        Number.isFinite(placedApart(t, gap, anchor, ref)),
+    );
   return t.supplyPins.flatMap((pin) => {
     const { net, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
     const isFed = takesSupply(node) || isNamedSupply(node);
