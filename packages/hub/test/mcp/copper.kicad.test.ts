@@ -345,13 +345,15 @@ test("a step joins a pad to the via beside it that leaves no room for another, a
 
 test("a step moves what another step drew where that leaves it no way, and nothing drawn by hand", async () => {
   const { edit, open } = await ownBoard({
-    ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 9"], J2: ["B", "20 15"] },
+    ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 9"], J2: ["B", "20 15"], J3: ["W", "9 2"] },
   });
   const route = (net: string) => ({ op: "route_step", nets: [net], layers: ["F.Cu"] });
   const across = [[1.2, 10], [38.8, 10]]; // biome-ignore format: a line's ends
   await edit({ op: "track", net: "A", layer: "F.Cu", points: across });
   expect(await edit(route("B"))).toMatch(/^✗ Not done: route_step nets drew nothing\. Not drawn: B J1\.1 → J2\.1/);
-  await edit({ op: "remove_copper", net: "A" }, route("A"));
+  // Round this, A's way begins as before once it is drawn again.
+  const wall = { op: "track", net: "W", layer: "F.Cu", points: [[9, 2], [9, 14]] }; // biome-ignore format: a line's ends
+  await edit({ op: "remove_copper", net: "A" }, wall, route("A"));
   expect(await edit(route("B"))).toMatch(/1 of 1 connection drawn.*Tracks of A made room and were drawn again\./s);
   expect(await open()).toEqual([]);
 });

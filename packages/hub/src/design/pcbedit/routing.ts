@@ -195,13 +195,12 @@ async function draw(
     });
     return routedOps({ routed }, step.id);
   };
-  const giving = (routes: readonly RoutedConnection[]) => {
+  const givenTo = (routes: readonly RoutedConnection[]): CopperItem[] => {
     const sizes = { geometry: geometryOf(unique(routes.map(({ net }) => net))) };
-    const items = [
+    return [
       ...spokesIn(routes, standing, sizes, rules).map(({ item }) => item),
       ...dropsIn(routes, drops, sizes, rules).flat(),
     ];
-    return removing(items);
   };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   /** By their nets: every try asks for the same ones again, and each takes 2 s on a board of 70 MB. */
@@ -228,7 +227,7 @@ async function draw(
   const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : heated;
   const toolsOn = (start: BoardFile, by: RouteStepSpec): Tools => ({
     route: (board, spec) => routeOffLoop(board, spec, rules, signal, (made, of) => tellMade(madeWords(spec, made, of))),
-    draw: (routed) => fill(draws(start, [...giving(routed), ...opsOf(routed, by)])),
+    draw: (routed) => fill(draws(start, [...removing(givenTo(routed)), ...opsOf(routed, by)])),
     specOf,
   });
   const route = (start: BoardFile, spec: RouteStepSpec) =>
@@ -242,7 +241,8 @@ async function draw(
   const tools = { route, redraw, without, specOf, freed, drops };
   const found = await routeWithRoom(board, spec, settings, layout, tools, signal);
   const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
-  const best = { ...found, result: bare(found.result, board, { ...spec, geometry: sizes }) };
+  const replaced = [...found.gone, ...givenTo(found.result.drawn)];
+  const best = { ...found, result: bare(found.result, board, replaced, { ...spec, geometry: sizes }) };
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
@@ -382,7 +382,7 @@ async function draw(
   const tidying = (routed: OfRouted, nets: readonly string[]) =>
     untidyOn(tidied, nets, routed, isLeft).map((net): PcbOp => ({ op: "cleanup", net, routed }));
   const ops = [
-    ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
+    ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...removing(givenTo(drawn)), ...removing(left)],
     ...opsOf([...drawn, ...added]),
     ...vias,
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
@@ -393,13 +393,18 @@ async function draw(
   return { ok: true, ops, notes, nets: step.nets };
 }
 
-/** A drawn step whose ways run no second time where other copper of their net leads already. */
+/**
+ * A drawn step whose ways run no second time where other copper of their net leads already. What they replace is none:
+ * where they run as it did, they have its very uuids.
+ */
 function bare(
   result: WholeStep,
   start: BoardFile,
+  replaced: readonly CopperItem[],
   spec: Pick<RouteStepSpec, "geometry" | "taps" | "first">,
 ): WholeStep {
   const stood = new Set(copperItems(start).map(({ uuid }) => uuid));
+  for (const { uuid } of replaced) stood.delete(uuid);
   const fresh = new Set(copperItems(result.board).flatMap(({ uuid }) => (stood.has(uuid) ? [] : uuid)));
   const drawn = withoutLoops(result.board, fresh, result.drawn, spec);
   const shorter = new Map(result.drawn.map((way, i) => [way, drawn[i]!]));
