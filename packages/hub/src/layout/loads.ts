@@ -40,6 +40,9 @@ export interface LoadPin {
   rail: string;
 }
 
+/** Where a driver's logic is supplied beside what it switches. */
+const LOGIC = /^(?:V(?:CC|DD)?_?IO|IO_?V(?:CC|DD)|VLOGIC)\d*$/i;
+
 /** So many amperes need a wide track, which should be short. */
 const MUCH = 1;
 
@@ -91,7 +94,8 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
   const ofChips = t.supplyPins.flatMap((pin) => {
     const pins = pinsOfPart(t, pin.ref);
     const { net: rail, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
-    if (!takesSupply(node) || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own))) return [];
+    if (!takesSupply(node) || LOGIC.test(pin.fn) || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own)))
+      return [];
     const key = `${pin.ref} ${rail}`;
     if (known.has(key)) return [];
     known.add(key);

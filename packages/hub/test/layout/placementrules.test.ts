@@ -441,6 +441,8 @@ describe("Placement", () => {
         "+24V": "U1.1:VIN:power_in U2.1:VM:power_in C1.1 C2.1 C3.1",
         SW: "U1.2:SW:power_out L1.1",
         "+5V": "L1.2 U3.1:VDD:power_in C4.1",
+        // Only the driver's logic is there.
+        "+3V3": "U2.4:VCC_IO:power_in C5.1",
         MOTOR: "U2.2:OUT1:power_out J1.1",
         GND: "C1.2 C2.2 C3.2 C4.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:GND:power_in",
       },

@@ -291,6 +291,16 @@ describe("The rules on routed copper", () => {
   const FEED = path("RF", "0 0", "6 0", "12 0", "18 0", "24 0", "30 0");
   const fence = (y: number) => [3, 9, 15, 21, 27].map((x) => via("GND", `${x} ${y}`));
   const feed = row("rf", "rf", ["RF"], { rate: "2.4 GHz" });
+
+  it("say of a short feed without ground vias that it has none, not that its gaps are small enough", () => {
+    const told = (...more: string[]) =>
+      routed([feed], [track("RF", "0 0", "4 0"), ...more]).facts.find(({ label }) => label === "Fence RF")?.value;
+    expect([told(), told(via("GND", "1 1"))]).toEqual([
+      expect.stringMatching(/^no via beside its 4 mm ≤ /),
+      expect.stringMatching(/^largest gap 4 mm ≤ /),
+    ]);
+  });
+
   const pair = { ...USB, target: null };
   const LVDS = { ...pair, id: "lvds", kicad: "LVDS" };
   const SKEWED = [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")];

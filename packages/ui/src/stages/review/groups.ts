@@ -376,6 +376,8 @@ function isOf(target: string, source: Finding["source"]): (finding: Finding) => 
 
 /** As many as a hit's text names. */
 const MOST_ITEMS = 8;
+/** Of those that share what is wrong, the board marks all but a flood. */
+const MOST_MARKED = 100;
 
 /**
  * What a layout rule's hit can show: the planned regions that it is about, its place, else the parts or the nets that
@@ -457,7 +459,7 @@ function bomGroup(wrong: ReviewSources["wrongNumbers"]): CheckGroup {
       meta: "",
       title: short ? text : null,
       excluded: false,
-      open: refs.length > 0 ? { kind: "items", refs: refs.slice(0, MOST_ITEMS), nets: [] } : null,
+      open: refs.length > 0 ? { kind: "items", refs: refs.slice(0, MOST_MARKED), nets: [] } : null,
     }),
   );
   return checkGroup("bom", rows);

@@ -32,8 +32,8 @@ export function rfFences(out: Verdicts, { board, layers, nets }: Routed) {
     const fenced = segs.flatMap((seg) =>
       piecesOf(seg, isInRoom(seg.layer)).flatMap((piece) => (piece.isBare ? [] : piece.seg)),
     );
-    const gaps = runsOf(fenced).flatMap((run) => [1, -1].flatMap((side) => gapsAlong(run, side, vias)));
-    const { gap = 0, at } = greatest(gaps, (each) => each.gap) ?? {};
+    const sides = runsOf(fenced).flatMap((run) => [1, -1].map((side) => gapsAlong(run, side, vias)));
+    const { gap = 0, at } = greatest(sides.flat(), (each) => each.gap) ?? {};
     if (gap > limit)
       out.hit(
         "LW-603",
@@ -41,7 +41,11 @@ export function rfFences(out: Verdicts, { board, layers, nets }: Routed) {
         `${name}: ground vias ${mm(gap)} apart along it; λG/10 is ${tenths(limit)} at ${hertz / 1e6} MHz (λG/20 ${tenths(limit / 2)} recommended).`,
         { at, off: gap },
       );
-    else out.fact(`Fence ${name}`, `largest gap ${mm(gap)} ≤ λG/10 ${tenths(limit)}`);
+    else {
+      // Each side has one stretch more than vias.
+      const found = sides.some(({ length }) => length > 1) ? `largest gap ${mm(gap)}` : `no via beside its ${mm(gap)}`;
+      out.fact(`Fence ${name}`, `${found} ≤ λG/10 ${tenths(limit)}`);
+    }
   }
 }
 
