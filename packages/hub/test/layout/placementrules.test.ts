@@ -940,6 +940,10 @@ describe("Placement", () => {
     ]);
     // Without a way there, KiCad tells of an open connection.
     expect(said(1)).toEqual([]);
+    parts[0] = part("U1", "0 5", ["VCC", "-2 0"], ["GND", "0 2"]);
+    expect(said(25, via("GND", "0 8"), track("GND", "0 7", "0 8")), "from a ground pin that is farther off").toEqual([
+      `info C1: C1.2 and U1.2 (GND) are 7.0 mm apart, but more than 23 mm by copper: ${cut}`,
+    ]);
   });
 
   it("follows a thin track to ground, however it lies", () => {

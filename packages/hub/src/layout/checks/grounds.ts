@@ -17,7 +17,7 @@ import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
 import { supplyPinAt } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
-import { isFarRound } from "./routing/farfed.js";
+import { isFarRound, mostRound } from "./routing/farfed.js";
 import { isPlane, type Plane, referencesOf } from "./routing/planes.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
@@ -97,15 +97,16 @@ function wayRound(
   { name, net, at }: PlanePad,
   down: number,
   chip: string,
-  within: number,
+  reach: number,
 ): Advice | null {
   const pads = padsByNet(board)
     .get(net)!
     .filter(({ part }) => part.reference === chip);
   const back = greatest(pads, (pad) => -distance(pad.at, at));
-  const apart = back ? distance(back.at, at) : within;
-  // Nothing longer is looked for.
-  if (!back || !isFarRound(within, apart)) return null;
+  const apart = back ? distance(back.at, at) : reach;
+  if (!back || apart > reach / 2) return null;
+  // Nothing longer is looked for than what is told.
+  const within = Math.max(reach, Math.ceil(mostRound(apart)) + 1);
   const names = new Set(pads.map(padName));
   const ways = copperWays(board, net);
   const { max } = rule("LW-504").params;

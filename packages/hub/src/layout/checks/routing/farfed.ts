@@ -27,7 +27,10 @@ const SHOWN = 3;
 /** From a filter to its chip, or from a capacitor to what it smooths, it may be so many mm longer than that. */
 const ASIDE = 8;
 
-export const isFarRound = (length: number, apart: number): boolean => length > ROUND * apart + ASIDE;
+export const isFarRound = (length: number, apart: number): boolean => length > mostRound(apart);
+
+/** What a way between two pads may be long at the most, by how far they are apart. */
+export const mostRound = (apart: number): number => ROUND * apart + ASIDE;
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
