@@ -13,6 +13,8 @@ export const replacedRefs = ({ ref, refs = [ref] }: { ref: string; refs?: readon
 export const heldWhileSwapping = (files: readonly string[]): string =>
   `KiCad has ${files.join(", ")} open: save and close ${files.length === 1 ? "it" : "them"} before replacing; KiCad overwrites files when it saves.`;
 
+export const tellsHeld = (line: string): boolean => /^KiCad has .+ open: /.test(line);
+
 export const pinsWithoutPad = (footprint: string, pins: readonly string[]): string =>
   `Pins with no pad on ${footprint}: ${pins.join(", ")}.`;
 

@@ -30,7 +30,7 @@ import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDi
 import { partsAlike, replacedPart } from "./swap.js";
 
 export function PartInspectorView(props: PartInspectorProps) {
-  const { project, partRef, version, openInKicad, chat, onAskAbout, onReplaced } = props;
+  const { project, partRef, version, chat, onAskAbout, onReplaced } = props;
   const {
     answer: info,
     error,
@@ -87,7 +87,6 @@ export function PartInspectorView(props: PartInspectorProps) {
             projectId={project.id}
             info={info}
             alike={alike}
-            openInKicad={openInKicad}
             onDone={done}
             onCancel={() => setReplacing(false)}
           />

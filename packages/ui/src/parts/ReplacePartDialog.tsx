@@ -2,7 +2,7 @@
 
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
+import { footprintNames, shortSwapMessage, tellsHeld, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
@@ -51,8 +51,6 @@ export interface ReplacePartDialogProps {
   info: PartInspection;
   /** The parts on its line of the bill of materials, itself included. */
   alike: readonly string[];
-  /** The files that KiCad holds open. */
-  openInKicad: readonly string[];
   onDone(replaced: Replaced): void;
   onCancel(): void;
 }
@@ -61,6 +59,8 @@ const HITS = 10;
 /** Of those that hold "100", most are 100 nF or 100 kΩ. */
 const AMOUNT_HITS = 100;
 const PAUSE_MS = 350;
+/** While KiCad has a file open that the replacement changes, the plan is made anew so long after the last. */
+const HELD_MS = 3000;
 const UNCHANGED: SwapChanges = { pins: new Map(), fields: new Map(), all: false };
 
 interface Choice {
@@ -141,7 +141,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
 }
 
 function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): void; onBack(): void }) {
-  const { projectId, info, alike, openInKicad, pick, onDone, onCancel, onGiveUp, onBack } = props;
+  const { projectId, info, alike, pick, onDone, onCancel, onGiveUp, onBack } = props;
   const client = useClient();
   // Several parts may share a label.
   const subject = `replace ${info.ref} by ${pick.symbol} ${pick.label}`;
@@ -152,12 +152,16 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
   const request = swapRequest(info, pick, changes, others);
   const key = JSON.stringify(request);
   const settled = useSettled(key, PAUSE_MS);
-  // An agent may change what the plan is made from, and the plan tells what waits for KiCad to close it.
-  const version = [useFileKey(projectId, info.sheet), ...openInKicad].join("\n");
-  const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false }, { version });
-  const applying = useWork(`replace ${info.ref}`);
+  // An agent may change what the plan is made from.
+  const version = useFileKey(projectId, info.sheet);
   // The last plan stays while the next is made.
   const [plan, setPlan] = useState<SwapView | null>(null);
+  const isHeld = plan !== null && [...plan.errors, ...plan.warnings].some(tellsHeld);
+  const asked = useAsk("part.swap", settled === key && { projectId, request, apply: false }, {
+    version,
+    ...(isHeld && { everyMs: HELD_MS }),
+  });
+  const applying = useWork(`replace ${info.ref}`);
   useOnChange(asked.answer, () => asked.answer && setPlan(asked.answer.swap ?? null));
   // An earlier answer, which shows until the new one comes, may be of another part.
   const fresh = settled === key && !asked.loading ? asked.answer?.swap : undefined;

@@ -56,7 +56,6 @@ export function Inspector({ shell, project, target }: { shell: Shell; project: P
       {...common}
       partRef={name}
       version={shell.design.versions.part}
-      openInKicad={kicad.openFiles}
       onReplaced={(text, before) => toasts.show({ text, ...restores.undoable(project.id, { before }) })}
     />
   );

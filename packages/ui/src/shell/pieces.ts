@@ -30,8 +30,6 @@ export interface PartInspectorProps extends InspectorViewProps {
   partRef: string;
   /** Of all sheets and the board. */
   version: string;
-  /** The files that KiCad holds open. */
-  openInKicad: readonly string[];
   /** `before` is the version to which Undo goes back. */
   onReplaced(text: string, before?: string | null): void;
 }

@@ -1,5 +1,6 @@
 import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import { distance } from "@gavrovesk/protocol/point";
@@ -348,6 +349,12 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.keyboard.press("Escape");
   // The bar has no room for such a name.
   await page.setViewportSize({ width: 900, height: 900 });
+  const isSteady = async () => {
+    const at = await reply.boundingBox();
+    await page.waitForTimeout(200);
+    return isDeepStrictEqual(await reply.boundingBox(), at);
+  };
+  await expect.poll(isSteady).toBe(true);
   const replyAt = await reply.boundingBox();
   await button(/^Move the hole/).click();
   await page.getByTitle("Show your files").waitFor();
