@@ -839,6 +839,22 @@ const buck = (n: number) => ({
 
 type Pad = [net: string, at: string, size: number, kind?: string];
 
+const valued = (values: Readonly<Record<string, string>>) =>
+  Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }]));
+
+/** Those of a chip with 24 fine pins, six on each side. */
+const pinsRound = (nets: Readonly<Record<number, string>>): Pad[] =>
+  Array.from({ length: 24 }, (_, i) => {
+    const [along, side] = [0.5 * (i % 6) - 1.25, Math.floor(i / 6)];
+    const at = [
+      [-2, along],
+      [along, 2],
+      [2, -along],
+      [-along, -2],
+    ][side]!;
+    return [nets[i + 1] ?? "", at.join(" "), 0.3];
+  });
+
 /** ICs in SO-8 and parts with two pads, which reach so far out and to their sides, wait below the outline. */
 function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number, asideOf = (_: string) => 0): string[] {
   const netOf = (ref: string, pin: number) =>
@@ -896,7 +912,7 @@ it.each([
     GND: "J1.2 J2.2 U1.6:GND:power_in C1.2 C2.2 C4.2 D1.2",
   };
   const values = { C1: "100n", C2: "10u", C4: "220u", D1: "SS34" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const reach = { L1: 4.5, D1: 2, C2: 1.4, C4: 3.5 };
   const parts = inARow(
     netlist,
@@ -1122,7 +1138,7 @@ it("stands the capacitors of a chip's own regulator nearer to it than those of t
     GND: "U1.9:VSS:power_in C1.2 C2.2 C3.2 C4.2 C5.2",
   };
   const values = { Y1: "32.768k", C1: "100n", C2: "12p", C5: "100p" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const away = placedIn(
     netlist,
     inARow(netlist, (ref) => (ref === "Y1" ? 1.5 : 0.8)),
@@ -1140,18 +1156,8 @@ it("stands the capacitors of a radio's transmitter off the next supply's pin, wh
     GND: "U1.2:GND:power_in C1.2 C2.2 C3.2 J1.2",
   };
   const values = { L1: "47n", C1: "47n", C2: "47p", C3: "100n" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
-  const pins = Array.from({ length: 24 }, (_, i): Pad => {
-    const net = ({ 1: "VDD", 2: "GND", 23: "RFO", 24: "PA" } as Record<number, string>)[i + 1] ?? "";
-    const [along, side] = [0.5 * (i % 6) - 1.25, Math.floor(i / 6)];
-    const at = [
-      [-2, along],
-      [along, 2],
-      [2, -along],
-      [-along, -2],
-    ][side]!;
-    return [net, at.join(" "), 0.3];
-  });
+  const netlist = netlistOf(nets, valued(values));
+  const pins = pinsRound({ 1: "VDD", 2: "GND", 23: "RFO", 24: "PA" });
   const others = inARow(netlist, (ref) => (ref === "L1" ? 0.5 : 0.9)).filter((text) => !text.includes('"U1"'));
   const design = factsOf({ netlist, board: boardOf(OUTLINE, part("U1", "0 80", ...pins), ...others) });
   const box: LayoutRegion["box"] = [15, 8, 45, 32];
@@ -1182,16 +1188,7 @@ it("keeps room for a crystal at its pins in a region that has none on all sides"
       [...pins.matchAll(/U1\.(\d+)/g)].map((m) => [Number(m[1]), net] as const),
     ),
   );
-  const pins = Array.from({ length: 24 }, (_, i): Pad => {
-    const [along, side] = [0.5 * (i % 6) - 1.25, Math.floor(i / 6)];
-    const at = [
-      [-2, along],
-      [along, 2],
-      [2, -along],
-      [-along, -2],
-    ][side]!;
-    return [on.get(i + 1) ?? "", at.join(" "), 0.3];
-  });
+  const pins = pinsRound(Object.fromEntries(on));
   const parts = [
     part("U1", "0 80", ...pins),
     part("FL1", "20 80", ["RFP", "-0.5 1"], ["RFN", "0.5 1"], ["GND", "-0.5 -1"], ["RF", "0.5 -1"]),
@@ -1213,7 +1210,7 @@ it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry,
     GND: "U1.8:GND:power_in C1.2 C2.2 C3.2 C4.2",
   };
   const values = { R1: "10k", C1: "1u", R2: "10k", C2: "100n", C3: "100n", C4: "100n" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const small = inARow(netlist, () => 0.5).filter((text) => !text.includes('"U1"'));
   const on = ["VDD", "EN", "LEVEL", "REF", "", "", "", "GND"];
   const chip = part("U1", "0 80", ...on.map((net, i): Pad => [net, `${i < 4 ? -2 : 2} ${0.5 * (i % 4)}`, 0.3]));
@@ -1594,7 +1591,7 @@ it("stands what joins two pins on a chip's both sides where the ways to both are
     GND: "U1.1:GND:power_in C2.2",
   };
   const values = { R1: "1k", R2: "1k", C1: "100n", C2: "100n" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const parts = standing(
     inARow(netlist, () => 0.8),
     { J1: "50 20" },
@@ -1687,7 +1684,7 @@ it("stands a bootstrap capacitor at its pin, though a large diode belongs at the
     GND: "J1.2 J2.2 U1.7:GND:power_in U1.9:GND:power_in C1.2 D1.2:A R2.2 C6.2",
   };
   const values = { C1: "4u7", C3: "100n", C6: "22u", D1: "B560C" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const on = ["BOOT", "VIN", "VIN", "", "FB", "", "GND", "SW"];
   const pins = on.map((net, i): Pad => [net, `${i < 4 ? -2.7 : 2.7} ${1.27 * (i < 4 ? i : 7 - i) - 1.9}`, 0.6]);
   const chip = part("U1", "0 80", ...pins, ["GND", "0 0", 3]);
@@ -1707,7 +1704,7 @@ it("turns a bootstrap capacitor's end on the switch node away from the feedback 
     GND: "J1.2 U1.4:GND:power_in C1.2 C2.2 C5.2",
   };
   const values = { C1: "10u", C2: "100n", C4: "100n", C5: "22u" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const on = ["VOUT", "VIN", "VIN", "GND", "SW", "BST"];
   const chip = part("U1", "0 80", ...on.map((net, i): Pad => [net, i < 3 ? `-1.1 ${i - 1}` : `1.1 ${4 - i}`, 0.6]));
   const ends = ["SW", "SW", "VOUT", "VOUT"].map((net, i): Pad => [net, `${i < 2 ? -2 : 2} ${i % 2 ? 1.3 : -1.3}`, 2.4]);
@@ -1735,7 +1732,7 @@ it("stands what leads on from a converter's switch node at that: a track of it w
     GND: "J1.2 J2.2 U1.1:GND:power_in C1.2 R1.2 R3.2 C6.2 C7.2 C2.2",
   };
   const values = { C1: "2u2", C2: "2u2", C7: "22u", C3: "2n2", C4: "3n3", C5: "100p", C6: "22u" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const on = ["GND", "VIN", "VIN", "RON", "FB", "", "BST", "SW"];
   const pins = on.map(
     (net, i): Pad => [net, `${i < 4 ? 1.27 * i - 1.9 : 1.9 - 1.27 * (i - 4)} ${i < 4 ? 2.7 : -2.7}`, 0.6],
@@ -1765,7 +1762,7 @@ it("stands a fuse and a diode in the supply's way one behind the other before a 
     GND: "J1.2 J2.2 U1.4:GND:power_in C1.2 C5.2",
   };
   const values = { C1: "10u", C5: "22u", D2: "SS34", R1: "100k" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const parts = inARow(netlist, () => 0.8);
   const { blocks } = modelFrom(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [])!;
   const own = blocks.flatMap(({ id, refs }) => (refs.some((ref) => ["U1", "F1"].includes(ref)) ? id : []));
@@ -1788,7 +1785,7 @@ it("leaves a converter's soft start and its input their straight ways", () => {
     GND: "J1.2 U1.4:GND:power_in C1.2 C2.2 C3.2 C5.2 C6.2 R2.2",
   };
   const values = { C1: "10u", C2: "100n", C3: "10n", C4: "100n", C5: "22u", C6: "22u" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   const parts = inARow(netlist, (ref) => (ref === "L1" ? 2.4 : 0.8));
   const box: LayoutRegion["box"] = [20, 10, 34, 23];
   const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
@@ -1826,7 +1823,7 @@ it("stands the coil of a converter that steps up and down before its pins, and a
     GND: "J1.2 J2.2 U1.5:GND:power_in C1.2 C2.2 C3.2 C4.2",
   };
   const values = { C1: "100n", C2: "10u", C3: "22u", C4: "22u" };
-  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const netlist = netlistOf(nets, valued(values));
   expect(modelsOf(netlist).rows.find(({ kind }) => kind === "switching")?.nets).toEqual(["A", "B"]);
   const parts = inARow(netlist, (ref) => (ref === "L1" ? 1.8 : 0.8));
   const away = placedIn(netlist, parts, [20, 10, 34, 23]);
