@@ -799,6 +799,26 @@ describe("what parts are for", () => {
     expect([...t.power]).toEqual(["+3V3", "VF"]);
   });
 
+  it("knows a ground by the pins that chips have there, but no negative supply, and nothing that a transistor feeds", () => {
+    const high = "U1.2:VDDB:power_in C1.1";
+    const low = "U1.1:VSSB:power_in C1.2 C2.2 J1.2";
+    const driven = { HV: "Q1.2:D C2.1 J1.1", VB: high, GATE: "U1.3 Q1.1:G" };
+    const main = "U2.1:GND:power_in J2.1";
+    const cases: [Record<string, string>, string[]][] = [
+      [{ "B+": "U1.2:VDD:power_in C1.1 J1.1", "B-": "U1.1:VSS:power_in C1.2 J1.2 Q1.3:S", OUT: "Q1.2:D J1.3" }, ["B-"]],
+      [{ ...driven, "HV-": low, GND: main }, ["HV-", "GND"]],
+      [{ ...driven, "HV-": `${low} C3.1`, GND: `${main} C3.2` }, ["HV-", "GND"]],
+      [{ ...driven, NEG: `${low} C4.1`, GND: `${main} C4.2` }, ["GND"]],
+      [{ HV: "Q1.2:D C2.1 J1.1", VB: high, OUT: "U1.1:VSSB:power_in C1.2 Q1.3:S J1.2", GND: `${main} C2.2` }, ["GND"]],
+    ];
+    const values = { C1: "100n", C2: "470u", C3: "1n", C4: "10u" };
+    const parts = Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }]));
+    for (const [nets, grounds] of cases)
+      expect(Object.keys(nets).filter(topology(netlistOf(nets, parts)).isGround)).toEqual(grounds);
+    const { roles } = modelsOf(netlistOf(cases[0]![0], parts));
+    expect(roles.map(({ ref, role }) => `${ref} ${role}`)).toEqual(["C1 decoupling"]);
+  });
+
   it("gives a pin that has a capacitor of its own no other", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",

@@ -20,6 +20,7 @@ import {
   takesSupply,
 } from "../classify/names.js";
 import { isCap, isCard, isCoil, isLed, isRes, isShunt, isTvs, type Told } from "./parts.js";
+import { returnsByPins } from "./returns.js";
 
 export interface PinRef {
   ref: string;
@@ -95,7 +96,9 @@ export function topology(
   for (const { name, nodes } of netlist.nets) for (const { ref } of nodes) unfitted.get(ref)?.push(name);
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
-  const isGround = (net: string) => ground.has(net) || isNamedGround(net);
+  const isKnownGround = (net: string) => ground.has(net) || isNamedGround(net);
+  const returns = returnsByPins({ parts, pinsOf }, isKnownGround);
+  const isGround = (net: string) => isKnownGround(net) || returns.has(net);
   const isCapToGround = (ref: string) =>
     isCap(parts.get(ref)!) && [...pinsOf.get(ref)!.values()].some(({ net }) => isGround(net));
   const isOwnSupply = ({ ref, net, node }: NetPin) => {
