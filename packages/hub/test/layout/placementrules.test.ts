@@ -886,6 +886,20 @@ describe("Placement", () => {
     expect([said(6, via("GND", "1 3")), said(6, track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
   });
 
+  it("takes no via of another ground for a capacitor's own", () => {
+    const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", HGND: "U1.2:GND C1.2", GND: "J1.1 J1.2" });
+    const parts = [
+      part("U1", "0 3", ["VCC", "-2 0"], ["HGND", "0 0"]),
+      part("C1", "0 0", ["VCC", "-2 0"], ["HGND", "0 0"]),
+    ];
+    const said = (...vias: string[]) =>
+      check("placement", { netlist, board: boardOf(...parts, ...vias) }, { classes }).said(504);
+    expect([said(via("GND", "0 9")), said(via("GND", "0 1"), via("HGND", "0 8"))]).toEqual([
+      [],
+      [expect.stringContaining("the nearest ground via is 8.0 mm away")],
+    ]);
+  });
+
   it("counts no via beside a capacitor that ends on a small piece of ground, which tracks have cut off", () => {
     const netlist = netlistOf({ VCC: "U1.1:VCC:power_in C1.1", GND: "U1.2:GND C1.2" });
     const said = (far: string, from = "0 1", isPoured = true) => {

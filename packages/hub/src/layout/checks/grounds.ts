@@ -29,15 +29,17 @@ const LOOKED_FOR = 4;
 
 export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFacts) {
   const { t, roles, pad } = placed;
-  const vias = [...copperByNet(board)].flatMap(([net, items]) =>
-    t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
-  );
-  if (vias.length === 0)
+  const viasOn = (net: string) => (copperByNet(board).get(net) ?? []).filter(({ kind }) => kind === "via");
+  if (![...copperByNet(board).keys()].some((net) => t.isGround(net) && viasOn(net).length > 0))
     return out.skip("LW-504", copperByNet(board).size > 0 ? "No ground vias." : "No ground vias yet (not routed).");
   const { max } = rule("LW-504").params;
-  // A chip's own holes below it lead down as well.
-  const holes = [...padsByNet(board)].flatMap(([net, pads]) => (t.isGround(net) ? pads.filter(isDrilled) : []));
-  const ways = [...vias.map(({ points }) => points[0]!), ...holes.map((hole) => hole.at)];
+  /** A chip's own holes below it lead down as well. Another ground's via is none of this one's. */
+  const waysDown = (net: string) => [
+    ...viasOn(net).map(({ points }) => points[0]!),
+    ...padsByNet(board)
+      .get(net)!
+      .flatMap((own) => (isDrilled(own) ? [own.at] : [])),
+  ];
   const isDrawn = drawnPads(board);
   for (const { ref, role } of roles) {
     const isCapacitor =
@@ -50,9 +52,11 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
     const isReached = Number.isFinite(way);
     const isLost = !isReached && isDrawn(ground.net, pinName(ground));
     // Before a pad's first copper is drawn, what counts is whether there is a via.
-    const d = isReached ? way : Math.min(...ways.map((to) => distance(at, to)));
+    const d = isReached ? way : Math.min(...waysDown(ground.net).map((to) => distance(at, to)));
     const how = isReached ? " by copper" : isLost ? `, but copper leads to none within ${reach} mm` : "";
     const own = { name: pinName(ground), net: ground.net, at };
+    // Of several grounds, one may have no vias yet, or lie on one layer.
+    if (d === Infinity) continue;
     const isBeside = d <= max && !isLost;
     if (isBeside || liesInPlane(board, own)) {
       const on = wayToPlane(board, own, max, reach);
