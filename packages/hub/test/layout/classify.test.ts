@@ -663,6 +663,19 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it.each([
+    ["1R2", "D1.2", "high-current"],
+    ["240", "R2.1", "signal"],
+    ["240", "R2.1 J1.1", "signal"],
+  ])(
+    "ask for a current that a regulator holds by a few ohms to its ADJ, and for no divider's: %s",
+    (value, at, kind) => {
+      const nets = { OUT: "U1.2:VO:power_out R1.1 C1.1", SET: `U1.1:ADJ:input R1.2 ${at}`, GND: "C1.2 D1.1 R2.2 J1.2" };
+      const { classes } = proposeClasses({ netlist: netlistOf(nets, { R1: { value }, D1: { lib: "Device:LED" } }) });
+      expect(classes.find((row) => row.nets.includes("SET"))?.kind).toBe(kind);
+    },
+  );
+
   it("let a string of LEDs carry its driver’s current from end to end", () => {
     const nets = {
       "/VIN": "U1.1:VIN:power_in R1.1",

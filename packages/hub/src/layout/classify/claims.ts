@@ -12,6 +12,7 @@ import {
   POWER_CLASS,
   VOLTS_FIRST,
 } from "@gavrovesk/protocol/kicad/nets";
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -24,6 +25,7 @@ import {
   isConnector,
   isFerrite,
   isFuse,
+  isHighOhmic,
   isInductor,
   isLed,
   isLoad,
@@ -39,6 +41,7 @@ import {
   libraryText,
   type Told,
 } from "../roles/parts.js";
+import { FEEDBACK } from "../roles/passives.js";
 import {
   isControl,
   isSupply,
@@ -530,6 +533,8 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   if (chips.length > 1) return null;
   const sensor = pins.find(({ fn }) => MEASURED_CURRENT.test(fn));
   if (sensor) return load(sensor.ref, `${pinWord(sensor.node)} measures its current; confirm it`);
+  const held = heldBy(pins, t);
+  if (held) return held;
   for (const { ref } of pins) {
     const isLeading = partIs(t, ref, isCoil);
     // Most parts are neither, and the rails behind them have thousands of pins.
@@ -546,6 +551,19 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
     if (chip && isAtTerminal && others.length > 0) return load(chip, `${ref} measures its current; confirm it`);
   }
   return null;
+}
+
+/** What a regulator holds at one current, by a few ohms from its output to the pin that it regulates by. */
+function heldBy(pins: readonly NetPin[], t: NetTopology): Claim | null {
+  const by = pins.find(({ ref, fn }) => isIc(ref) && FEEDBACK.test(fn));
+  // A divider is there otherwise.
+  const isLoaded = pins.some((pin) => pin !== by && passiveOf(t.parts.get(pin.ref)!) === null);
+  if (!by || !isLoaded) return null;
+  const isOutput = (net: string) => t.on(net).some(({ ref, node }) => ref === by.ref && pinType(node) === "power_out");
+  const set = pins.find(
+    ({ ref }) => partIs(t, ref, isRes) && !partIs(t, ref, isHighOhmic) && netsOf(t, ref).some(isOutput),
+  );
+  return set ? load(by.ref, `${by.ref} holds its current by ${set.ref}; confirm it`) : null;
 }
 
 /** The nets between the LEDs of a string: what a driver leads to its end flows through them all. */
