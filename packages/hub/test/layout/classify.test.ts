@@ -556,6 +556,19 @@ describe("proposed classes", () => {
     ["power", "a solid-state relay's load", { L: "J1.1 U3.1", N: "J1.2 J2.2", LINE: "J2.1 U3.2", LED: "U3.3 U3.4" }],
     ["power", "a load switch without types", { LINE: "U1.1:VOUT:unspecified J1.1", IN: "U1.2:VIN:unspecified J1.2" }],
     ["power", "a battery's guard", { "P+": "J1.1 F1.1", "P-": "J1.2 Q1.2:D", LINE: "F1.2 J2.1 R2.1", V1: "R2.2 U1.1" }],
+    [
+      "power",
+      "a converter's own transistors",
+      { LINE: "J1.1 Q1.2:D C1.1", PH: "Q1.3:S L1.1 U1.1:PH", G: "Q1.1:G U1.2" },
+    ],
+    ["power", "stacked capacitors", { CAPS: "J1.1 C2.1", LINE: "C2.2 C3.1 R2.1", LOW: "C3.2 C1.1 R2.2" }],
+    ["switching", "a panel's transistor", { LINE: "L1.1 Q1.2:D D1.2:A", GATE: "J1.1 Q1.1:G" }],
+    [
+      "signal",
+      "no high-side switch's input",
+      { LINE: "J1.1 U2.1:IN:input", OUT: "U2.2:OUT:power_out U2.3:VS:power_in" },
+    ],
+    ["signal", "no fan's speed", { LINE: "M1.1:PWM:input Q1.2:D", "+12V": "M1.2 J1.1", TACH: "M1.3 J1.3" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(
       { ...nets, GND: "U1.9:GND:power_in R1.2 C1.2 Q1.9:S" },
@@ -564,6 +577,8 @@ describe("proposed classes", () => {
         R2: { value: "100" },
         C1: { value: "470u" },
         C2: { value: "100u" },
+        C3: { value: "100u" },
+        M1: { lib: "Motor:Fan_4pin" },
         U3: { lib: "Relay_SolidState:S202S02" },
         T1: { lib: "Device:Transformer_1P_1S" },
       },

@@ -274,7 +274,12 @@ function isChopper(t: NetTopology, switching: NetPin): boolean {
     const gates = pinsOfPart(t, pin.ref).flatMap((own) => (isControl(own) ? own.net : []));
     const behind = gates.flatMap(t.on).flatMap((own) => (partIs(t, own.ref, isRes) ? netsOf(t, own.ref) : []));
     return [...gates, ...behind].some(
-      (line) => line !== net && !t.isGround(line) && !isSupply(t, line) && t.on(line).some((own) => isIc(own.ref)),
+      (line) =>
+        line !== net &&
+        !t.isGround(line) &&
+        !isSupply(t, line) &&
+        // An e-paper panel drives the transistor beside its socket.
+        t.on(line).some((own) => isIc(own.ref) || partIs(t, own.ref, isConnector)),
     );
   };
   const isCatching = ({ ref: other }: NetPin) =>

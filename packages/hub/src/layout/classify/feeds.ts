@@ -43,7 +43,9 @@ export function feeds(
   const byNet = groupBy(pins, ({ net }) => net);
   const netsOf = (ref: string) => unique(byPart.get(ref)!.map(({ net }) => net));
   const kindOf = (net: string) => claims.get(net)?.kind;
-  const isOwnLoad = ({ ref }: NetlistNode) => parts.has(ref) && isLoad(parts.get(ref)!);
+  // A fan may be told its speed beside its supply.
+  const isOwnLoad = ({ ref, type }: NetlistNode) =>
+    parts.has(ref) && isLoad(parts.get(ref)!) && (type !== "input" || byPart.get(ref)!.length <= 2);
   const terminalOn = (net: string) => byNet.get(net)!.find((pin) => isTerminal(pin.ref) || isOwnLoad(pin))?.ref;
   /** The nets behind a part that passes power on from this pin. */
   const behind = (pin: NetlistNode & { net: string }) => {
@@ -133,10 +135,15 @@ export function feeds(
       .get(net)!
       .flatMap((pin) => behind(pin).flatMap((next) => (isOnWay(pin, next) ? { ref: pin.ref, net: next } : [])));
   const isNamedInput = (pin: NetlistNode) => CONVERTER_INPUT.test(pinFn(pin));
+  const isBuffered = (net: string) =>
+    byNet.get(net)!.some(({ ref }) => parts.has(ref) && isCap(parts.get(ref)!) && netsOf(ref).some(isGrounded));
   /** Whether a part takes in at a pin what it gives by another; where none is called an input, at its supply pin. */
   const isPassedOn = (pin: NetlistNode, from: string) => {
     const own = byPart.get(pin.ref)!;
-    if (!own.some(({ type, net }) => type === "power_out" && net !== from && !isGrounded(net))) return false;
+    const others = own.filter(({ net }) => net !== from && !isGrounded(net));
+    if (!others.some(({ type }) => type === "power_out")) return false;
+    // What turns a high-side switch on is called so, too.
+    if (pin.type === "input" && others.some(takesSupply) && !isBuffered(from)) return false;
     return isNamedInput(pin) || (takesSupply(pin) && !own.some(isNamedInput));
   };
   const isLamp = ({ ref }: NetlistNode) => {
@@ -205,6 +212,18 @@ export function feeds(
         fed.add(net);
       }
     }
+  const isStore = ({ ref }: NetlistNode) => parts.has(ref) && isReservoir(parts.get(ref)!);
+  /** Whether a large capacitor leads to ground, also over others like it: double-layer ones are stacked for more volts. */
+  const isHolding = (pin: NetlistNode & { net: string }) => {
+    const way = new Set(isStore(pin) ? netsOf(pin.ref) : []);
+    way.delete(pin.net);
+    for (const net of way) {
+      if (isGrounded(net)) return true;
+      for (const other of byNet.get(net)!.filter(isStore))
+        for (const next of netsOf(other.ref)) if (next !== pin.net) way.add(next);
+    }
+    return false;
+  };
   for (const { name } of nets) {
     if (!isOpen(name)) continue;
     const own = byNet.get(name)!;
@@ -219,12 +238,12 @@ export function feeds(
       /^[DS]\d*$/i.test(pinFn(pin)) &&
       behind(pin).some((net) => net !== name && (fed.has(net) || isGrounded(net)));
     const partAt = (is: (part: NetlistPart) => boolean) => own.find(({ ref }) => parts.has(ref) && is(parts.get(ref)!));
-    const isToGround = ({ ref }: NetlistPart) => byPart.get(ref)!.some(({ net }) => isGrounded(net));
     const shunt = partAt(isShunt);
     const fuse = partAt(isFuse);
     // Behind an isolated driver or before a switch in its return, a supply's lower side may be no ground.
-    const isToLower = ({ ref }: NetlistPart) => netsOf(ref).some((net) => net !== name && fed.has(net));
-    const store = partAt((part) => isReservoir(part) && (isToGround(part) || isToLower(part)));
+    const isToLower = ({ ref }: NetlistNode) => netsOf(ref).some((net) => net !== name && fed.has(net));
+    const stores = own.filter(isStore);
+    const store = stores.find((pin) => isHolding(pin) || isToLower(pin));
     const diodes = own.filter((pin) => prefixOf(pin.ref) === "D" && behind(pin).length > 0);
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     const winding = partAt(isTransformer);
@@ -238,14 +257,11 @@ export function feeds(
       const isChoke = part !== undefined && isInductor(part) && netsOf(pin.ref).length > 2;
       return (isGuard(part) || isChoke) && behind(pin).some(isGrounded);
     };
-    const isStored = (net: string) =>
-      isGrounded(net) ||
-      fed.has(net) ||
-      byNet.get(net)!.some(({ ref }) => parts.has(ref) && isReservoir(parts.get(ref)!));
+    const isStored = (net: string) => isGrounded(net) || fed.has(net) || byNet.get(net)!.some(isStore);
+    const transistor = own.find((pin) => isTransistor(pin) && endsAt(pin));
     // What only reads its voltage carries nothing.
-    const load = own.find(
-      (pin) => isTerminal(pin.ref) || (isTransistor(pin) && endsAt(pin)) || pin === partAt(isInductor),
-    );
+    const load = transistor ?? own.find((pin) => isTerminal(pin.ref) || pin === partAt(isInductor));
+    const chopper = own.find((pin) => isTransistor(pin) && behind(pin).some((net) => kindOf(net) === "switching"));
     // Nothing else is there whose current a driver could measure but its own.
     const driver = shunt && !load && netsOf(shunt.ref).length === 2 ? own.find(({ ref }) => isIc(ref)) : undefined;
     if (shunt && (load ?? driver))
@@ -260,12 +276,16 @@ export function feeds(
       found.set(name, { confidence: "high", why: `a winding’s output, behind ${wound.ref}` });
     else if (winding && !isHeard(name) && own.some((pin) => pin.ref !== winding.ref && behind(pin).some(isStored)))
       found.set(name, { confidence: "low", why: `leads the current of ${winding.ref}’s winding; confirm it` });
-    else if (rectifier && partAt((part) => isCap(part) && isToGround(part)))
+    else if (rectifier && isBuffered(name))
       found.set(name, { confidence: "high", why: `a converter’s output, behind ${rectifier.ref}` });
+    else if (chopper && isBuffered(name))
+      found.set(name, { confidence: "low", why: `feeds what ${chopper.ref} switches; confirm its current` });
     // A resettable one may guard a bus or a sensor's loop, too.
     else if (fuse && load && !netsOf(fuse.ref).some((net) => isHeard(net)))
       found.set(name, { confidence: "low", why: `fused by ${fuse.ref}; confirm its current` });
     else if (store && (load ?? diodes[0])) found.set(name, { confidence: "medium", why: `held up by ${store.ref}` });
+    else if (store && stores.length > 1 && !isHeard(name))
+      found.set(name, { confidence: "medium", why: `between ${stores.map(({ ref }) => ref).join(" and ")}` });
     else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
     else if (guards.length === 2 && own.every(isGuarding))
       found.set(name, { confidence: "medium", why: `between ${guards.join(" and ")}, which pass a supply on` });
