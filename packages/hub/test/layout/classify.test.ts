@@ -660,6 +660,28 @@ describe("proposed classes", () => {
     expect(classes.filter(({ kind }) => kind === "high-voltage")).toMatchObject([{ voltage: 170, nets: ["ANODE"] }]);
   });
 
+  it("give a terminal's nets the voltage in its value, and all that comes up to a high one the same", () => {
+    const voltsOf = (value: string, more: Record<string, string> = {}) => {
+      const nets = {
+        IN: "J1.1 F1.1",
+        BUS: "F1.2 Q1.2:D C1.1 J2.1",
+        SW: "Q1.3:S L1.1 D1.1:K",
+        OUT: "L1.2 C2.1 J3.1",
+        LOAD: "J2.2 Q2.2:D",
+        SENSE: "U1.1:SDA:bidirectional J1.3",
+        GND: "J1.2 D1.2:A C1.2 C2.2 J3.2 Q2.3:S",
+        ...more,
+      };
+      const parts = { J1: { value }, C1: { value: "100u" }, C2: { value: "100u" } };
+      const { classes } = proposeClasses({ netlist: netlistOf(nets, parts) });
+      return classes.flatMap((row) => (row.voltage === null ? [] : `${row.voltage} ${row.nets.join(" ")}`)).sort();
+    };
+    expect(voltsOf("400V")).toEqual(["400 BUS", "400 IN", "400 LOAD", "400 SW"]);
+    expect(voltsOf("12-24 V IN")).toEqual(["24 IN"]);
+    expect(voltsOf("24V", { "+24V": "J1.4 R1.1" })).toEqual(["24 +24V"]);
+    for (const value of ["DB128V-5.08-2P", "24VAC", "6.3V~"]) expect(voltsOf(value), value).toEqual([]);
+  });
+
   it("take the two ends of a load for no pair", () => {
     const nets = {
       "/VIN": "U1.1:VIN:power_in R1.1",

@@ -17,6 +17,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { CARRYING, TOUCHED_VOLTS } from "../ipc.js";
 import { balunNets, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isBattery,
@@ -198,26 +199,30 @@ export function claimNets(
     if (claim) claims.set(net.name, claim);
   }
   for (const [net, claim] of lamps(claims, t)) claims.set(net, claim);
+  const names = nets.map(({ name }) => name);
+  const carrying = new Set(names.filter((net) => CARRYING.includes(claims.get(net)!.kind)));
+  const standing = standingAt(t, names, carrying);
   for (const [net, { pin, isLine }] of mainsNets(t)) {
     const claim = claims.get(net);
     if (!claim) continue;
     const told = claim.row === "signal" ? "" : `${claim.why}; `;
-    const why = `${told}${pinWord(pin.node)} takes the mains: give its voltage, ${PEAK}`;
+    const ask = standing.has(net) ? "" : `: give its voltage, ${PEAK}`;
+    const why = `${told}${pinWord(pin.node)} takes the mains${ask}`;
     claims.set(net, { ...(asMains(net, claim, isLine) ?? claim), confidence: "low", why });
   }
-  const names = nets.map(({ name }) => name);
-  for (const [net, { rail, volts }] of standingAt(t, names)) {
-    if (!["signal", "analog"].includes(claims.get(net)?.kind ?? "")) continue;
-    const why = `has the ${volts} V of ${ownName(rail)} while no current flows`;
-    const key = `${volts}V`;
-    claims.set(net, {
-      kind: "high-voltage",
-      row: rowId("hv_", key),
-      kicad: `HV_${key}`,
-      confidence: "medium",
-      why,
-      volts,
-    });
+  for (const [net, { from, volts }] of standing) {
+    const claim = claims.get(net);
+    if (!claim) continue;
+    if (CARRYING.includes(claim.kind)) claims.set(net, { ...claim, why: `${claim.why}; ${volts} V by ${from}`, volts });
+    else if (volts > TOUCHED_VOLTS && ["signal", "analog"].includes(claim.kind))
+      claims.set(net, {
+        kind: "high-voltage",
+        row: rowId("hv_", `${volts}V`),
+        kicad: `HV_${volts}V`,
+        confidence: "medium",
+        why: `has the ${volts} V of ${from} while no current flows`,
+        volts,
+      });
   }
   for (const [net, kicad] of own) {
     const told = claims.get(net)!;

@@ -28,7 +28,7 @@ const AC_PIN = /^AC ?[/(_][LN]\)?$/i;
 /** One of these alone is anything. */
 const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N|NEUTRAL)(?:_?IN)?$/i];
 /** What a terminal or a varistor is for, by its value: "Fan 230 V", 275VAC. */
-const AC_VOLTS = /(?<![\d.,])(?:1[0-3]|2\d)\d ?V(?! ?DC)/i;
+export const AC_VOLTS = /(?<![\d.,])(?:1[0-3]|2\d)\d ?V(?! ?DC)/i;
 const TRIAC = /\bTriac_Thyristor:/;
 /** A relay's coil, by EN 50005. */
 const COIL_PIN = /^A[12]$/;

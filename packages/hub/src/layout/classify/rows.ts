@@ -77,7 +77,7 @@ export function proposeClasses(input: ClassInput): ClassProposal {
     if (row.kind === "power" || row.kind === "switching") {
       addCurrent(row, currents, input);
       const volts = row.nets.flatMap((net) => railVolts(net) ?? []);
-      if (volts.length > 0) row.voltage = Math.max(...volts);
+      if (volts.length > 0) row.voltage = Math.max(row.voltage ?? 0, ...volts);
     }
     if (row.kind === "signal" && row.kicad === "Default") addLines(row, input);
     const dropped = row.evidence.splice(MOST_EVIDENCE).length;
