@@ -3,7 +3,7 @@ import { buildErrorsRefusal, foreignFilesRefusal, otherOrderRefusal, readRefusal
 import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { expect, test, vi } from "vitest";
 import { checksLines, outputsLines, outputsTitle } from "../../src/lib/fab/card.js";
-import { installKikitAndBuild, kikitTrouble, panelFreshness } from "../../src/lib/fab/panel.js";
+import { installKikitAndBuild, kikitTrouble, panelFreshness, savedTrouble } from "../../src/lib/fab/panel.js";
 
 test.each([
   [buildErrorsRefusal(["Too small."], true), "1 build error", "force"],
@@ -50,6 +50,17 @@ test.each([
     expect(panelFreshness(lastBuild, { lastBuild, buildCurrent, boardSha } as PanelStatus, fab)).toBe(freshness);
   },
 );
+
+test.each([
+  ["1", "x", null],
+  ["1", "y", "Saved panel checked for another fab: rebuild and save"],
+  // What fab an older build was checked for is not known here.
+  ["2", "y", null],
+])("build %s, saved, with the fab %s chosen now", (buildId, fab, trouble) => {
+  const lastBuild = { id: "1", sourceSha: "a", fab: "x" };
+  const status = { lastBuild, saved: { buildId }, buildCurrent: fab === "x", boardSha: "a" };
+  expect(savedTrouble(status as PanelStatus, fab)).toBe(trouble);
+});
 
 test("the hub's reasons are shortened for a person", () => {
   const reasons = ["excluded from the BOM", "no LCSC number", "no MPN", "constructor"];

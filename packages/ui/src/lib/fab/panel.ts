@@ -61,6 +61,20 @@ export function panelFreshness(
   return build.fab && fab && build.fab !== fab ? "fab-changed" : "settings-changed";
 }
 
+/** Why the saved panel is not to be ordered as it is. */
+export function savedTrouble(status: PanelStatus, fab: string | undefined): string | null {
+  const { saved, stale, edited, otherSettings, otherVesk, standing, lastBuild } = status;
+  if (edited && !stale) return "Saved panel changed since Vesk built it";
+  if (standing && !stale) return "Other settings than the saved panel’s: set them back, or rebuild and save";
+  if (stale || otherSettings) return "Saved panel out of date: rebuild and save";
+  if (otherVesk)
+    return "Another version of Vesk built the saved panel, and may fill zones differently: rebuild and save";
+  const isLast = lastBuild && lastBuild.id === saved?.buildId;
+  return isLast && panelFreshness(lastBuild, status, fab) === "fab-changed"
+    ? "Saved panel checked for another fab: rebuild and save"
+    : null;
+}
+
 export const panelFileUrl = (project: string, build: string, role: "pcb" | "preview"): string =>
   `/api/panel-file?${new URLSearchParams({ project, build, role })}`;
 

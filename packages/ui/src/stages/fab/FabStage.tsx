@@ -20,7 +20,13 @@ import {
   useNow,
   useOnChange,
 } from "../../kit.js";
-import { type BuildOperations, type BuildOutcome, installKikitAndBuild, runPanelBuild } from "../../lib/fab/panel.js";
+import {
+  type BuildOperations,
+  type BuildOutcome,
+  installKikitAndBuild,
+  runPanelBuild,
+  savedTrouble,
+} from "../../lib/fab/panel.js";
 import { NO_INSPECTOR, useStageDrawer } from "../drawer.js";
 import type { FabStageProps } from "../inputs.js";
 import { useChosen } from "./chosen.js";
@@ -188,7 +194,7 @@ export function FabStage(props: FabStageProps) {
         title="Fab"
         end={
           <>
-            <Progress busy={busy} status={status} />
+            <Progress busy={busy} status={status} fab={profile.answer?.fab.id} />
             <ToolButton c="stackup" on={drawer.shown === "stackup"} onClick={() => drawer.toggle("stackup")} />
             <ToolButton c="history" on={drawer.shown === "history"} onClick={() => drawer.toggle("history")} />
             {status && tab === "panel" && <SaveButton status={status} busy={busy !== null} onClick={savePanel} />}
@@ -247,17 +253,9 @@ function useBuilder(projectId: string, { run }: Work) {
   };
 }
 
-function savedTrouble({ stale, edited, otherSettings, otherVesk, standing }: PanelStatus): string | null {
-  if (edited && !stale) return "Saved panel changed since Vesk built it";
-  if (standing && !stale) return "Other settings than the saved panel’s: set them back, or rebuild and save";
-  if (stale || otherSettings) return "Saved panel out of date: rebuild and save";
-  return otherVesk
-    ? "Another version of Vesk built the saved panel, and may fill zones differently: rebuild and save"
-    : null;
-}
-
-function Progress({ busy, status }: { busy: Work["busy"]; status: PanelStatus | null }) {
-  const trouble = status && savedTrouble(status);
+function Progress(props: { busy: Work["busy"]; status: PanelStatus | null; fab: string | undefined }) {
+  const { busy, status, fab } = props;
+  const trouble = status && savedTrouble(status, fab);
   return (
     <>
       {(busy || status?.building) && (
