@@ -144,7 +144,7 @@ export function calcFigures(result: ImpedanceResult, asked: Pick<ImpedanceInput,
     Method: result.method === "field" ? "Field solver" : "Formula",
     Dielectric: modelText(result),
     Copper: microns(model.t),
-    Mask: model.mask && maskText(model.mask) + ("layers" in asked.stackup && !asked.mask ? UNKNOWN_MASK : ""),
+    Mask: model.mask && maskText(model.mask) + ("layers" in asked.stackup && !asked.mask ? whyOther(model.mask) : ""),
   });
   const title = solver
     ? `${(solver.nodes / 1000).toFixed(0)}k nodes · ${solver.ms.toFixed(0)} ms`
@@ -152,8 +152,9 @@ export function calcFigures(result: ImpedanceResult, asked: Pick<ImpedanceInput,
   return figures.map((figure) => (figure.label === "Method" ? { ...figure, title } : figure));
 }
 
-/** The board's check assumes the same. */
-const UNKNOWN_MASK = " (a typical one: the stackup gives no εr for its mask)";
+/** KiCad gives every mask a thickness of 10 µm, but no permittivity. */
+const whyOther = ({ typical }: MaskCoat) =>
+  ` (${typical ? "a typical one" : "the fab’s"}, as in the board’s check: the stackup gives no εr for its own)`;
 
 const microns = (mm: number) => `${fixedOrDash(mm * 1000, 1)} µm`;
 
