@@ -260,7 +260,7 @@ test.each([
     "a board that tells none",
     { layers: [] },
     undefined,
-    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (a typical one: the stackup gives no εr for its mask)",
+    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (the fab’s, as in the board’s check: the stackup gives no εr for its own)",
   ],
   ["a board’s own", { layers: [] }, { onCopper: 0.01, onLaminate: 0.01, er: 3.3 }, "10.0 µm, εr 3.3"],
 ])("whose mask a line is solved under: %s", (_, stackup, mask, text) => {
@@ -330,20 +330,20 @@ test.each<[pair: string[] | null, stubs: LineReport["stubs"], said: string[]]>([
   expect(figures.flatMap(({ label, value }) => (label === "Stubs" ? value : []))).toEqual(said);
 });
 
-test("a controlled line's waived fault is neither an error nor forgotten", () => {
+test("a controlled line is named after its gravest fault, of which a waived one is neither an error nor forgotten", () => {
   const line = { label: "USB", nets: ["/D+"], target: { ohms: 90, tolerance: 0.1 } } as unknown as ControlledLine;
   const report = { line, status: "error" } as LineReport;
   const fault = (fault: "void" | "far-off", severity: "error" | "warning"): ImpedanceFinding => {
     return { severity, fault, line: "USB", text: "USB: a fault.", at: null };
   };
-  const findings = [fault("void", "error"), fault("far-off", "warning")];
+  const findings = [fault("far-off", "warning"), fault("void", "error")];
   const of = (...waived: string[]) => {
     const isWaived = ({ fault }: ImpedanceFinding) => waived.includes(fault!);
     const badges = lineFindingBadges(findings, line, isWaived).map(({ label, tone }) => `${label}: ${tone}`);
     return [openStatus(report, findings, isWaived), verdictLabel(report, findings, isWaived), ...badges];
   };
   expect(of()).toEqual(["error", "Crosses a void", "Crosses a void: error", "Far off target: warn"]);
-  expect(of("void").slice(0, 3)).toEqual(["warning", "Far off target", "Crosses a void · waived: null"]);
+  expect(of("void").slice(0, 3)).toEqual(["warning", "Far off target", "Far off target: warn"]);
   expect(of("void", "far-off").slice(0, 2)).toEqual(["measured", "Waived"]);
 });
 

@@ -208,7 +208,8 @@ export function openStatus({ status, line }: LineReport, findings: readonly Impe
 }
 
 /**
- * The line's faults by their kind: errors and warnings where it has a target, and without a tone those that are waived.
+ * The line's faults by their kind, the gravest first: errors and warnings where it has a target, and without a tone those
+ * that are waived.
  */
 export function lineFindingBadges(
   findings: readonly ImpedanceFinding[],
@@ -218,11 +219,13 @@ export function lineFindingBadges(
   const faults = findings.filter((one) => one.line === line.label && (one.severity === "error" || isFlaw(one)));
   const labelOf = (one: ImpedanceFinding) =>
     `${one.fault ? FAULT_LABELS[one.fault] : "Error"}${isWaived(one) ? " · waived" : ""}`;
-  return [...groupBy(faults, labelOf)].map(([label, own]) => ({
+  const badges = [...groupBy(faults, labelOf)].map(([label, own]) => ({
     label,
-    tone: own.every(isWaived) ? null : own.every(isFlaw) ? "warn" : "error",
+    tone: own.every(isWaived) ? null : own.every(isFlaw) ? ("warn" as const) : ("error" as const),
     details: own.map(({ text }) => findingText(text, line)),
   }));
+  const tones = ["error", "warn", null];
+  return badges.sort((a, b) => tones.indexOf(a.tone) - tones.indexOf(b.tone));
 }
 
 /** A warning of something else than the line's impedance. */
