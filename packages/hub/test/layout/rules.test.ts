@@ -317,8 +317,8 @@ describe("The class table", () => {
     );
     const [said] = saidBy("LW-103", checkPhase("classes", factsOf({ netlist }), planOf({ classes: [] }), []));
     expect(/mains voltage: (.*) carry/.exec(said!)![1]!.split(", ").sort().join(" ")).toBe(found);
-    const rows = proposeClasses({ netlist }).classes.filter(({ kind }) => ["signal", "analog"].includes(kind));
-    expect(rows.flatMap((row) => row.nets).filter((net) => found.split(" ").includes(net))).toEqual([]);
+    const usual = proposeClasses({ netlist }).classes.filter(({ kicad }) => kicad === "Default");
+    expect(usual.flatMap((row) => row.nets).filter((net) => found.split(" ").includes(net))).toEqual([]);
     // One KiCad class for all of them holds several kinds, and each row's id has to be one that can be recorded.
     const kicadClasses = new Map(found.split(" ").map((net) => [net, ["MAINS"]]));
     for (const { id } of proposeClasses({ netlist, kicadClasses }).classes) expect(id).toMatch(/^[a-z][a-z0-9_]*$/);

@@ -482,8 +482,16 @@ function asSignal({ nodes }: NetlistNet): Claim {
   return pin ? plain("signal", "high", pinWord(pin)) : plain("signal", "medium", "nothing tells of another kind");
 }
 
-/** Among the signals, what carries the mains would keep no farther from other copper than they do. */
-function asMains(net: string, { kind, row }: Claim, isLine: boolean): Claim | null {
+/**
+ * Among the signals, what carries the mains would keep no farther from other copper than they do, and a ground there
+ * would give its clearance to all of them.
+ */
+function asMains(net: string, claim: Claim, isLine: boolean): Claim | null {
+  const { kind, row } = claim;
+  if (kind === "ground") {
+    const own = rowId("gnd_", ownName(net));
+    return { ...claim, row: own, kicad: kicadName(own), isolated: true };
+  }
   if (kind !== "signal" && kind !== "analog" && row !== CONTACTS) return null;
   if (isLine) return power(net, "", "low");
   return { kind: "high-voltage", row: "mains", kicad: "MAINS", confidence: "low", why: "" };

@@ -248,7 +248,11 @@ export function feeds(
     const rectifier = diodes.find((pin) => behind(pin).some((net) => kindOf(net) === "switching"));
     const winding = partAt(isTransformer);
     const wound = diodes.find((pin) =>
-      behind(pin).some((net) => byNet.get(net)!.some(({ ref }) => parts.has(ref) && isTransformer(parts.get(ref)!))),
+      behind(pin).some(
+        // A rectified supply leads into one.
+        (net) =>
+          !isBuffered(net) && byNet.get(net)!.some(({ ref }) => parts.has(ref) && isTransformer(parts.get(ref)!)),
+      ),
     );
     const terminal = own.find((pin) => isTerminal(pin.ref) && !METAL.test(pinFn(pin)));
     // Both lines go through a common-mode choke.
