@@ -392,12 +392,14 @@ test("a track leaves the room between a chip's pin and the capacitor that a late
   const chip = part("U1", 0, 0, ["V", 0, 0, "1", 0.8, 0.25]);
   const ends = [-3, 3].map((y, i) => part(`J${i + 1}`, -1, y, ["A", 0, 0]));
   const box = { x1: -1.8, y1: -0.1, x2: 0, y2: 0.1 };
-  const between = (capacitor: string) => {
-    const parts = [chip, part("C1", -2.2, 0, [capacitor, 0, 0, "1", 0.6], ["GND", -1.5, 0, "2", 0.6]), ...ends];
-    const { routed } = routeStep(board(EDGE, ...parts), step(["A"]), rules);
+  const between = (capacitor: string, ...others: string[]) => {
+    const own = part("C1", -2.2, 0, [capacitor, 0, 0, "1", 0.6], ["GND", -1.5, 0, "2", 0.6]);
+    const { routed } = routeStep(board(EDGE, chip, own, ...ends, ...others), step(["A"]), rules);
     return lengthWithin("A", routed[0]!.path, [{ net: "V", layer: "F.Cu", box, polygon: boxCorners(box) }]) > 0;
   };
-  expect(["B", "V"].map(between)).toEqual([true, false]);
+  expect([between("B"), between("V")]).toEqual([true, false]);
+  // No short track leads past another pad.
+  expect(between("V", part("R1", -1.6, 0, ["B", 0, 0, "1", 0.2]))).toBe(true);
 });
 
 test("a track below the pins leaves room for the vias that they still need", () => {

@@ -8,8 +8,10 @@ import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { strip } from "../route/areas.js";
+import { segmentShape } from "../route/distance.js";
 import { PIN_NECK } from "../route/neck.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
+import { SpatialIndex } from "../spatial.js";
 import { bareOn } from "./escapes.js";
 import { isCapacitor } from "./pincap.js";
 import type { FilledArea, RouteStepSpec } from "./types.js";
@@ -24,13 +26,14 @@ const MOST = 200;
 /** Those of nets that a step doesn't draw itself. */
 export function pinRooms(board: BoardFile, { nets }: Pick<RouteStepSpec, "nets">): FilledArea[] {
   const isBare = bareOn(board);
+  const isBarred = barredOn(board);
   const pads = padsOf(board).filter(({ net }) => net !== null && !isGround(net) && !nets.includes(net));
   return [...groupBy(pads, ({ net }) => net!)].flatMap(([net, own]) => {
     const capacitors = own.filter(({ ref }) => isCapacitor(ref));
     const pins = capacitors.length > 0 ? own.filter((pad) => isIc(pad.ref) && !pad.exposed && isBare(pad)) : [];
     return pins.flatMap((pin) => {
       const capacitor = nearestTo(pin, capacitors);
-      if (!capacitor) return [];
+      if (!capacitor || isBarred(pin, capacitor)) return [];
       const reach = BESIDE * pin.narrow;
       const polygon = strip(pin.at, capacitor.at, reach);
       const cost = Math.min(MOST, 1 + ACROSS / (2 * reach));
@@ -39,6 +42,20 @@ export function pinRooms(board: BoardFile, { nets }: Pick<RouteStepSpec, "nets">
         .map((layer) => ({ net, layer, polygon, box: boxOf(polygon), cost }));
     });
   });
+}
+
+/** Tells whether pads of other nets stand between two: no short track leads from one to the other. */
+function barredOn(board: BoardFile): (from: BoardPad, to: BoardPad) => boolean {
+  const all = new SpatialIndex<BoardPad>();
+  for (const pad of padsOf(board)) all.add(pad, pad.box, pad.layers);
+  return (from, to) =>
+    from.layers.some((layer) =>
+      all.someMeets(
+        boxOf([from.at, to.at]),
+        layer,
+        ({ net, shape }) => net !== from.net && segmentShape(from.at, to.at, shape) === 0,
+      ),
+    );
 }
 
 /** The capacitor that a short track can join to a pin. */
