@@ -17,6 +17,7 @@ import {
 } from "@gavrovesk/kicad/part";
 import { parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { UNCHECKED_PART } from "@gavrovesk/protocol/recorded";
+import { plural } from "@gavrovesk/protocol/text";
 import { readFile } from "../files.js";
 import { exportSvg, type PartInspector } from "../kicad/inspect.js";
 import type { Kicad } from "../kicad/register.js";
@@ -64,7 +65,7 @@ export async function makePart({ spec, library, reader, dir, folder, kicad }: Ma
 
   const checks = [...checkPart(spec, pads), ...(await kicadChecks(spec, library, reader, home))];
   const summary = [
-    `Symbol ${library}:${spec.name} (${spec.reference}), ${spec.pins.length} pins: ${describeSymbol(spec).join("; ")}`,
+    `Symbol ${library}:${spec.name} (${spec.reference}), ${plural(spec.pins.length, "pin")}: ${describeSymbol(spec).join("; ")}`,
     footprintLine(spec, library, pads),
   ];
   const part = { partId, spec, library, checks, summary };
@@ -88,11 +89,11 @@ async function kicadChecks({ footprint }: PartSpec, library: string, reader: Kic
 
 function footprintLine({ footprint }: PartSpec, library: string, numbers: readonly string[] | undefined): string {
   if (typeof footprint === "string")
-    return `Footprint ${footprint} (from library${numbers ? `, ${new Set(numbers).size} pads` : ""})`;
+    return `Footprint ${footprint} (from library${numbers ? `, ${plural(new Set(numbers).size, "pad")}` : ""})`;
   const { name, pads, body } = footprint;
   const pitch = detectPitch(pads, name);
   const mounting = pads.some(isThru) ? "through hole" : "surface mount";
-  return `Footprint ${library}:${name}: ${pads.length} pads${pitch ? `, pitch ${pitch} mm` : ""}, body ${body.width} × ${body.height} mm, ${mounting}`;
+  return `Footprint ${library}:${name}: ${plural(pads.length, "pad")}${pitch ? `, pitch ${pitch} mm` : ""}, body ${body.width} × ${body.height} mm, ${mounting}`;
 }
 
 export async function readMadePart(dir: string, partId: string): Promise<MadePart | null> {

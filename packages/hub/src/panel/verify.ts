@@ -5,6 +5,7 @@ import { type CstList, child, firstOf } from "@gavrovesk/kicad/cst";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
@@ -87,7 +88,7 @@ function checkCopies(
     out.add(
       "F-copies",
       `Copies ${copies.length} · settings ${wanted}`,
-      `The panel holds ${copies.length} copies of the board; the layout asks for ${wanted}.`,
+      `The panel holds ${plural(copies.length, "copy", "copies")} of the board; the layout asks for ${wanted}.`,
     );
 
   const present = new Set([...copyOf].map(([{ reference }, copy]) => `${copy?.index} ${reference}`));

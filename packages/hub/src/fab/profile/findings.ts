@@ -117,7 +117,8 @@ function* otherFinish({ finish }: FabProfile, { stackup }: BoardFab): Found {
 function* againstParts({ assembly }: FabProfile, { parts, variants }: BoardFab, refs: readonly string[]): Found {
   const { top, bottom } = parts;
   if (assembly.type === "none") {
-    if (top + bottom > 0) yield ["info", `Bare boards: ${top + bottom} parts are left for hand assembly.`];
+    const left = plural(top + bottom, "part is", "parts are");
+    if (top + bottom > 0) yield ["info", `Bare boards: ${left} left for hand assembly.`];
     return;
   }
   if (variants) {

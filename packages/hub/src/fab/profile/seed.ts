@@ -3,7 +3,7 @@
 import { FINISH_LABEL, type Finish } from "@gavrovesk/protocol/fabs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { allOf, lowerFirst } from "@gavrovesk/protocol/text";
+import { allOf, lowerFirst, plural } from "@gavrovesk/protocol/text";
 import type { AssemblyType, BoardFab, FabProfile, ProfileSource, TemplateMatch } from "@gavrovesk/protocol/wire/fab";
 import type { StackupTemplate } from "@gavrovesk/tline/fab/template";
 import { isFor, matchFabTemplate } from "../matching.js";
@@ -160,7 +160,7 @@ function seedAssembly({ board, panelAssembly }: SeedBasis, fab: Fab): Seed<Assem
   if (!board || board.empty) return [usual, "default", "No parts on the board yet"];
   const count = board.parts.top + board.parts.bottom;
   if (count === 0) return ["none", "board", "No parts to assemble on the board"];
-  return [usual, "board", `${count} parts to assemble on the board`];
+  return [usual, "board", `${plural(count, "part")} to assemble on the board`];
 }
 
 function seedSides(board: BoardFab | null): Seed<FabProfile["assembly"]["sides"]> {
