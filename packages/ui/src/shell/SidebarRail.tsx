@@ -6,7 +6,7 @@ import { gavroveskDesktop, useCan, useClient, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.js";
 import { homeRelative } from "../lib/os.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
-import { isUnchecked, lacksRun, problemCounts } from "../stages/review/groups.js";
+import { isOutdated, isUnchecked, lacksRun, problemCounts } from "../stages/review/groups.js";
 import { type Badge, type BadgeFacts, stageBadges } from "./badges.js";
 import type { Shell } from "./state.js";
 
@@ -173,7 +173,7 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
 function reviewFacts({ groups, settled, asking }: Shell["review"]): BadgeFacts["review"] {
   if (groups.some(isUnchecked)) return asking ? "loading" : null;
   if (!settled) return "loading";
-  const changed = settled.isOld || settled.groups.some(({ rows }) => rows.some(({ stale }) => stale));
+  const changed = settled.isOld || isOutdated(settled.groups);
   return { ...problemCounts(settled.groups), checked: !groups.some(lacksRun), changed };
 }
 

@@ -9,6 +9,7 @@ import { dateTimeText } from "../../src/lib/text.js";
 import {
   checkFailText,
   foldRows,
+  isOutdated,
   outdatedText,
   placeTexts,
   problemCounts,
@@ -454,6 +455,10 @@ test("impedance, panel and simulation each lead to their place", () => {
       { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "stale · RF-2 LoRa" },
     ],
   });
+  // What is counted still holds, though something else must be run again.
+  const [hot, failedBefore, , passedBefore] = others.slice(1);
+  const isOld = (...analyses: JudgedAnalysis[]) => isOutdated(reviewGroups({ checks: NOT_RUN, analyses }));
+  expect([isOld(passedBefore!), isOld(hot!, passedBefore!), isOld(failedBefore!)]).toEqual([true, false, true]);
   // It passed without a part that has no model, of which its checks tell nothing.
   const reserved = analysis("SB-4 Filter", "1 pass · left out: U1", "warn");
   expect(

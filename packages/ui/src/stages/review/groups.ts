@@ -167,6 +167,16 @@ export function problemCounts(groups: readonly CheckGroup[]): { errors: number; 
   return { errors: sum("errors"), warnings: sum("warnings") };
 }
 
+/** Whether what is counted of them, or all there is where nothing is, was partly found before the design changed. */
+export function isOutdated(groups: readonly CheckGroup[]): boolean {
+  const rows = groups.flatMap(({ rows }) => rows);
+  const counted = (["error", "warning"] as const).map((severity) => rows.filter((row) => isCounted(row, severity)));
+  return (counted.find(({ length }) => length > 0) ?? rows).some(({ stale }) => stale);
+}
+
+const isCounted = (row: ReviewRow, severity: ReviewRow["severity"]): boolean =>
+  !row.excluded && !row.countedIn && row.severity === severity;
+
 /** ERC or DRC has not run. It may find any number of problems, beside which the known ones would pass for all. */
 export const isUnchecked = ({ id, state }: CheckGroup): boolean =>
   (id === "erc" || id === "drc") && state === "Not run";
@@ -254,8 +264,7 @@ export const checkFailText = ({ check, needs }: CheckProblem): string =>
   `${check.toUpperCase()} failed${needs ? ` · needs KiCad ${needs.replace(/\.0$/, "")}+` : ""}`;
 
 function checkGroup(id: CheckGroup["id"], rows: readonly ReviewRow[], state: CheckGroup["state"] = null): CheckGroup {
-  const count = (severity: string) =>
-    rows.filter((row) => !row.excluded && !row.countedIn && row.severity === severity).length;
+  const count = (severity: ReviewRow["severity"]) => rows.filter((row) => isCounted(row, severity)).length;
   const [errors, warnings] = [count("error"), count("warning")];
   return { id, label: CHECK_FAMILY_LABELS[id], rows, errors, warnings, ranAt: null, state, loading: false };
 }
