@@ -62,6 +62,9 @@ export function cellAt({ x0, y0, cell, nx, ny }: ThermalGrid, [x, y]: Readonly<P
   return ix >= 0 && ix < nx && iy >= 0 && iy < ny ? iy * nx + ix : null;
 }
 
+/** Scan lines in each row of cells. */
+const STRIPS = 16;
+
 /**
  * The share of each of the window's cells that the polygons cover together, row by row. It is exact along x, and
  * sampled on `strips` scan lines in each row of cells.
@@ -70,18 +73,66 @@ export function coverage(
   polygons: readonly Polygon[],
   grid: ThermalGrid,
   window = wholeGrid(grid),
-  strips = 16,
+  strips = STRIPS,
 ): Float64Array {
-  const { cell } = grid;
   const { nx, ny } = window;
-  const left = grid.x0 + window.ix0 * cell;
-  const top = grid.y0 + window.iy0 * cell;
+  const covered = new Float64Array(nx * ny);
+  let line = 0;
+  for (const spans of spansOf(polygons, grid, window, strips)) {
+    const row = Math.floor(line++ / strips) * nx;
+    for (let i = 0; i < spans.length; i += 2) {
+      const [start, end] = [spans[i]!, spans[i + 1]!];
+      for (let ix = Math.floor(start); ix < end; ix++)
+        covered[row + ix]! += (Math.min(end, ix + 1) - Math.max(start, ix)) / strips;
+    }
+  }
+  return covered.map((share) => Math.min(share, 1));
+}
+
+/**
+ * From each cell's middle to that of the next along x, the mean of what the row's strips conduct side by side.
+ * `conducts` answers for a strip by the share of its length that the polygons cover.
+ */
+export function conductedAlong(
+  polygons: readonly Polygon[],
+  grid: ThermalGrid,
+  conducts: (share: number) => number,
+): Float64Array {
+  const { nx, ny } = grid;
+  const joined = new Float64Array(nx * ny);
+  const [bare, covered] = [new Float64Array(nx), new Float64Array(nx)];
+  let line = 0;
+  for (const spans of spansOf(polygons, grid, wholeGrid(grid), STRIPS)) {
+    const row = Math.floor(line++ / STRIPS) * nx;
+    covered.set(bare);
+    for (let i = 0; i < spans.length; i += 2) {
+      const [start, end] = [spans[i]!, spans[i + 1]!];
+      for (let ix = Math.max(0, Math.floor(start - 0.5)); ix + 0.5 < end; ix++)
+        covered[ix]! += Math.min(end, ix + 1.5) - Math.max(start, ix + 0.5);
+    }
+    for (let ix = 0; ix < nx - 1; ix++) joined[row + ix]! += conducts(Math.min(covered[ix]!, 1)) / STRIPS;
+  }
+  return joined;
+}
+
+/**
+ * What the polygons cover together of each of the window's scan lines: a start, its end, the next start and so on, in
+ * cells from the window's left side.
+ */
+function* spansOf(
+  polygons: readonly Polygon[],
+  { x0, y0, cell }: ThermalGrid,
+  { ix0, iy0, nx, ny }: GridWindow,
+  strips: number,
+): Generator<number[]> {
+  const left = x0 + ix0 * cell;
+  const top = y0 + iy0 * cell;
   const bottom = top + ny * cell;
   const pitch = cell / strips;
   const lines = ny * strips;
   const lineFrom = (y: number) => Math.min(lines, Math.max(0, Math.ceil((y - top) / pitch - 0.5)));
 
-  // The spans inside each polygon, in cells from the window's left side.
+  // The spans inside each polygon.
   const lists = () => Array.from({ length: lines }, (): number[] => []);
   const [starts, ends, crossings] = [lists(), lists(), lists()];
   for (const polygon of polygons) {
@@ -113,20 +164,17 @@ export function coverage(
     }
   }
 
-  const covered = new Float64Array(nx * ny);
-  for (let k = 0; k < lines; k++) {
-    const row = Math.floor(k / strips) * nx;
-    const [from, to] = [Float64Array.from(starts[k]!).sort(), Float64Array.from(ends[k]!).sort()];
+  for (const [k, list] of starts.entries()) {
+    const [from, to] = [Float64Array.from(list).sort(), Float64Array.from(ends[k]!).sort()];
+    const spans: number[] = [];
     // With both sorted by themselves, the union has a gap exactly where an end comes before the next start.
     for (let i = 0; i < from.length; i++) {
       const start = from[i]!;
       while (i + 1 < from.length && from[i + 1]! <= to[i]!) i++;
-      const end = to[i]!;
-      for (let ix = Math.floor(start); ix < end; ix++)
-        covered[row + ix]! += (Math.min(end, ix + 1) - Math.max(start, ix)) / strips;
+      spans.push(start, to[i]!);
     }
+    yield spans;
   }
-  return covered.map((share) => Math.min(share, 1));
 }
 
 export function perimeter(polygons: readonly Polygon[]): number {

@@ -1,9 +1,19 @@
 // Turns a board's geometry into finite volumes: one node for each cell and copper layer, joined along the layers,
 // through the dielectrics and down the barrels. Geometry comes in mm; everything made here is in SI units.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { blocksOf, type CoarseBlocks } from "./coarse.js";
-import { boxOfPolygons, cellAt, coverage, gridOver, type Polygon, perimeter, windowOf } from "./grid.js";
+import {
+  boxOfPolygons,
+  cellAt,
+  conductedAlong,
+  coverage,
+  gridOver,
+  type Polygon,
+  perimeter,
+  windowOf,
+} from "./grid.js";
 import { type HeatSource, PLATING, type ThermalInput } from "./input.js";
 import { type ThermalSystem, vector } from "./system.js";
 
@@ -48,8 +58,8 @@ interface Sheet {
   thickness: number;
   /** Each cell's conductivity across the layer. */
   across: Float64Array;
-  /** Each cell's conductance along the layer in W/K, with half of each dielectric beside it. */
-  along: Float64Array;
+  /** The conductance along the layer of a square in W/K, with half of each dielectric beside it. */
+  along: Record<"copper" | "bare", number>;
 }
 
 export function buildModel(input: ThermalInput): ThermalModel {
@@ -71,9 +81,9 @@ export function buildModel(input: ThermalInput): ThermalModel {
 
   const gaps = dielectrics.map(({ thickness, kz = FR4.kz, kxy = FR4.kxy }) => ({ thickness: thickness * MM, kz, kxy }));
   const sheets = input.layers.map(({ thickness, copper }, l) =>
-    sheetOf(board, thickness * MM, coverage(copper, grid), gaps.slice(Math.max(0, l - 1), l + 1), kCopper),
+    sheetOf(thickness * MM, coverage(copper, grid), gaps.slice(Math.max(0, l - 1), l + 1), kCopper),
   );
-  for (const [l, sheet] of sheets.entries()) joinAlong(board, l, sheet);
+  for (const [l, sheet] of sheets.entries()) joinAlong(board, l, sheet, input.layers[l]!.copper);
   for (const [l, gap] of gaps.entries()) joinAcross(board, l, [sheets[l]!, gap, sheets[l + 1]!], input.vias, kCopper);
 
   const b = vector(size);
@@ -97,7 +107,7 @@ export function buildModel(input: ThermalInput): ThermalModel {
   };
 }
 
-function sheetOf({ active }: Cells, thickness: number, copper: Float64Array, beside: Gap[], kCopper: number): Sheet {
+function sheetOf(thickness: number, copper: Float64Array, beside: Gap[], kCopper: number): Sheet {
   const total = (of: (gap: Gap) => number) => beside.reduce((sum, gap) => sum + of(gap), 0);
   const fillXY = total(({ kxy }) => kxy / beside.length);
   const fillZ = total(({ kz }) => kz / beside.length);
@@ -105,18 +115,32 @@ function sheetOf({ active }: Cells, thickness: number, copper: Float64Array, bes
   return {
     thickness,
     across: copper.map((share) => share * kCopper + (1 - share) * fillZ),
-    along: copper.map((share, c) => active[c]! * (thickness * (share * kCopper + (1 - share) * fillXY) + shareXY)),
+    along: { copper: thickness * kCopper + shareXY, bare: thickness * fillXY + shareXY },
   };
 }
 
-/** Two neighbouring cells conduct through their halves, one after the other. */
-const series = (a: number, b: number) => (a > 0 && b > 0 ? (2 * a * b) / (a + b) : 0);
-
-function joinAlong({ system: { nx, nxy, ax, ay } }: Cells, layer: number, { along }: Sheet): void {
+/**
+ * A gap between a pad and the pour beside it is mostly narrower than a cell, and holds back far more heat than a cell
+ * with that much less copper would: so each strip of a cell conducts through its copper and its gaps one after the
+ * other.
+ */
+function joinAlong(
+  { grid, active, system: { nx, nxy, ax, ay } }: Cells,
+  layer: number,
+  { along: { copper, bare } }: Sheet,
+  polygons: readonly Polygon[],
+): void {
   const first = nxy + layer * nxy;
+  const conducts = (share: number) => (share > 1 - 1e-9 ? copper : 1 / (share / copper + (1 - share) / bare));
+  const { x0, y0, ny } = grid;
+  const rows = conductedAlong(polygons, grid, conducts);
+  const turned = polygons.map((polygon) => polygon.map((ring) => ring.map(([x, y]): Point => [y, x])));
+  const columns = conductedAlong(turned, { ...grid, x0: y0, y0: x0, nx: ny, ny: nx }, conducts);
   for (let c = 0; c < nxy; c++) {
-    if ((c + 1) % nx !== 0) ax[first + c] = series(along[c]!, along[c + 1]!);
-    if (c + nx < nxy) ay[first + c] = series(along[c]!, along[c + nx]!);
+    if (!active[c]) continue;
+    const [ix, iy] = [c % nx, Math.floor(c / nx)];
+    if (ix + 1 < nx && active[c + 1]) ax[first + c] = rows[c]!;
+    if (iy + 1 < ny && active[c + nx]) ay[first + c] = columns[ix * ny + iy]!;
   }
 }
 

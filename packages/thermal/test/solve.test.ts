@@ -66,6 +66,15 @@ describe("against formulas", () => {
     expect(drop(vias)).toBeCloseTo(0.1 / (dielectric + barrel), 2);
   });
 
+  test("a gap round a heated pad holds back as much heat in cells that are wider than it", () => {
+    const pad = rect(8.4, 4.15, 11.35, 6.8);
+    const pour = [...rect(0, 0, 20, 12), ...rect(8.2, 3.95, 11.55, 7)];
+    const sheet = board(20, 12, 2, { sources: heat(1, pad), boundary: { ...FIXED, top: 100 } });
+    const layers = sheet.layers.with(0, { name: "top", thickness: 0.035, copper: [pad, pour] });
+    const [coarse, fine] = [0.25, 0.05].map((cell) => solveThermal({ ...sheet, layers, cell }).sources[0]!.mean - 25);
+    expect(Math.abs(coarse! / fine! - 1)).toBeLessThan(0.03);
+  });
+
   test.each([2, 200])("in free air the passes end where convection and radiation take all of %d W", (watts) => {
     const { max, stats } = solveThermal(board(40, 40, 1, { cell: 2, sources: heat(watts, rect(0, 0, 40, 40)) }));
     const rise = max.t - 25;

@@ -18,11 +18,12 @@ import { expect, it } from "vitest";
 import { copyOf, DEMOS, scratch } from "../../../../testing/kicad.js";
 
 const CHAT = { ...PERSON_CONTEXT, threadId: "chat", turnId: "turn" };
-const ONE_WATT = { ref: "U1", watts: 1, thetaJB: 20 };
+/** Heats the board to less than 85 °C, and its junction to more. */
+const HEATED = { ref: "U1", watts: 0.9, thetaJB: 20 };
 
 function stage(...cases: Partial<ThermalCase>[]) {
   const root = copyOf("stickhub");
-  const usual = { name: "Busy", rev: 1, ambient: 25, air: "still" as const, power: [ONE_WATT], bench: null };
+  const usual = { name: "Busy", rev: 1, ambient: 25, air: "still" as const, power: [HEATED], bench: null };
   const doc = {
     thermal: cases.map((own, i) => ({ id: `TH-${i + 1}`, ...usual, ...own })),
     benches: [{ id: "SB-1", rev: 3 }],
@@ -79,7 +80,7 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   );
   expect(still.stats.balance).toBeLessThanOrEqual(1e-5);
   expect(describeThermal(still, "Busy", false)).toMatch(
-    /^# TH-1 Busy: hottest U1’s junction at [\d.]+ °C; on the board [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 1 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
+    /^# TH-1 Busy: hottest U1’s junction at [\d.]+ °C; on the board [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 0.9 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
   );
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
@@ -187,7 +188,7 @@ it("keeps a heat map of each layer, whose hottest pixel lies where the result sa
 
 it("takes from a bench the power that the case leaves open", async () => {
   const { thermal, host, doc, models, sources } = stage(
-    { bench: "SB-1", power: [ONE_WATT, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
+    { bench: "SB-1", power: [HEATED, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
     { power: [] },
     { bench: "SB-1", power: [] },
   );
@@ -198,7 +199,7 @@ it("takes from a bench the power that the case leaves open", async () => {
   host.benchPower = async () => ({ parts, left: [], ...made, models: { ...models } });
   const result = await thermal.run("p", "TH-1", CHAT);
   expect(result.parts).toMatchObject([
-    { ref: "U1", watts: 1, from: "case" },
+    { ref: "U1", watts: 0.9, from: "case" },
     { ref: "U2", watts: 0.1, from: "bench", thetaJB: 22.1 },
   ]);
   expect(result.left.at(-1)).toBe("Not on the board: U99");
