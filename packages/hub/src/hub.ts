@@ -166,6 +166,8 @@ export class Hub {
   /** By id: the analyses under way. */
   readonly runs = new Map<string, RunProgress>();
   connectionsProbe: AgentConnections | null = null;
+  /** The templates of the programs that a chat last found signed out. */
+  readonly refusedAgents = new Set<string>();
   providerService: ProviderService | null = null;
 
   /** By root folder: its real path. */

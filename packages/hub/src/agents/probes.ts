@@ -294,7 +294,7 @@ export class AgentConnections {
 }
 
 /** Whether the person gave the agent variables, which may sign it in otherwise than its program is elsewhere. */
-function hasOwnEnv(agent: Harness): boolean {
+export function hasOwnEnv(agent: Harness): boolean {
   const usual = textValues(templateFor(agent)?.env);
   return Object.keys(agent.env ?? {}).some((name) => !Object.hasOwn(usual, name));
 }

@@ -13,7 +13,7 @@ import type {
   HarnessInfo,
 } from "@gavrovesk/protocol/wire/agents";
 import { addEndpoint } from "../agents/endpoints.js";
-import { AgentConnections, signInsDiffer } from "../agents/probes.js";
+import { AgentConnections, hasOwnEnv, signInsDiffer } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
 import type { AgentStore } from "../agents/store.js";
 import { templateFor } from "../agents/templates.js";
@@ -171,6 +171,19 @@ export function noteAgentModels(hub: Hub, connections: readonly AgentConnection[
 /** Setup asks the same programs by itself: what it learns of a sign-in or sign-out has them asked again here. */
 export async function agentsSeen(hub: Hub, connections: readonly AgentConnection[]): Promise<void> {
   if (signInsDiffer(hub.connectionsProbe?.said ?? [], connections)) await discoverAgents(hub);
+}
+
+/**
+ * What a chat finds out of its program's sign-in, as some can't be asked. Setup tells of the program as it is without
+ * variables of one's own.
+ */
+export function signInHeard(hub: Hub, harness: string, isSignedIn: boolean): void {
+  const agent = harnessOf(hub, harness);
+  const template = agent && !hasOwnEnv(agent) && templateFor(agent);
+  if (!template || hub.refusedAgents.has(template.id) !== isSignedIn) return;
+  if (isSignedIn) hub.refusedAgents.delete(template.id);
+  else hub.refusedAgents.add(template.id);
+  hub.services.system.made?.agentsChanged();
 }
 
 const modelOption = (options: readonly AgentOption[] | undefined): AgentOption | undefined =>

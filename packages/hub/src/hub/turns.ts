@@ -18,7 +18,7 @@ import type { Hub } from "../hub.js";
 import { discoverDesigns, looseFiles } from "../kicad/designs.js";
 import { designInstructions } from "../kicad/instructions.js";
 import { agentKicadConfig } from "../kicad/settings.js";
-import { agentName, noteResolved, refusesUnanswered, turnOptions } from "./agents.js";
+import { agentName, noteResolved, refusesUnanswered, signInHeard, turnOptions } from "./agents.js";
 import {
   alive,
   commitKept,
@@ -536,6 +536,7 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
       hub.limits.set(thread.harness, event.windows);
       return push(hub, { kind: "limits", harness: thread.harness, windows: event.windows });
     case "signed.out":
+      if (thread) signInHeard(hub, thread.harness, false);
       return hub.outside(() => hub.discoverAgents());
     case "todos": {
       const old = thread?.todos?.items ?? [];
@@ -582,6 +583,7 @@ async function turnEnded(
   };
   await live.recorded;
   await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat’s reply") : close());
+  if (thread && status === "completed") signInHeard(hub, thread.harness, true);
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
   if (thread && !hub.closed && entryOf(hub.state.projects, thread.projectId))
     hub.history(thread.projectId).pack().catch(logFailure("Packing the design history"));

@@ -56,6 +56,8 @@ export interface SetupLive {
   ownAgents: readonly OwnAgent[];
   /** The templates of the agents whose sign-in is awaited. */
   signingIn: ReadonlySet<string>;
+  /** Of those that a chat last found signed out: some can't be asked. */
+  refused: ReadonlySet<string>;
 }
 
 export function setupState(
@@ -168,7 +170,7 @@ function agentRow(
   facts: SetupFacts,
   template: AgentTemplate,
   connection: AgentConnection | undefined,
-  { signingIn }: SetupLive,
+  { signingIn, refused }: SetupLive,
 ): SetupRow {
   const row = rowOf(`agent:${template.id}`, "agents", template.label);
   if (!connection?.installed) {
@@ -184,7 +186,8 @@ function agentRow(
   const command = filled(template.signIn) ?? null;
   const inBrowser = connection.canSignIn;
   const canSignIn = inBrowser || (command !== null && facts.terminal);
-  if (signedIn === null) {
+  const isRefused = signedIn === null && refused.has(template.id);
+  if (signedIn === null && !isRefused) {
     const signIn: SetupMenuItem[] = canSignIn && command ? [{ kind: "act", act: "sign-in", label: "Sign in" }] : [];
     return row("ready", version ?? "Installed", { title: lines(path, error), menu: [...signIn, ...copyItem(command)] });
   }
@@ -194,7 +197,8 @@ function agentRow(
     : { button: command ? { label: "Copy command", copy: command, title } : undefined };
   const awaited = signingIn.has(template.id);
   const state = awaited ? `Finish in the ${inBrowser ? "browser" : "terminal"}` : "Signed out";
-  return row("missing", state, { detail, title: lines(path), ...way, ...(awaited && { signingIn: true }) });
+  const why = isRefused && "Its last chat was told that it isn’t signed in, or that its key is refused";
+  return row("missing", state, { detail, title: lines(path, why), ...way, ...(awaited && { signingIn: true }) });
 }
 
 function ownAgentRow({ id, label, command, path }: OwnAgent): SetupRow {

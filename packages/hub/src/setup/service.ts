@@ -36,6 +36,8 @@ export interface SystemServiceOptions extends SetupHost, Pick<Lookout, "home" | 
   onChange(state: SetupState): void;
   /** The agents that the person has added. */
   agents?(): readonly AgentRecord[];
+  /** The templates of those that a chat last found signed out. Read, and changed: a sign-in that begins ends that. */
+  refused?: Set<string>;
   /** In place of single real ones. */
   probes?: Partial<SetupProbes>;
 
@@ -167,6 +169,7 @@ export class SystemService {
       errors: this.#errors,
       ownAgents: this.#ownAgents(),
       signingIn: new Set(this.#watches.keys()),
+      refused: this.#options.refused ?? new Set(),
     };
     const versions = { vesk: this.#options.version ?? VERSION, build: BUILD, node: process.version };
     return setupState(this.#facts, live, versions, this.#checkedAt);
@@ -343,6 +346,7 @@ export class SystemService {
   awaitSignIn(id: string): void {
     const { everyMs, forMs } = this.#options.signInPoll ?? { everyMs: 4000, forMs: 180_000 };
     this.#unwatch(id);
+    this.#options.refused?.delete(id);
     const end = Date.now() + forMs;
     const ask = async () => {
       if (Date.now() >= end) this.#unwatch(id);

@@ -26,6 +26,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
       },
       onChange: (state) => push(hub, { kind: "system", state }),
       agents: () => hub.agents.state().agents,
+      refused: hub.refusedAgents,
       onAgents: (connections) => hub.outside(() => agentsSeen(hub, connections)),
       agentInstalled(template) {
         // It remembers the program as missing.

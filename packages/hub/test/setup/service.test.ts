@@ -329,6 +329,40 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   await expect.poll(() => rowIn(seen.told.at(-1), "agent:claude").state).toBe("Signed out");
 });
 
+it("says of a program that can't be asked about its sign-in what its last chat found out", async () => {
+  const bin = scratch("bin");
+  const account = join(bin, "account");
+  const answer = `{ jsonrpc: "2.0", id, ...(method === "initialize" || fs.existsSync("${account}")
+    ? { result: { protocolVersion: 1, sessionId: "1", stopReason: "end_turn" } }
+    : { error: { code: -32000, message: "Authentication required" } }) }`;
+  const agent = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id, method } = JSON.parse(line);
+    if (id !== undefined) console.log(JSON.stringify(${answer}));
+  })`;
+  writeFileSync(join(bin, "agent.cjs"), `const fs = require("fs"); ${agent}`);
+  const script = `#!/bin/sh\ncase $1 in --version) echo 0.72.0;; *) exec '${process.execPath}' ${join(bin, "agent.cjs")};; esac\n`;
+  writeFileSync(join(bin, "gemini"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${bin}:${process.env.PATH}`);
+  const { hub, projectId } = await stage({ watch: false });
+  hub.removeAgent("stand-in");
+  hub.addAgent({ template: "gemini" });
+  const templates = templateConnections();
+  const probes = { agents: (refresh: boolean) => templates.connections(refresh) };
+  const { service } = machine({ probes, refused: hub.refusedAgents });
+  const row = () => {
+    const { dot, state } = rowIn(service.state(), "agent:gemini");
+    return `${dot} ${state}`;
+  };
+  await service.status(true);
+  expect(row()).toBe("ready 0.72.0");
+  const chat = hub.createThread(projectId);
+  await hub.send(chat, "Hello");
+  await expect.poll(row).toBe("missing Signed out");
+  writeFileSync(account, "");
+  await hub.send(chat, "Hello again");
+  await expect.poll(row).toBe("ready 0.72.0");
+});
+
 it("says why the live link was not turned off, though it is on, for as long as that holds", async () => {
   let isRunning = true;
   const probes = { kicadApi: async () => true, kicadRunning: async () => isRunning };
