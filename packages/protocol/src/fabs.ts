@@ -30,7 +30,17 @@ export interface Distributor {
 export const DISTRIBUTORS: readonly Distributor[] = [
   {
     id: "LCSC",
-    fields: ["LCSC", "LCSC Part #", "LCSC Part", "LCSC PN", "LCSC Part Number", "JLCPCB Part #", "JLCPCB", "JLC"],
+    fields: [
+      "LCSC",
+      "LCSC Part #",
+      "LCSC Part",
+      "LCSC PN",
+      "LCSC Part Number",
+      "JLCPCB Part #",
+      "JLCPCB Part",
+      "JLCPCB",
+      "JLC",
+    ],
     url: "https://www.lcsc.com/product-detail/{part}.html",
   },
   {
@@ -52,17 +62,12 @@ const sameName = (name: string): string => name.trim().toLowerCase();
 
 /** The distributor whose part numbers a field holds. */
 export const distributorOf = (field: string): Distributor | undefined =>
-  DISTRIBUTORS.find(({ fields }) => fields.some((name) => sameName(name) === sameName(field)));
+  DISTRIBUTORS.find(({ id }) => NUMBERS_OF.get(id)!.named.test(field));
 
 /** A part's number at a distributor; empty when it has none. */
 export function distributorPart(fields: PartFields, id: string): string {
-  const names = DISTRIBUTORS.find((distributor) => distributor.id === id)?.fields ?? [];
-  for (const name of names) {
-    const number = fieldIn(fields, name)?.trim();
-    // What KiCad 5 had in fields without a text.
-    if (number && number !== "~") return number;
-  }
-  return "";
+  const numbers = NUMBERS_OF.get(id);
+  return numbers ? firstOf(fields, numbers.names, numbers.named) : "";
 }
 
 const isMap = (fields: PartFields): fields is ReadonlyMap<string, string> => fields instanceof Map;
@@ -89,6 +94,7 @@ function firstOf(fields: PartFields, names: readonly string[], named: RegExp): s
     if (!named.test(field)) continue;
     const own = names.indexOf(sameName(field).replaceAll("_", " "));
     const text = fieldIn(fields, field)!.trim();
+    // "~" is what KiCad 5 had in fields without a text.
     if (own >= rank || text === "" || text === "~") continue;
     found = text;
     rank = own;
@@ -130,6 +136,10 @@ export const isMpnField = (field: string): boolean => MPN_FIELDS.test(field);
 const namedAs = (names: readonly string[]): RegExp =>
   new RegExp(`^\\s*(?:${names.map((name) => escapeRegExp(name).replaceAll(" ", "[ _]")).join("|")})\\s*$`, "i");
 
+/** By the distributor's id. */
+const NUMBERS_OF: ReadonlyMap<string, { names: readonly string[]; named: RegExp }> = new Map(
+  DISTRIBUTORS.map(({ id, fields }) => [id, { names: fields.map(sameName), named: namedAs(fields) }]),
+);
 const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
 /** The field names by which a part is recognised on other boards and in the Brief, too, as by `LCSC_FIELDS`. */
 export const MPN_FIELDS = namedAs(MPN_FIELD_NAMES);

@@ -117,7 +117,9 @@ test("part numbers are found in a part's fields", () => {
   expect(makerOf({ Manufacturer: "~", MANUFACTURER_NAME: " GCT " })).toBe("GCT");
   expect(makerOf({ MFR: "M", Mfg: "B", MANUFACTURER: "A" })).toBe("A");
   const fields = { "LCSC Part #": " C123 ", LCSC: " ~ ", "mouser pn": "1" };
-  expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);
+  expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "1", ""]);
+  for (const name of ["lcsc", "LCSC_Part", "LCSC part", "JLCPCB Part"])
+    expect([distributorPart({ [name]: "C5" }, "LCSC"), distributorOf(name)?.id]).toEqual(["C5", "LCSC"]);
   expect(distributorOf(" lcsc part # ")?.id).toBe("LCSC");
   expect(distributorOf("Value")).toBeUndefined();
 });
