@@ -7,6 +7,7 @@ export {
   assemblyFiles,
   type BomLine,
   boughtSha,
+  isPartRef,
   type PlacementRow,
   padCentre,
   partNumber,

@@ -9,7 +9,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
-import { partNumber, valueFindings } from "./assembly.js";
+import { isPartRef, partNumber, valueFindings } from "./assembly.js";
 import type { BoardPart } from "./board.js";
 import type { GivenNumbers, NumberHolder } from "./numbers.js";
 import { type Fab, sourcingLabel } from "./registry.js";
@@ -128,7 +128,7 @@ function behindSchematic(
     changed,
     onlyOnBoard(parts, placed, fab),
     note(
-      ({ part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && parts.length > 0,
+      ({ ref, part, isPlaced, ordered }) => !part && isPlaced && ordered !== "" && isPartRef(ref) && parts.length > 0,
       (refs) =>
         `On the board, not in the schematic: ${refs}. They would be bought and mounted: remove them from the board, or put them on the leave-off list.`,
       "Not in the schematic",
