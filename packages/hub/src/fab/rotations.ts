@@ -41,6 +41,12 @@ export function correctionFor(
   return rule ? { degrees: rule.degrees, label: rule.label, from: rule.from } : null;
 }
 
+/** The first of these fields that asks for a correction and holds no number; null where one of them does. */
+export function unreadCorrection(fields: ReadonlyMap<string, string>, ownFields: readonly string[]): string | null {
+  if (ownFields.some((name) => degreesIn(fields.get(name)) !== null)) return null;
+  return ownFields.find((name) => /[^\s~]/.test(fields.get(name) ?? "")) ?? null;
+}
+
 /** A key is a footprint's name, its library id, or a /pattern/ with an optional "i". What makes no sense is skipped. */
 export function rulesFrom(corrections: Readonly<Record<string, unknown>>, from: RotationSource): RotationRule[] {
   return Object.entries(corrections).flatMap(([label, degrees]) => {
@@ -130,5 +136,7 @@ function matcher(pattern: string, flags: string): RotationRule["match"] | null {
   }
 }
 
-const degreesIn = (text = ""): number | null =>
-  text.trim() !== "" && Number.isFinite(Number(text)) ? Number(text) : null;
+function degreesIn(text = ""): number | null {
+  const number = text.replace("°", "").trim();
+  return number !== "" && Number.isFinite(Number(number)) ? Number(number) : null;
+}

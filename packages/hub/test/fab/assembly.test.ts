@@ -158,6 +158,22 @@ describe("the assembly files", () => {
     expect(leftOff.map(({ ref }) => ref).sort()).toEqual(refs.slice(4));
   });
 
+  it("tell of two parts of one reference, and of a correction that can't be read", () => {
+    const turned = { LCSC: "C1", "JLC Rotation": "90°" };
+    const parts = [part("R1", turned), part("R1", { ...turned, at: "9 0" }), part("R2", { LCSC: "C1" })];
+    const { cpl, findings } = files([...parts, part("R3", { LCSC: "C1", "JLC Rotation": "1,5" })]);
+    expect(cpl.map(({ designator, rotation }) => `${designator} ${rotation}`)).toEqual([
+      "R1 90",
+      "R1 90",
+      "R2 0",
+      "R3 0",
+    ]);
+    expect(findings.map(({ severity, short }) => [severity, short])).toEqual([
+      ["error", "Twice: R1"],
+      ["warning", "Rotation unreadable: R3"],
+    ]);
+  });
+
   it("have the text that a part number's field shows, or no number", () => {
     const shown = (field: string) => `\${${field}}`;
     const named = { LCSC: shown("part"), PART: `C5 ${shown("VALUE")}` };
@@ -846,6 +862,14 @@ it("tells of parts that can't come to the board for lack of a footprint to choos
   expect(await advised()).toBe(`R1, R2, R3. Choose footprints in the schematic first for R2, R3. ${update}`);
   expect(await advised("R1", "R3")).toBe(`R2. Choose footprints in the schematic first. ${update}`);
   expect(await advised("R2", "R3")).toBe(`R1. ${update}`);
+});
+
+it("says of parts that the schematic lacks that they would be bought, unless their references keep them out", async () => {
+  const netlist = { parts: [{ ref: "C1", value: "1u", footprint: "", sheet: null, fields: {} }] };
+  const onBoard = boardParts(placed(["C1", "R9", "R?"].map((ref) => part(ref, { MPN: "X1" }))));
+  const order = { netlist, refs: ["C1"], placed: onBoard, fab: fabOf(), bare: false, given: () => new Map() };
+  const shorts = (await bySchematic(order as unknown as Parameters<typeof bySchematic>[0])).map(({ short }) => short);
+  expect(shorts).toContain("Not in the schematic: R9");
 });
 
 it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", async () => {

@@ -2,10 +2,10 @@
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import type { PartFields } from "@gavrovesk/protocol/fabs";
-import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
-import type { RotationCorrection } from "../rotations.js";
+import { type RotationCorrection, unreadCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 
 export interface PlacedPart {
@@ -44,7 +44,9 @@ export function assemblyFindings(
 ): FabFinding[] {
   return [
     ...withoutNumber(sortedNames(unnumbered), lacking, fab),
+    ...doubled(placed),
     ...lines.flatMap((line) => mixedFootprints(line, fab)),
+    ...unread(placed, fab),
     ...unturned(placed, fab),
     ...sides(placed, fab),
     ...passedOver(sortedNames(misnamed)),
@@ -60,12 +62,43 @@ function withoutNumber(refs: string[], lacking: readonly PartFields[], fab: Fab)
   return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
 }
 
+/** A fab refuses files with two parts of one name, or mounts one of them. */
+function doubled(placed: readonly PlacedPart[]): FabFinding[] {
+  const alike = [...groupBy(placed, ({ designator }) => designator).values()].filter(({ length }) => length > 1);
+  if (alike.length === 0) return [];
+  const refs = sortedNames(new Set(alike.map(([one]) => one!.ref)));
+  const text = `Several parts on the board have the same reference: ${firstOf(refs)}.`;
+  const way = "Remove those that are left over, or annotate the schematic and update the board from it";
+  return [
+    veskFinding(
+      "F-outputs",
+      "outputs",
+      "error",
+      `${text} ${way}; then write the files again.`,
+      `Twice: ${fewOf(refs)}`,
+    ),
+  ];
+}
+
 function mixedFootprints(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const names = unique(line.map(({ name }) => name));
   if (names.length < 2) return [];
   const { part } = line[0]!;
   const text = `${part} is placed with different footprints (${names.join(", ")}).`;
   return [veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed footprints`)];
+}
+
+/** Nobody would look for the fault of a part that is mounted turned in the field that turns it. */
+function unread(placed: readonly PlacedPart[], { outputs }: Fab): FabFinding[] {
+  const lines = placed.flatMap(({ ref, fields }) => {
+    const field = unreadCorrection(fields, outputs.rotations.fields);
+    return field === null ? [] : { ref, text: `${ref} (${field}: “${fields.get(field)}”)` };
+  });
+  if (lines.length === 0) return [];
+  const refs = sortedNames(new Set(lines.map(({ ref }) => ref)));
+  const told = firstOf(sortedNames(new Set(lines.map(({ text }) => text))));
+  const text = `Not turned as their fields ask, which hold no number of degrees: ${told}.`;
+  return [veskFinding("F-rotation", "outputs", "warning", text, `Rotation unreadable: ${fewOf(refs)}`)];
 }
 
 function unturned(placed: readonly PlacedPart[], { call, outputs }: Fab): FabFinding[] {
