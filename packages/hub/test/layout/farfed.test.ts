@@ -59,6 +59,11 @@ it("tells of a chip's pin that its supply reaches by a long way round, though an
       /^info \+3V3 way to U2\.2: U2\.2 takes \+3V3 over 121 mm .* though U1\.1 is 22 mm off: .* between: \["U2\.2", "U2\.1"\]\}, .* first: \["U1\.1", "U2\.2"\]/,
     ),
   ]);
+  const classes = [row("rail", "power", ["+3V3"], { current: 0.05, width: 0.2 }), row("rf", "rf", ["FEED"])];
+  const barred = boardOf(...items, ...round, cap, track("FEED", "5 -5", "5 9"));
+  expect(check("routing", { board: barred }, { classes }).said(601)).toEqual([
+    expect.stringMatching(/22 mm off: FEED runs between them, .* Stand a capacitor on U2\.2's side of it\.$/),
+  ]);
   // A routing step that has just joined the two found no shorter way.
   const rail = row("rail", "power", ["+3V3"]);
   const { far } = farPins(boardOf(...items, ...round, cap), ["+3V3"], () => rail);

@@ -23,7 +23,7 @@ import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { isDealt, nearest, type PlacementFacts, pinName, stands } from "./placed.js";
-import { joining } from "./routing/farfed.js";
+import { shortened } from "./routing/farfed.js";
 import { copperByNet, isLeaded, padName, padsByNet, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -356,7 +356,8 @@ function reservoirs(out: Verdicts, scene: Scene) {
  * A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself.
  */
 function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
-  const { board, t, gap } = scene;
+  const { board, t, gap, rows } = scene;
+  const rowOf = (line: string) => rows.find(({ nets }) => nets.includes(line));
   const { warn } = rule("LW-503").params;
   const poured = new Set(pours(board).map(({ net }) => net));
   for (const [net, own] of groupBy(pins, (pin) => pin.net)) {
@@ -379,9 +380,9 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
           .get(net)
           ?.find((pad) => padName(pad) === each),
       );
-      const call = from && to && joining(board, from, to);
-      const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
-      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at, off: way!, call });
+      const found = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
+      const { text, call } = from && to ? shortened(board, rowOf, from, to) : { text: "join them directly." };
+      out.hit("LW-503", name, `${found}: ${text}`, { about: "tracks", at, off: way!, call });
     }
   }
 }

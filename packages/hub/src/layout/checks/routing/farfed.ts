@@ -9,7 +9,7 @@ import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
 import { type Advice, toAgent } from "@gavrovesk/protocol/advice";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { railVolts } from "../../classify/names.js";
@@ -104,6 +104,31 @@ export const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: rea
   return `pcb_edit with ${removing(to.net!, linkFrom(board, from, together))}, route_step {nets: ["${to.net}"], first: ["${padName(from)}", "${padName(to)}"]}, in this order`;
 };
 
+/**
+ * What helps where a pin's tracks lead far round to a pad beside it. An antenna's line that runs between the two may not
+ * be crossed, on no layer.
+ */
+export function shortened(
+  board: BoardFile,
+  rowOf: RowOf,
+  from: BoardPad,
+  to: BoardPad,
+  far?: readonly BoardPad[],
+): Advice {
+  const [line] =
+    [...copperByNet(board)].find(
+      ([net, items]) =>
+        rowOf(net)?.kind === "rf" &&
+        items.some(({ kind, points }) =>
+          points.some((at, i) => kind !== "via" && i > 0 && segmentsCross(points[i - 1]!, at, from.at, to.at)),
+        ),
+    ) ?? [];
+  if (line === undefined) return { text: "join them directly.", call: joining(board, from, to, far) };
+  return {
+    text: `${line} runs between them, which nothing may cross. Stand a capacitor on ${padName(to)}'s side of it.`,
+  };
+}
+
 /** How much longer a way may be over a pad that it passes, in mm. */
 const PASSING = 0.5;
 
@@ -186,16 +211,9 @@ function pinsFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarPi
       const { from, to, length, apart } = worst;
       const pin = padName(to);
       const found = `${pin} takes ${net} over ${Math.round(length)} mm of track from the nearest capacitor or source along it, though ${padName(from)} is ${Math.round(apart)} mm off`;
-      return {
-        ...{ net, pin, at: to.at, found },
-        text: `${found}: join them directly.`,
-        call: joining(
-          board,
-          from,
-          to,
-          far.map((way) => way.to),
-        ),
-      };
+      const pads = far.map((way) => way.to);
+      const { text, call } = shortened(board, rowOf, from, to, pads);
+      return { ...{ net, pin, at: to.at, found }, text: `${found}: ${text}`, call };
     });
   });
 }
