@@ -294,6 +294,12 @@ describe("What an agent reads of its edit", () => {
     expect(didLine([...all, "placed C0 at 1, 2", "placed C1 at 3, 4"], all)).toBe(
       "remove_copper copper serving C0, C1: 2 track segments and 1 via removed, with 3 teardrops; placed C0, C1",
     );
+    const idle = ["C8.1", "C9.1"].map(
+      (pad) => `remove_copper A: no copper to remove between ${pad} and ${"C".repeat(200)}`,
+    );
+    expect(didLine(["track A: 1 segment", "z".repeat(250), ...idle], [], idle)).toBe(
+      `${idle.join("; ")}; and 2 more steps`,
+    );
     const nearer = ["J1", "J2"].map(
       (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
     );

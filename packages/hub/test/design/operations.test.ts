@@ -52,6 +52,16 @@ function run(
   return carryOut(job, start, hub, new AbortController().signal);
 }
 
+it("sets apart what operations say that changed nothing", async () => {
+  const idle: PcbOp[] = [
+    { op: "remove_copper", net: "B" },
+    { op: "move", ref: "U3", by: [0, 0] },
+  ];
+  const edited = await run([track("A", -1), ...idle]);
+  expect(edited.idle).toEqual(["remove_copper B: no copper to remove", "U3 stands there already"]);
+  expect(edited.summary[0]).toMatch(/^track A/);
+});
+
 it("names what is in the way of all tracks of a call at once", async () => {
   const refused = run([track("A", 0), track("B", 3), track("C", 6)]);
   await expect(refused).rejects.toThrow(/^Not done: .*\n- segment 1 \(A on .*\n- segment 1 \(B on /s);

@@ -117,7 +117,7 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const facts = factsLines(delta, counts, edited.start, edited.board, rules, places !== null);
   // Steps that share a ground are many: what has changed would be lost among them.
   const outcomes = routing.flatMap(({ about, text, isOld }) => (about === "outcome" && !isOld ? text : []));
-  return { did: didLine([...edited.summary, ...outcomes], edited.unasked), facts };
+  return { did: didLine([...edited.summary, ...outcomes], edited.unasked, edited.idle), facts };
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */

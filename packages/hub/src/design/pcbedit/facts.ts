@@ -192,10 +192,17 @@ export const TEXT_MOVED = "reference text moved clear of other parts";
 /**
  * What the operations did, in one line; what there is no room for is counted.
  * @param unasked those that tell what no operation says, such as copper that went with a part. They come first.
+ * @param idle those by which an operation says that it changed nothing. Counted, they would pass for steps done.
  */
-export function didLine(summary: readonly string[], unasked: readonly string[] = []): string {
-  const told = [...summedUp(oneClearing(unasked)), ...summedUp(summary.filter((line) => !unasked.includes(line)))];
-  const isSure = (line: string) => line.startsWith(TEXT_MOVED);
+export function didLine(
+  summary: readonly string[],
+  unasked: readonly string[] = [],
+  idle: readonly string[] = [],
+): string {
+  const undone = summedUp(idle);
+  const apart = new Set([...unasked, ...idle]);
+  const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(summary.filter((line) => !apart.has(line)))];
+  const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED);
   let room = DID_MAX - sum(told.filter(isSure).map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
     if (isSure(line)) return true;

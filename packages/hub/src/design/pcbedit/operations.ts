@@ -147,6 +147,8 @@ export interface Edited {
   checks: string[];
   /** Those of the summary that tell what no operation says: copper that went with a part, or another place for it. */
   unasked: string[];
+  /** Those by which an operation says that it changed nothing. */
+  idle: string[];
   warnings: string[];
   parts: BoardExpectation[];
   copper: CopperStep[];
@@ -194,6 +196,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     summary: [],
     checks: [],
     unasked: [],
+    idle: [],
     warnings: [],
     parts: [],
     copper: [],
@@ -217,8 +220,11 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   let named = read;
   for (const op of job.ops) {
     if (refused.size > 0 && op.op === "connect") continue;
+    const before = edited.board?.text;
+    const told = edited.summary.length;
     try {
       edited.ops.push(await run.carryOut(named ? inBoardNames(named, op) : op));
+      if (!isKind(op, "project") && edited.board?.text === before) edited.idle.push(...edited.summary.slice(told));
       if (op.op === "sync") named = edited.board;
     } catch (error) {
       const isDrawn = DRAWN.has(op.op);
@@ -528,6 +534,7 @@ const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
   summary: [...edited.summary],
   checks: [...edited.checks],
   unasked: [...edited.unasked],
+  idle: [...edited.idle],
   warnings: [...edited.warnings],
   parts: [...edited.parts],
   copper: [...edited.copper],
