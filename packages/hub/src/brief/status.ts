@@ -57,14 +57,22 @@ async function candidateChecks(brief: Brief, checks: CheckEnv | null, parts: rea
   for (const candidate of brief.candidates) {
     await giveWay();
     const its = brief.functions.find(({ id }) => id === candidate.function);
-    // A candidate whose check breaks is shown without one.
-    const check = await checkCandidate(candidate, checks.env, its?.needs).catch(logFailure(`Checking ${candidate.id}`));
-    if (!check) continue;
     const placed = placedRefs(candidate, parts, its).filter((ref) => fits(candidate, byRef.get(ref)));
+    const drawn = asDrawn(candidate, byRef.get(placed[0] ?? ""));
+    // A candidate whose check breaks is shown without one.
+    const check = await checkCandidate(drawn, checks.env, its?.needs).catch(logFailure(`Checking ${candidate.id}`));
+    if (!check) continue;
     checked.set(candidate.id, { ...check, placed });
   }
   return checked;
 }
+
+/** What the candidate doesn't name, the schematic does. */
+const asDrawn = (candidate: Candidate, part: PlacedPart | undefined): Candidate => ({
+  ...candidate,
+  symbol: candidate.symbol ?? (part?.lib || null),
+  footprint: candidate.footprint ?? (part?.footprint || null),
+});
 
 async function diagramChecks(brief: Brief): Promise<Map<string, DiagramCheck>> {
   const functions = new Set(brief.functions.map(({ id }) => id));

@@ -79,6 +79,11 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
   const { parts } = parseNetlist(netlistText(join(stage.root, "supply.kicad_sch")));
   expect(parts).toMatchObject([{ ref: "U1", footprint: sot223, fields: { MPN: "AMS1117-3.3", Manufacturer: "AMS" } }]);
   expect(await agent.call("brief_get", { id: "ldo" })).toMatch(/^## ldo · Regulator ×1 · placed \(Placed: U1\)/);
+  await service.edit(projectId, [{ op: "candidate", id: "CAND-1", symbol: null, footprint: null }], PERSON_CONTEXT);
+  expect((await service.read(projectId)).status.candidates["CAND-1"], "as it is drawn").toMatchObject({
+    symbol: { state: "installed" },
+    footprint: { state: "installed", id: sot223 },
+  });
 
   await service.edit(
     projectId,

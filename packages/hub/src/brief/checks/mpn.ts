@@ -14,7 +14,7 @@ import { joined } from "@gavrovesk/protocol/text";
 export const LCSC_NUMBER = /^C\d{3,9}$/;
 
 export type PlacedPart = Pick<NetlistPart, "ref" | "value" | "fields" | "dnp"> &
-  Partial<Pick<NetlistPart, "footprint">>;
+  Partial<Pick<NetlistPart, "footprint" | "lib">>;
 
 /**
  * The references of the design's parts that are this candidate. An LCSC number alone names only a part placed by value.
