@@ -59,6 +59,18 @@ describe("a floorplan", () => {
     expect([x2 - x1, y2 - y1]).toEqual([50.5, 6.5]);
   });
 
+  it("gives a chip a region as wide as it is with the large parts beside it, whichever way it turns, but on a full board", () => {
+    const at: [number, number] = [0, 99];
+    const parts = new Map(["chip1", "chip2"].map((ref) => [ref, { at, box: box(0, 99, 5, 5), onBoard: false }]));
+    const sizeOn = (width: number, height: number) => {
+      const more = { parts, withLarge: new Map([["chip1", 13]]) };
+      const { x1, y1, x2, y2 } = fromBox(plan(width, height, { blocks: [block("chip", 2)] }, more).regions[0]!.box);
+      return Math.min(x2 - x1, y2 - y1);
+    };
+    expect(sizeOn(40, 30)).toBeGreaterThanOrEqual(13);
+    expect(sizeOn(40, 12)).toBeLessThanOrEqual(10);
+  });
+
   it("lays regions over one another whose parts are on opposite sides of the board, but not where pins go through", () => {
     const parts = (more: object) =>
       new Map(

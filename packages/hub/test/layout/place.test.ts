@@ -17,6 +17,7 @@ import { blockOps, farFromPins, replicateCopperOps, replicateOps } from "@gavrov
 import { entrySpots } from "@gavrovesk/hub/layout/place/entry";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
+import { lengthWithLarge } from "@gavrovesk/hub/layout/place/largebeside";
 import { endsOf, laidOut } from "@gavrovesk/hub/layout/place/laying";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
@@ -1198,6 +1199,37 @@ it("keeps room for a crystal at its pins in a region that has none on all sides"
   ];
   const away = placedIn(netlist, parts, [15, 8, 31, 16.8]);
   expect(Math.max(away("Y1", "XI"), away("Y1", "XO"))).toBeLessThan(3.5);
+});
+
+it("counts the coil of a radio's own converter and the balun across from it among what a region holds beside its chip", () => {
+  const nets = {
+    VREG: "U1.7:VREG:power_out L1.2 C2.1",
+    SW: "U1.9:DCC_SW:power_out L1.1",
+    VDD: "U1.10:VBAT:power_in C1.1",
+    RFP: "U1.21:RFI_P:input FL1.1",
+    RFN: "U1.22:RFI_N:input FL1.2",
+    RF: "FL1.4 J1.1",
+    GND: "U1.8:GND:power_in FL1.3 C1.2 C2.2",
+  };
+  const netlist = netlistOf(nets, {
+    FL1: { lib: "RF_Filter:0900PC16J0042001" },
+    ...valued({ C1: "100n", C2: "470n" }),
+  });
+  const small = (ref: string, at: string, one: string, other: string) =>
+    part(ref, at, [one, "-0.8 0", 0.9], [other, "0.8 0", 0.9]);
+  const parts = [
+    part("U1", "0 80", ...pinsRound({ 7: "VREG", 8: "GND", 9: "SW", 10: "VDD", 21: "RFP", 22: "RFN" })),
+    part("FL1", "20 80", ["RFP", "-0.5 1"], ["RFN", "0.5 1"], ["GND", "-0.5 -1"], ["RF", "0.5 -1"]),
+    part("L1", "30 80", ["SW", "-1.2 0", 1.6], ["VREG", "1.2 0", 1.6]),
+    ...[small("C1", "40 80", "VDD", "GND"), small("C2", "50 80", "VREG", "GND")],
+    part("J1", "58 20", ["RF", "0 0", 1.5]),
+  ];
+  const board = boardOf(OUTLINE, ...parts);
+  const t = topology(netlist);
+  const lengthWith = (...waiting: string[]) => lengthWithLarge(board, t, "U1", (ref) => waiting.includes(ref));
+  const [coil, both] = [lengthWith("L1"), lengthWith("L1", "FL1")];
+  expect(lengthWith()).toBe(0);
+  expect(both).toBeGreaterThan(coil + 2);
 });
 
 it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry, and stands the others at theirs", () => {

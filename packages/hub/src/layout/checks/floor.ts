@@ -14,6 +14,7 @@ import { sidesTaken } from "../floorplan/sides.js";
 import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
 import { touchSpacing } from "../ipc.js";
 import type { BoardSide, LayoutRecord } from "../model.js";
+import { lengthWithLarge } from "../place/largebeside.js";
 import { leftUnlessNamed } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
@@ -94,6 +95,7 @@ export function floorInputFrom(
 ): FloorInput {
   const { box: outline, chords } = outlineOf(board);
   const pinned = pinnedParts(board, layout);
+  const parts = floorParts(board, pinned);
   const serving = [
     ...decoupling.flatMap(({ pin, caps }) => caps.map((ref) => ({ ref, anchor: pin }))),
     ...roles.flatMap(({ ref, anchor }) => (anchor ? { ref, anchor } : [])),
@@ -115,11 +117,18 @@ export function floorInputFrom(
       ...layout.regions.flatMap(({ blocks, box }) => (blocks.length === 0 ? [fromBox(box)] : [])),
     ],
     live: liveIn(board, rows),
-    parts: floorParts(board, pinned),
+    parts,
     pinned,
     edgeParts: edgePartsOf(board, layout),
     served: new Map(served),
     feeds: new Map(radioFeeds(board, t).map((feed) => [feed.chip, feed])),
+    withLarge: new Map(
+      [...parts].flatMap(([ref, { onBoard }]) =>
+        onBoard || !isIc(ref)
+          ? []
+          : [[ref, lengthWithLarge(board, t, ref, (each) => parts.get(each)?.onBoard === false)] as const],
+      ),
+    ),
     recorded: layout.regions.map(({ id, blocks, box }) => ({ id, blocks, box: fromBox(box) })),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,

@@ -430,7 +430,7 @@ function siteOf(
   );
   return {
     need: roomWith(ease, section),
-    least: section.least,
+    least: ease > 0 ? section.roomy : section.least,
     obstacles: [
       ...regionsOn(regions, section.sides, gap),
       ...input.keepouts,

@@ -6,7 +6,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardBlock, FILL } from "../blocks/block.js";
 import type { BlockLink, BoardModel } from "../blocks.js";
 import type { BoardSide } from "../model.js";
-import type { Edge } from "./boxes.js";
+import { type Edge, sizeOf } from "./boxes.js";
 import { type SidedPart, sideOf, sidesTaken, yardOf } from "./sides.js";
 
 export interface FloorInput {
@@ -29,6 +29,8 @@ export interface FloorInput {
   served?: ReadonlyMap<string, ServedPad>;
   /** By their chips. */
   feeds?: ReadonlyMap<string, Feed>;
+  /** How long chips are at most with the large parts that belong right beside them, in mm. */
+  withLarge?: ReadonlyMap<string, number>;
   /** The regions that the plan has, which stay as they are. */
   recorded?: readonly RecordedRegion[];
   /** Ids that a region may not have. */
@@ -95,6 +97,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   comfort: number;
   /** The sides that its region must have at least, for each of those parts to fit into it. */
   least: Sides;
+  /** Those with which a chip fits into it together with the large parts beside it, whichever way its lines turn it. */
+  roomy: Sides;
   /** What its parts on the board take up, by reference. */
   yards: Map<string, Box>;
   pinned: string[];
@@ -152,9 +156,8 @@ export function sectionsOf(input: FloorInput): Section[] {
     const served = refs.flatMap((ref) => (yards.has(ref) ? [] : (input.served?.get(ref) ?? [])));
     const waiting = refs.filter((ref) => !yards.has(ref));
     const courtyardsOf = (refs: readonly string[]) => refs.map((ref) => parts.get(ref)?.box ?? parts.get(ref)?.taken);
-    const lengths = courtyardsOf(waiting).flatMap((box) =>
-      box ? [[box.x2 - box.x1, box.y2 - box.y1].sort((a, b) => b - a)] : [],
-    );
+    const lengths = courtyardsOf(waiting).flatMap((box) => (box ? [sizeOf(box).sort((a, b) => b - a)] : []));
+    const withLarge = waiting.flatMap((ref) => input.withLarge?.get(ref) ?? []);
     const cool = model.cool.filter((each) => members.some(({ id }) => id === each.id));
     const guessed = new Set(cool.flatMap((each) => each.guessed ?? []));
     const rooms = [...groupBy(waiting, (ref) => sideOf(parts.get(ref) ?? {})).values()].map((refs) => {
@@ -164,6 +167,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       return { need, comfort };
     });
     const most = (side: 0 | 1) => Math.max(0, ...lengths.map((each) => each[side]! + GRID_PLAY));
+    const least: Sides = [most(0), most(1)];
     const movable = refs.filter((ref) => !pinned.has(ref));
     return {
       id: host.id,
@@ -177,7 +181,8 @@ export function sectionsOf(input: FloorInput): Section[] {
       sides: sidesTaken(movable, parts),
       need: Math.max(0, ...rooms.map(({ need }) => need)),
       comfort: Math.max(0, ...rooms.map(({ comfort }) => comfort)),
-      least: [most(0), most(1)],
+      least,
+      roomy: [Math.max(...least, ...withLarge), Math.max(least[1], ...withLarge)],
       yards,
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
       key: host.anchor !== null && yards.has(host.anchor) ? host.anchor : null,

@@ -4,16 +4,16 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { BoardBlock } from "../blocks.js";
-import { isCrystal } from "../classify/names.js";
 import type { EdgeSide } from "../floorplan/boxes.js";
 import { regionName } from "../model.js";
-import { isBalun, isConnector } from "../roles/parts.js";
-import { isSupply, partIs, pinsOfPart } from "../roles/topology.js";
+import { isConnector } from "../roles/parts.js";
+import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf, type NetPin } from "../roles.js";
 import { rule } from "../rules.js";
-import { boxTaken, type PartSpot, type Pull, type SpotOptions, sideOfPad, spotFor, yielding } from "../slots.js";
+import { boxTaken, type PartSpot, type Pull, type SpotOptions, spotFor, yielding } from "../slots.js";
 import { asideOf, FEED, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "./feed.js";
-import { BEHIND, BESIDE, CORE_GAP, ROUND_CRYSTAL } from "./laying.js";
+import { depthOn, largeBeside, sidesWith } from "./largebeside.js";
+import { BEHIND, BESIDE } from "./laying.js";
 import type { LineRow } from "./line.js";
 import type { Progress } from "./progress.js";
 import { hasPair, linesHere, pullsFor } from "./pulls.js";
@@ -149,49 +149,29 @@ export function roomBeside(progress: Progress, ref: string): Box[][] {
     ...roles.flatMap(({ role, anchor }) => (role === "bulk" && anchor ? anchor : [])),
   ];
   const isServed = ({ pin }: NetPin) => served.some((each) => each.ref === ref && each.pin === pin);
-  /** Whether a pin's line leads to a part of that kind that is to stand there. */
-  const isOn = (is: (ref: string) => boolean) => (pin: NetPin) =>
-    !t.isGround(pin.net) && !isSupply(t, pin.net) && t.on(pin.net).some((other) => is(other.ref));
-  const isClocked = isOn(isCrystal);
-  const isWaitingBalun = (each: string) => partIs(t, each, isBalun) && progress.waits(each);
-  const isBalanced = isOn(isWaitingBalun);
-  const sidesOf = (isClose: (pin: NetPin) => boolean) => {
-    const close = pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : []));
-    return part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOfPad(part, pad) : []));
-  };
-  const deepest = (at: (pin: NetPin) => boolean, is: (ref: string) => boolean, gap: number) => ({
-    sides: sidesOf(at),
-    mm: Math.max(0, ...pinsOfPart(t, ref).flatMap((pin) => (at(pin) ? depthOn(progress, pin, is, gap) : []))),
-  });
-  const large = [deepest(isClocked, isCrystal, ROUND_CRYSTAL), deepest(isBalanced, isWaitingBalun, 2 * CORE_GAP)];
-  const withRoom = (sides: readonly EdgeSide[], everywhere: number, there: number): Box => {
-    const margin = (side: EdgeSide) =>
-      sides.includes(side)
-        ? Math.max(there, ...large.map((each) => (each.sides.includes(side) ? each.mm : 0)))
-        : everywhere;
+  const large = largeBeside(progress.board, t, ref, (each) => progress.waits(each));
+  const { crystal, balun, coil } = large;
+  const isAtLarge = ({ pin }: NetPin) => [crystal, balun].some(({ pins }) => pins.includes(pin));
+  const sidesOf = (isClose: (pin: NetPin) => boolean) =>
+    sidesWith(
+      part,
+      pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : [])),
+    );
+  const withMargins = (margin: (side: EdgeSide) => number): Box => {
     const { x1, y1, x2, y2 } = taken;
     return { x1: x1 - margin("left"), y1: y1 - margin("top"), x2: x2 + margin("right"), y2: y2 + margin("bottom") };
   };
+  const withRoom = (sides: readonly EdgeSide[], everywhere: number, there: number): Box =>
+    withMargins((side) => (sides.includes(side) ? Math.max(there, depthOn(Object.values(large), side)) : everywhere));
   const deep = BESIDE + BEHIND;
   // Another IC needs what is left in one piece, but an antenna's feed begins with its match.
   if (progress.members.some(({ anchor }) => anchor !== null && anchor !== ref && isIc(anchor))) {
     const fed = sidesOf((pin) => progress.isFeed(pin.net));
     return fed.length > 0 ? [[withRoom(fed, 0, deep)], [withRoom(fed, 0, BESIDE)]] : [];
   }
-  const sides = sidesOf((pin) => isServed(pin) || isClocked(pin) || isBalanced(pin) || progress.isFeed(pin.net));
+  const sides = sidesOf((pin) => isServed(pin) || isAtLarge(pin) || progress.isFeed(pin.net));
   const rooms = [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
-  // A crystal's lines and a radio's, through its balun, have no other way, while small parts find theirs.
-  const clocked = sidesOf(isClocked);
-  const balanced = sidesOf(isBalanced);
-  const last = [clocked.length > 0 ? [...clocked, ...balanced] : [], balanced].filter(({ length }) => length > 0);
-  return [...rooms, ...last.map((each) => [withRoom(each, 0, 0)])];
-}
-
-/** The room that a large part on a pin's net needs beside its chip, as it stands there with its longer side. */
-function depthOn(progress: Progress, { net }: NetPin, is: (ref: string) => boolean, gap: number): number[] {
-  return progress.shared.t.on(net).flatMap(({ ref }) => {
-    const part = is(ref) && progress.footprints.get(ref);
-    const box = part && boxTaken(progress.board, part);
-    return box ? Math.min(box.x2 - box.x1, box.y2 - box.y1) + gap : [];
-  });
+  // A crystal's lines, a radio's through its balun and a converter's have no other way, while small parts find theirs.
+  const last = [[coil, crystal, balun], [crystal, balun], [balun]].filter(([first]) => first!.sides.length > 0);
+  return [...rooms, ...last.map((kept) => [withMargins((side) => depthOn(kept, side))])];
 }
