@@ -179,11 +179,11 @@ describe("Copper operations", () => {
   it.each<[CopperOp, string]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },
-      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm). This is the track from U1.1 to 0.8, 0, 0.8 mm long.",
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm). 0.2 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 0.8, 0, 0.8 mm long.",
     ],
     [
       { ...wire("VCC", [0, 0], [1.2, 0]), from: "U1.1", width: 0.3 },
-      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less (3 mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad. This is the track from U1.1 to 1.2, 0, 1.2 mm long.",
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less (3 mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad. 0.3 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 1.2, 0, 1.2 mm long.",
     ],
     [{ ...wire("A", [0, 3], [1, 3]), width: 0.05 }, "A: 0.05 mm is under the board's narrowest track (0.1 mm)."],
     [

@@ -86,7 +86,14 @@ export function widthFor(
       ? `from ${neck.pad} to its capacitor ${neck.least} mm will do`
       : `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
     : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
-  throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${which}`);
+  const needed = row?.current ? classWidth(row.current, COOL, settings.minWidth) : width;
+  const wayOut =
+    asked >= needed - EPS
+      ? ` ${asked} mm carry its ${row!.current} A, but lose more voltage: set its class’s width first (layout_edit class) where that may be.`
+      : "";
+  throw new EditError(
+    `${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${wayOut}${which}`,
+  );
 }
 
 /** The ends and the length of a track as it was asked for. */
