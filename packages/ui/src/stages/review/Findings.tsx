@@ -174,8 +174,11 @@ function linesOfGroup(folded: readonly FoldedRow[], unfolded: readonly string[])
   });
 }
 
+/** Without that option, KiCad's own window counts fewer. */
+const DRC_COUNT = "As KiCad’s DRC counts with “Report all errors for each track”";
+
 function GroupCount({ group }: { group: CheckGroup }) {
-  const { errors, warnings, loading, state, reason } = group;
+  const { id, errors, warnings, loading, state, reason } = group;
   if (loading) return <Spinner />;
   if (state) {
     return (
@@ -184,7 +187,14 @@ function GroupCount({ group }: { group: CheckGroup }) {
       </span>
     );
   }
-  return <span className={classes("badge", errors > 0 ? "error" : warnings > 0 && "warn")}>{errors + warnings}</span>;
+  return (
+    <span
+      className={classes("badge", errors > 0 ? "error" : warnings > 0 && "warn")}
+      title={id === "drc" ? DRC_COUNT : undefined}
+    >
+      {errors + warnings}
+    </span>
+  );
 }
 
 function FoldRow({ row, count, open, onToggle }: { row: ReviewRow; count: number; open: boolean; onToggle(): void }) {
