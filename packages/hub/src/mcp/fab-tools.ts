@@ -100,7 +100,7 @@ const outputs = tool(
     const back = kept.leaveOff.filter((ref) => leaveOff && !leaveOff.includes(ref));
     const told =
       back.length > 0 && `On the kept leave-off list, but not on this call’s, which holds: ${back.join(", ")}.`;
-    return text(paragraphs(describeOutputs(target, written), told, notes && describeNotes(notes)));
+    return text(paragraphs(describeOutputs(target, written, notes), told, notes && describeNotes(notes)));
   },
 );
 

@@ -734,7 +734,10 @@ test("an agent's order files are a preview unless its chat may write", async () 
   // Another call's list takes its place; its corrections stand beside those of earlier ones.
   await ask(made, "fab.set", { patch: { rotations: { A: 90, B: 90 } } });
   const again = { target: "board", leave_off: ["C2"], rotations: { B: 180 }, remember: true };
-  expect(await call("fab_outputs", again)).toContain("not on this call’s, which holds: C1.");
+  await call("fab_profile_set", { layers: 4 });
+  const said = await call("fab_outputs", again);
+  expect(said).toContain("not on this call’s, which holds: C1.");
+  expect(said).toContain("Not ready to order: 1 error among the findings below, 1 error under “Before ordering”.");
   expect(await ask(made, "fab.get")).toMatchObject({ outputs: { leaveOff: ["C2"], rotations: { A: 90, B: 180 } } });
   expect(await call("fab_profile_get")).toMatch(
     /\| Fab \| Generic \| default: None named on the board \|.*\| Order files \| fab\//s,

@@ -1,7 +1,7 @@
 // The profile, the order notes and the order files as an agent reads them.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
-import { lowerFirst, plural } from "@gavrovesk/protocol/text";
+import { joined, lowerFirst, plural } from "@gavrovesk/protocol/text";
 import type {
   FabFinding,
   OrderFilesResult,
@@ -68,7 +68,8 @@ export function describeNotes({ target, lines, confirm, missing }: OrderNotesRes
   );
 }
 
-export function describeOutputs(target: OrderTarget, result: OrderFilesResult): string {
+/** `notes` were made with the files; null where that failed. */
+export function describeOutputs(target: OrderTarget, result: OrderFilesResult, notes: OrderNotesResult | null): string {
   const { folder, bomLines, placements, boards, leftOff, preview, bare } = result;
   const off = bare ? "Not in the BOM" : "Not assembled";
   const files = result.files.map(({ path, bytes }) => [path, String(bytes)]);
@@ -82,12 +83,17 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     `${count}`,
   ]);
   const shifted = (result.shifted ?? []).map(({ footprint, refs, mm }) => [footprint, firstOf(refs), `${mm}`]);
-  const errors = result.findings.filter(({ severity }) => severity === "error").length;
+  const found = result.findings.filter(({ severity }) => severity === "error").map(({ text }) => text);
+  const others = notes?.missing.filter(({ severity, text }) => severity === "error" && !found.includes(text)) ?? [];
+  const errors = [
+    found.length > 0 && `${plural(found.length, "error")} among the findings below`,
+    others.length > 0 && `${plural(others.length, "error")} under “Before ordering”`,
+  ];
   const cached = " (a preview in Vesk’s cache: in a Staged or Plan chat nothing is written into the project)";
   return paragraphs(
     `# Order files for the ${target}${preview ? cached : ""}`,
     `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
-    errors > 0 && `Not ready to order: ${plural(errors, "error")} among the findings below.`,
+    errors.some(Boolean) && `Not ready to order: ${joined(errors, ", ")}.`,
     table(["File", "Bytes"], files),
     bare && "Bare boards: the fab assembles nothing and takes the Gerbers alone.",
     reasons.length > 0 ? `${off}:\n${table(["Why", "Parts"], reasons)}` : `${off}: nothing.`,
