@@ -228,6 +228,14 @@ describe("What an agent reads of its edit", () => {
       "+clearance ×3 between the own pads of U4, U5 (netclass 'Default' clearance 0.2000 mm): set clearance 0.15 in that class's row (layout_edit class), then write it (pcb_edit netclasses); where its voltage needs more, take a footprint with its pads farther apart (part_swap)",
       "+clearance Pad 1 [A] of U4 on F.Cu, Pad 2 [GND] of R1 on F.Cu @0,2 (netclass 'Default' clearance 0.2000 mm; actual 0.1500 mm)",
     ]);
+    const socket = ["A1", "B12"].map((pad) =>
+      finding("hole_clearance", ["NPTH pad of J2", `Pad ${pad} [GND] of J2 on F.Cu`], {
+        description: "Hole clearance violation (board setup constraints hole clearance 0.2500 mm; actual 0.1944 mm)",
+      }),
+    );
+    expect(read({ fresh: socket })[1]).toMatch(
+      /^\+hole_clearance ×2 between the own pads and holes of J2 \(.* 0\.2500 mm; actual 0\.1944 mm\), wherever they /,
+    );
   });
 
   it("tells once of the pads that an edge connector has at the board's edge", () => {

@@ -89,11 +89,17 @@ function freshLines(fresh: readonly Finding[], board: BoardFile): string[] {
 const edgePartLine = ([ref, { length }]: readonly [string, readonly Finding[]]): string =>
   `+copper_edge_clearance ×${length} by ${ref}’s own pads: it is made for the board’s edge, so they belong there`;
 
-/** The part that two pads belong to which are closer than their net class asks: no place on the board mends that. */
+/**
+ * The part that two pads, or a pad and a hole, belong to which are closer than their net class or the board's set-up
+ * asks: no place on the board mends that.
+ */
 function finePads({ type, description, items }: Finding): { ref: string; wanted: string; gap: number } | null {
-  const [, wanted, actual] = /(netclass '[^']+' clearance [\d.]+ mm); actual ([\d.]+) mm/.exec(description) ?? [];
-  const [ref, other] = items.map((item) => padOf(item)?.ref);
-  const isOne = type === "clearance" && ref !== undefined && ref === other;
+  const [, wanted, actual] =
+    /((?:netclass '[^']+' clearance|board setup constraints hole [a-z ]+) [\d.]+ mm); actual ([\d.]+) mm/.exec(
+      description,
+    ) ?? [];
+  const [ref, other] = items.map((item) => /\b[Pp]ad (?:.* )?of (\S+)/.exec(item.description)?.[1]);
+  const isOne = ["clearance", "hole_clearance"].includes(type) && ref !== undefined && ref === other;
   return isOne && wanted && Number(actual) > 0 ? { ref, wanted, gap: Number(actual) } : null;
 }
 
@@ -101,7 +107,10 @@ function finePadsLine(findings: readonly Finding[]): string {
   const pads = findings.map((finding) => finePads(finding)!);
   const refs = firstFew(sortedNames(pads.map(({ ref }) => ref)), SHOWN, ", ");
   const gap = Math.min(...pads.map((pair) => pair.gap));
-  return `+clearance ×${pads.length} between the own pads of ${refs} (${pads[0]!.wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses); where its voltage needs more, take a footprint with its pads farther apart (part_swap)`;
+  const { wanted } = pads[0]!;
+  if (findings[0]!.type === "hole_clearance")
+    return `+hole_clearance ×${pads.length} between the own pads and holes of ${refs} (${wanted}; actual ${gap} mm), wherever they stand: take a footprint with more room there (part_swap), or have the rule lowered in KiCad (Board Setup › Constraints) if the fab makes that`;
+  return `+clearance ×${pads.length} between the own pads of ${refs} (${wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses); where its voltage needs more, take a footprint with its pads farther apart (part_swap)`;
 }
 
 function kindLines(fresh: readonly Finding[], board: BoardFile): string[] {
