@@ -18,7 +18,7 @@ export const FIND_NUMBERS = {
 };
 
 /** What it is for a part not to be sourced. */
-export const NOT_SOURCED = "Without a number by which the profile’s fab buys them";
+export const NOT_SOURCED = "Without a part number; once a fab is chosen, without the one by which it buys";
 
 type Row = Pick<BomRow, "ref" | "value" | "footprint" | "symbol" | "mpn" | "dnp">;
 
