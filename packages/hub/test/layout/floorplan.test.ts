@@ -110,6 +110,14 @@ describe("a floorplan", () => {
     expect(regions[0]!.why).toBe("beside relay1, which is on the board (with 1 more of its parts there)");
   });
 
+  it("lays a region beside its own connector, not over it, also where that stands a way off the edge", () => {
+    const jack = { ...standing(30, 10), box: box(24, 6, 12, 8) };
+    const more = { parts: new Map([["jack1", jack]]), edgeParts: new Set(["jack1"]) };
+    const { regions } = plan(60, 40, { blocks: [block("jack", 3, { anchor: "jack1" })] }, more);
+    expect(rectGap(fromBox(regions[0]!.box), jack.box)).toBeLessThan(2);
+    expect(overlaps(fromBox(regions[0]!.box), jack.box)).toBe(false);
+  });
+
   it("leaves what stands, merges small blocks, and follows pinned parts and links", () => {
     const blocks = [block("mcu", 5), block("led", 2), block("usb", 4), block("jack", 1)];
     const links = [

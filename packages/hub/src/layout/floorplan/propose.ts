@@ -417,7 +417,7 @@ function siteOf(
   { ease, gap }: Manner,
 ): LinkedSite {
   // A region that lies over its own connector has no room left beside it.
-  const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
+  const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref) && !input.edgeParts?.has(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
   const { live } = input;
   const isLive = live && section.refs.some((ref) => live.parts.has(ref) && !section.yards.has(ref));
