@@ -56,6 +56,7 @@ export function applyLayoutOps(
     label: "",
     notes: [],
     adopted: new Map(),
+    replaced: new Map(),
   };
   const errors: Refusal[] = ops.length > LIMITS.ops ? [{ text: `At most ${LIMITS.ops} operations per change.` }] : [];
   const bases = new Map<string, number | undefined>();
@@ -72,7 +73,7 @@ export function applyLayoutOps(
     }
   });
   leaveOwned(draft);
-  tellDropped(before, draft);
+  tellDropped(draft);
   tellGaps(draft, ops);
   tellPairs(draft, ops);
   tellFiner(draft, ops);

@@ -230,7 +230,9 @@ describe("operations", () => {
     const give = (...nets: string[]) => ({ op: "class", id: "bus", kind: "signal", kicad: "Bus", nets });
     const { layout } = apply(emptyLayout(), [give("/SDA", "/SCL")]);
     const told = "bus: /SCL is in no row now: a row’s nets are given all together.";
-    expect(apply(layout, [give("/SDA")]).notes).toEqual([told]);
+    for (const ops of [[give("/SDA")], [give("/SDA", "/SCL"), give("/SDA")]])
+      expect(apply(layout, ops).notes).toEqual([told]);
+    expect(apply(emptyLayout(), [give("/SDA", "/SCL"), give("/SDA")]).notes).toEqual([told]);
     const other = { op: "class", id: "more", kind: "signal", kicad: "More", nets: ["/SCL"] };
     expect(apply(layout, [give("/SDA"), other]).notes).toEqual([]);
     expect(apply(layout, [{ op: "remove", id: "bus" }]).notes).toEqual([]);

@@ -72,6 +72,8 @@ export interface Draft {
   notes: string[];
   /** The class rows that this change adopts, with the nets that it brought into them. */
   adopted: Map<ClassRow, readonly string[]>;
+  /** The nets that class rows had before they were given others. */
+  replaced: Map<ClassRow, readonly string[]>;
 }
 
 export const NOUN: Readonly<Record<LayoutKind, string>> = {

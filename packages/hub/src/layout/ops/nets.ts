@@ -38,7 +38,10 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   setTexts(row, op, "kicad");
   if (!/^[\w.+-]{1,40}$/.test(row.kicad) && !draft.context.kicadNames?.has(row.kicad))
     refuse("kicad: a KiCad net class name (letters, digits, _ . + -), at most 40 characters.");
-  if (op.nets) row.nets = netList(draft, op.nets);
+  if (op.nets) {
+    if (known) draft.replaced.set(row, [...(draft.replaced.get(row) ?? []), ...row.nets]);
+    row.nets = netList(draft, op.nets);
+  }
   if (op.pairs) row.pairs = pairList(draft, op.pairs);
   if (op.nets) draft.adopted.delete(row);
   else if (op.adopt) {
@@ -234,10 +237,10 @@ export function leaveOwned({ layout, adopted, notes }: Draft): void {
 }
 
 /** Tells which nets a row's new list left out that no other row has: whoever adds one may think that the others stay. */
-export function tellDropped(before: LayoutRecord, { layout, context: { names }, notes }: Draft): void {
+export function tellDropped({ layout, context: { names }, notes, replaced }: Draft): void {
   const kept = new Set(layout.classes.flatMap(({ nets }) => nets));
   for (const row of layout.classes) {
-    const had = before.classes.find(({ id }) => id === row.id)?.nets ?? [];
+    const had = unique(replaced.get(row) ?? []);
     const lost = had.filter((net) => !kept.has(net) && (names?.nets.has(net) ?? true));
     if (lost.length > 0)
       notes.push(
