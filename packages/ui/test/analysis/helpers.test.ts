@@ -347,14 +347,16 @@ test("a controlled line is named after its gravest fault, of which a waived one 
   expect(of("void", "far-off").slice(0, 2)).toEqual(["measured", "Waived"]);
 });
 
-test.each<[status: LineReport["status"], label: string | null, why: string | null]>([
-  ["ok", "Passes", "3 mm at about 63 Ω."],
-  ["measured", "Not judged", "3 mm at about 63 Ω."],
-  ["warning", "Off target", "5 mm at about 76 Ω on RF."],
-  ["unrouted", null, "3 mm at about 63 Ω."],
-])("a controlled line that is %s has the verdict %j", (status, label, why) => {
+test.each<[status: LineReport["status"], whole: number, label: string | null, why: string | null]>([
+  ["ok", 52, "Passes", "3 mm at about 63 Ω."],
+  ["ok", 63, "Reflects little", "3 mm at about 63 Ω."],
+  ["measured", 63, "Not judged", "3 mm at about 63 Ω."],
+  ["warning", 63, "Off target", "5 mm at about 76 Ω on RF."],
+  ["unrouted", 63, null, "3 mm at about 63 Ω."],
+])("a controlled line that is %s, at %d Ω, has the verdict %j", (status, whole, label, why) => {
   const line = { label: "/RF", nets: ["/RF"], target: { ohms: 50, tolerance: 0.1 } };
-  const report = { line, status, verdict: { holds: true, why: "3 mm at about 63 Ω" } } as unknown as LineReport;
+  const verdict = { holds: true, why: "3 mm at about 63 Ω" };
+  const report = { line, status, z: null, whole, verdict } as unknown as LineReport;
   const text = "/RF: 5 mm at about 76 Ω on /RF.";
   const findings: ImpedanceFinding[] = status === "warning" ? [{ severity: status, line: "/RF", text, at: null }] : [];
   const isWaived = () => false;

@@ -241,10 +241,16 @@ export function verdictLabel(report: LineReport, findings: readonly ImpedanceFin
   const { line, status } = report;
   if (!line.target || status === "unrouted") return null;
   const open = openStatus(report, findings, isWaived);
-  if (open === "ok") return "Passes";
+  // The figure beside it reads as a fault.
+  if (open === "ok") return isFigureOff(report) ? "Reflects little" : "Passes";
   if (open === "measured") return status === "measured" ? "Not judged" : "Waived";
   const left = findings.filter((one) => !isWaived(one));
   return lineFindingBadges(left, line, isWaived)[0]?.label ?? "Off target";
+}
+
+function isFigureOff({ line: { target }, z, whole }: LineReport): boolean {
+  const shown = z ?? (whole === null ? [] : [whole]);
+  return target !== null && shown.some((ohms) => Math.abs(ohms - target.ohms) > target.ohms * target.tolerance);
 }
 
 /** Why a line is off its target, passes though parts of it are off, or is not judged, where no badge says so. */
