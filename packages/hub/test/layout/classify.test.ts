@@ -263,8 +263,8 @@ describe("proposed classes", () => {
   });
 
   it.each([
-    ["an electrode's amplifier", { PROBE: "J1.1 R1.1", IN: "R1.2 U1.3:+" }, "analog analog Default - PROBE"],
-    ["its reference", { PROBE: "J1.1 R4.1", REF: "R4.2 U1.3:-" }, "analog analog Default - PROBE"],
+    ["an electrode's amplifier", { PROBE: "J1.1 R1.1", IN: "R1.2 U1.3:+" }, "analog analog Default - IN PROBE"],
+    ["its reference", { PROBE: "J1.1 R4.1", REF: "R4.2 U1.3:-" }, "analog analog Default - PROBE REF"],
     ["a terminated input", { LINE: "J1.1 R2.1 U1.3:+" }, "rf rf RF_50 - LINE"],
     ["an output that drives a cable", { LINE: "J1.1 R3.1", OUT: "R3.2 U1.3:-" }, "rf rf RF_50 - LINE"],
     ["a radio", { LINE: "J1.1 C1.1 R1.1", CHIP: "C1.2 U2.1:ANT", LEVEL: "R1.2 U1.3:+" }, "rf rf RF_50 50 CHIP LINE"],
@@ -512,7 +512,8 @@ describe("proposed classes", () => {
       "pwr_lamps power PWR_LAMPS - /LAMPS",
       "pwr_p power PWR_P - /P- /P+",
       "pwr_return power PWR_RETURN - /RETURN",
-      "signal signal Default - /CAP_N /CAP_P /READ",
+      "analog analog Default - /READ",
+      "signal signal Default - /CAP_N /CAP_P",
     ]);
   });
 
@@ -526,6 +527,7 @@ describe("proposed classes", () => {
     ["a buzzer", "analog", "BZ1.1 U1.1:PA0", "BZ1.2 U1.2:PA1"],
     ["a shunt", "analog", "R1.1 U1.1:SRP:input", "R1.2 U1.2:SRN:input"],
     ["a fast line", "diff", "J1.1 U1.1:TXP", "J1.2 U1.2:TXN"],
+    ["a driver's two inputs", "signal", "U2.1:PA8 U1.1:T1IN:input", "U2.2:PA9 U1.2:T2IN:input"],
     ["a guarded bus", "diff", "J1.1 F1.1", "J1.2 F2.1", "A", { P: "F1.2 U1.1:A", N: "F2.2 U1.2:B" }],
   ])(
     "take the lines of %s, called like a pair's, for %s",
@@ -814,6 +816,24 @@ describe("proposed classes", () => {
       ["diff", 2, 1],
       ["analog", 6, 0],
     ]);
+  });
+
+  it.each([
+    ["an amplifier's input", "analog", "R1.1 U1.1:-:input"],
+    ["a thermocouple's, behind its filter", "analog", "FB1.2 U1.1:T+:input"],
+    ["a shunt's", "analog", "R1.1 U1.1:SRP:input"],
+    ["a port that reads a voltage", "analog", "R1.1 R2.1 U1.1:GPIO26_ADC0:bidirectional"],
+    ["the charger's that measures by its own coil", "signal", "R1.1 U1.1:SRP:input", { SW: "U1.2:SW:output L1.1" }],
+    [
+      "a motor driver's level",
+      "signal",
+      "J1.1 U1.1:AIN1:input",
+      { VM: "U1.2:VM:power_in J1.2", OUT: "U1.3:OUT1 J1.3" },
+    ],
+    ["a port that is called so, too", "signal", "J1.1 U1.1:P0.31/AIN7:bidirectional"],
+  ])("take a line for what its pin takes: %s", (_, kind, line, more: Record<string, string> = {}) => {
+    const netlist = netlistOf({ LINE: line, ...more, GND: "U1.9:GND:power_in R2.2 J1.9" });
+    expect(proposeClasses({ netlist }).classes.find(({ nets }) => nets.includes("LINE"))?.kind).toBe(kind);
   });
 
   it("size rails by the Brief's currents", () => {

@@ -367,7 +367,7 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
       pair.map((net) => byName.get(net)!),
       "diff",
     );
-    return known || !(isApart(pair, t) || isPumped(pair, t)) ? [{ pair, known }] : [];
+    return known || !(isApart(pair, t) || isPumped(pair, t) || isTwofold(pair, t)) ? [{ pair, known }] : [];
   });
   const feeding = found.flatMap(({ pair, known }) => (!known && isFeeding(pair, t) ? [pair] : []));
   const lines = found.filter(({ pair }) => !feeding.includes(pair));
@@ -404,6 +404,15 @@ function isApart(pair: NetPair, t: NetTopology): boolean {
 function isPumped(pair: NetPair, t: NetTopology): boolean {
   const [one, other] = pair.map((line) => sortedNames(t.on(line).map(({ ref }) => ref)));
   return one!.length === 2 && one!.join() === other!.join() && one!.some((ref) => partIs(t, ref, isCap));
+}
+
+/** Whether a chip takes each line for itself, as a driver does at T1IN and T2IN, though one may be the other's opposite. */
+function isTwofold([p, n]: NetPair, t: NetTopology): boolean {
+  const inputs = (line: string) => t.on(line).filter((pin) => isIc(pin.ref) && pinType(pin.node) === "input");
+  const channel = ({ ref, fn }: NetPin) => `${ref} ${fn.replace(/\d+/, "#")}`;
+  return inputs(p).some((one) =>
+    inputs(n).some((other) => one.fn !== other.fn && /\d/.test(one.fn) && channel(one) === channel(other)),
+  );
 }
 
 const BRIDGE = /\bDiode_Bridge:|:D_Bridge/;
@@ -457,15 +466,20 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
   const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
   const input = [...pair, ...behind]
     .flatMap(t.on)
-    .find(
-      ({ ref, node }) =>
-        isIc(ref) &&
-        (t.parts.get(ref)!.lib?.startsWith("Amplifier_") ||
-          ((fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
-            !t.parts.get(ref)!.lib?.startsWith("Interface"))),
-    );
+    .find((pin) => isMeasuring(t, pin) || t.parts.get(pin.ref)!.lib?.startsWith("Amplifier_"));
   return input ? plain("analog", "medium", `${pairWord(pair)} at ${pinWord(input.node)}`) : null;
 }
+
+/** A converter's own, such as a charger's SRP, is beside its coil. */
+const isOwnSense = (t: NetTopology, { ref }: NetPin): boolean => pinsOfPart(t, ref).some((own) => isSwitchPin(t, own));
+
+/** Whether a chip takes the difference to another pin at one, which a line receiver does, too. */
+const isMeasuring = (t: NetTopology, { ref, node }: NetPin): boolean =>
+  isIc(ref) &&
+  !partIs(t, ref, isLoad) &&
+  !fnMatches(node, PORT) &&
+  (fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
+  !t.parts.get(ref)!.lib?.startsWith("Interface");
 
 const isSeries = (t: NetTopology, ref: string) =>
   (partIs(t, ref, isRes) || partIs(t, ref, isInductor)) &&
@@ -650,6 +664,8 @@ function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
   const pin = t.on(net.name).some(isLevel) ? undefined : icPin(net, ANALOG_PIN);
   // A port can read a voltage but need not: P0.31/AIN7, PA3/ADC3.
   if (pin && (!fnMatches(pin, PORT) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
+  const input = t.on(net.name).find((own) => isMeasuring(t, own) && !isLevel(own) && !isOwnSense(t, own));
+  if (input && !t.rails.has(net.name)) return plain("analog", "medium", pinWord(input.node));
   const own = ownName(net.name);
   if (isUnnamed(own)) return null;
   if (isDivided(net, t) && RAIL_NAME.test(own)) return plain("analog", "medium", `${own}, divided by resistors`);

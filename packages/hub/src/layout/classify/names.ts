@@ -104,10 +104,10 @@ export const isOutputPin = (pin: PinKind): boolean =>
 export const isSensePin = (pin: PinKind): boolean =>
   pinType(pin) === "output" && /^[IV]?SEN(?:SE|S)?(?![A-Z])/i.test(pinFn(pin));
 
-/** Whether one of the uses of a pin matches; EN/UVLO has two. */
+/** Whether one of the uses of a pin matches; EN/UVLO has two, and so has GPIO26_ADC0. */
 export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp): boolean =>
   pinFn(node)
-    .split("/")
+    .split(/\/|(?<=^(?:GP)?IO\d+)_/)
     .some((use) => use !== "" && pattern.test(use));
 
 /** A processor's pin that its program may give any task: GPIO4, IO12, PB7, P0.13, RA5. */
