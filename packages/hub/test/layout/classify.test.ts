@@ -649,17 +649,24 @@ describe("proposed classes", () => {
     expect(classes.flatMap((each) => (each.kind === kind ? each.nets : []))).toEqual(["/OUT+", "/SPEAKER"]);
   });
 
-  it("give what hangs on a high supply by a resistor its voltage, but for its divider", () => {
-    const netlist = netlistOf({
-      "+170V": "J1.1 R1.1 R2.1 C1.1",
-      ANODE: "R1.2 J2.1 Q1.3:C",
-      FB: "R2.2 R3.1 U1.2:FB:input",
-      "+5V": "R4.1 U1.1:VCC:power_in",
-      LED: "R4.2 J2.2",
-      GND: "J1.2 R3.2 C1.2 Q1.2:E U1.3:GND:power_in",
-    });
+  it("give what hangs on a high supply by a resistor its voltage, and its divider's nets theirs", () => {
+    const netlist = netlistOf(
+      {
+        "+170V": "J1.1 R1.1 R2.1 C1.1",
+        ANODE: "R1.2 J2.1 Q1.3:C",
+        MIDDLE: "R2.2 R5.1",
+        FB: "R5.2 R3.1 U1.2:FB:input",
+        "+5V": "R4.1 U1.1:VCC:power_in",
+        LED: "R4.2 J2.2",
+        GND: "J1.2 R3.2 C1.2 Q1.2:E U1.3:GND:power_in",
+      },
+      { R2: { value: "1M" }, R3: { value: "10k" }, R5: { value: "1M" } },
+    );
     const { classes } = proposeClasses({ netlist });
-    expect(classes.filter(({ kind }) => kind === "high-voltage")).toMatchObject([{ voltage: 170, nets: ["ANODE"] }]);
+    expect(classes.filter(({ kind }) => kind === "high-voltage")).toMatchObject([
+      { voltage: 85, nets: ["MIDDLE"] },
+      { voltage: 170, nets: ["ANODE"] },
+    ]);
   });
 
   it("give a terminal's nets the voltage in its value, and all that comes up to a high one the same", () => {

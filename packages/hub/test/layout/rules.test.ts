@@ -289,10 +289,13 @@ describe("The class table", () => {
 
   it.each([
     [
-      "a triac's gate and what lights it, but not what an energy meter divides",
-      { IN: "J1.3 Q1.1:A1", GATE: "Q1.3:G U2.4", LIT: "R1.2 U2.6", LED: "U2.1 U3.1", DIVIDED: "R2.2 R3.1 U3.2" },
-      { L: "Q1.2:A2 R1.1 R2.1 C2.1", N: "C2.2", GND: "U3.3:GND:power_in R3.2 U2.2 C1.2", PE: "J1.4 C1.1" },
-      "GATE IN L LIT N",
+      "a triac's gate and what lights it, and the middle of what an energy meter divides, but not its end",
+      {
+        ...{ IN: "J1.3 Q1.1:A1", GATE: "Q1.3:G U2.4", LIT: "R1.2 U2.6", LED: "U2.1 U3.1" },
+        ...{ MIDDLE: "R5.2 R2.1", DIVIDED: "R2.2 R3.1 U3.2" },
+      },
+      { L: "Q1.2:A2 R1.1 R5.1 C2.1", N: "C2.2", GND: "U3.3:GND:power_in R3.2 U2.2 C1.2", PE: "J1.4 C1.1" },
+      "GATE IN L LIT MIDDLE N",
     ],
     [
       "a rectifier's bus, and a converter up to its transformer, with the ground on their side",
@@ -310,6 +313,7 @@ describe("The class table", () => {
     const netlist = netlistOf(
       { ...nets, ...others, L: `J1.1 ${L}`, N: `J1.2 ${N}` },
       {
+        ...{ R2: { value: "1M" }, R3: { value: "1k" }, R5: { value: "1M" } },
         Q1: { lib: "Triac_Thyristor:BTA16" },
         U2: { lib: "own:Triac_Driver", value: "MOC3063M" },
         T1: { lib: "Device:Transformer_1P_1S" },

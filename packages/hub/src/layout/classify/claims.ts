@@ -210,7 +210,7 @@ export function claimNets(
     const why = `${told}${pinWord(pin.node)} takes the mains${ask}`;
     claims.set(net, { ...(asMains(net, claim, isLine) ?? claim), confidence: "low", why });
   }
-  for (const [net, { from, volts }] of standing) {
+  for (const [net, { from, volts, isDivided }] of standing) {
     const claim = claims.get(net);
     if (!claim) continue;
     if (CARRYING.includes(claim.kind)) claims.set(net, { ...claim, why: `${claim.why}; ${volts} V by ${from}`, volts });
@@ -220,7 +220,9 @@ export function claimNets(
         row: rowId("hv_", `${volts}V`),
         kicad: `HV_${volts}V`,
         confidence: "medium",
-        why: `has the ${volts} V of ${from} while no current flows`,
+        why: isDivided
+          ? `has ${volts} V between the resistors from ${from}`
+          : `has the ${volts} V of ${from} while no current flows`,
         volts,
       });
   }

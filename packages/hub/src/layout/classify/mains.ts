@@ -2,6 +2,7 @@
 // and whatever no isolator keeps apart from that. By their pins they are supplies or signals like any others.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { TOUCHED_VOLTS } from "../ipc.js";
 import {
   isConnector,
   isFuse,
@@ -20,6 +21,7 @@ import {
 } from "../roles/parts.js";
 import { groundSides } from "../roles/sides.js";
 import { isControl, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { dividedFrom } from "./divided.js";
 import { EARTH, MEASURED_CURRENT, ownName, pinType } from "./names.js";
 
 const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
@@ -40,8 +42,9 @@ const isIsolator = (part: Told): boolean =>
 /** Which of its pins are one side's, no symbol tells. */
 const isApart = (part: Told): boolean => isTransformer(part) || /\bConverter_DCDC:/.test(libraryText(part));
 
+const PEAK_VOLTS = 325;
 /** The voltage that a class row of such nets needs. */
-export const PEAK = "the peak (230 V AC: 325 V)";
+export const PEAK = `the peak (230 V AC: ${PEAK_VOLTS} V)`;
 
 interface MainsNet {
   /** What takes it in. */
@@ -76,6 +79,10 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
         if (!found.has(next) && (!t.isGround(next) || (isKeptApart && partIs(t, ref, isRectifier)))) add(next, pin);
   for (const [ref, part] of t.parts)
     if (isTransformer(part)) for (const { net, pin } of joinedHalves(t, ref, found)) add(net, pin);
+  // Of what measures them, the last resistor alone has a harmless voltage.
+  for (const [line, { pin }] of [...found])
+    for (const [net, share] of dividedFrom(t, line))
+      if (!found.has(net) && share * PEAK_VOLTS > TOUCHED_VOLTS) add(net, pin, false);
   // A load hangs at a terminal, whatever switches it.
   for (const [net, pin] of afloat(t, found))
     add(

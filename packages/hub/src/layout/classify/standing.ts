@@ -20,6 +20,7 @@ import {
   type Told,
 } from "../roles/parts.js";
 import { drawnDownAt, isSupply, type NetPin, type NetTopology, netsOf, partIs } from "../roles/topology.js";
+import { dividedFrom } from "./divided.js";
 import { AC_VOLTS } from "./mains.js";
 import { EARTH, ownName, railVolts } from "./names.js";
 
@@ -27,6 +28,8 @@ export interface Standing {
   volts: number;
   /** The supply or the terminal that has it. */
   from: string;
+  /** Whether resistors leave only so much of it. */
+  isDivided?: boolean;
 }
 
 /** A direct voltage in a terminal's value, and none in a part's number. */
@@ -45,8 +48,8 @@ export function standingAt(
   const isEarth = (net: string) => t.isGround(net) || EARTH.test(ownName(net)) || t.on(net).some(isShunted);
   const found = new Map<string, Standing>();
   const voltsOf = (net: string) => railVolts(net) ?? found.get(net)?.volts ?? 0;
-  const add = (net: string, volts: number, from: string) => {
-    if (!isEarth(net) && railVolts(net) === null && volts > voltsOf(net)) found.set(net, { volts, from });
+  const add = (net: string, volts: number, from: string, isDivided = false) => {
+    if (!isEarth(net) && railVolts(net) === null && volts > voltsOf(net)) found.set(net, { volts, from, isDivided });
   };
   for (const [ref, part] of t.parts) {
     if (!(isConnector(part) || isBattery(part)) || AC_VOLTS.test(part.value)) continue;
@@ -62,13 +65,16 @@ export function standingAt(
   const rails = nets.filter((net) => voltsOf(net) > TOUCHED_VOLTS && !isEarth(net));
   const isTold = new Set([...found.keys(), ...nets.filter((net) => railVolts(net) !== null)]);
   for (const rail of rails) {
-    const rise = (net: string) => add(net, voltsOf(rail), found.get(rail)?.from ?? ownName(rail));
+    const from = found.get(rail)?.from ?? ownName(rail);
+    const rise = (net: string) => add(net, voltsOf(rail), from);
     const way = new Set([rail]);
     // A set that grows while it is walked gives what was added, too.
     for (const net of way)
       for (const next of t.on(net).flatMap((pin) => ledOn(t, pin)))
         if (carrying.has(next) && !isTold.has(next) && !isEarth(next)) way.add(next);
     for (const net of [...way, ...behindResistors(t, rail, isTold)]) if (net !== rail) rise(net);
+    for (const [net, share] of dividedFrom(t, rail))
+      if (voltsOf(rail) * share > TOUCHED_VOLTS) add(net, Math.round(voltsOf(rail) * share), from, true);
   }
   const high = new Map(nets.flatMap((net) => (voltsOf(net) > TOUCHED_VOLTS ? [[net, voltsOf(net)] as const] : [])));
   for (const net of nets) {
