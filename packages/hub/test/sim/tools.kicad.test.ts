@@ -239,6 +239,15 @@ it("judges the design with a part's own value, whatever others were tried for it
   await call("sim_bench_edit", { ops: [{ op: "set", id, patch: { checks, sweep } }] });
   const said = await call("sim_run", { bench: id });
   expect(said).toMatch(/^“—” of free, first with R1 100: 1\.\d+ kHz \(no limits\)$/m);
+
+  const op = await run({
+    scope: LOW_PASS,
+    elements: [source("VIN", "/in", "5")],
+    analysis: { kind: "op" },
+    probes: ["V(/subsheet1/in)"],
+  });
+  const probed = await call("sim_sweep", { bench: op.id, target: "VIN", values: ["2", "3"] });
+  expect(rowsOf(probed).map(([value, volts]) => `${value}: ${volts}`)).toEqual(["2: 2 V", "3: 3 V"]);
 });
 
 it("names the nets in its results as people write them", async () => {

@@ -180,10 +180,19 @@ async function runPoint(rig: Rig, bench: Bench, value: string | null, options: R
   const solved = await solve(rig, bench, value, options);
   const { run, index, doubts } = solved;
   if (!index?.ok) return solved;
-  const { measures, checks } = await rig.cache.measures(run, index, bench);
+  const { measures, checks } = await rig.cache.measures(run, index, withProbes(bench));
   const judged = proven(solved.circuit, rig.netlist, genericParts(rig.circuit), { measures, checks });
   const off = await withoutPower(rig, bench, value, options, solved);
   return { ...solved, measures, checks: judged.checks, doubts: [...doubts, ...judged.doubts, ...off] };
+}
+
+/** A swept operating point has neither a plot nor one list of values: its probes are told as its measures are. */
+function withProbes(bench: Bench): Bench {
+  const { analysis, sweep, probes, measures } = bench;
+  if (analysis.kind !== "op" || !sweep) return bench;
+  const others = probes.filter((probe) => !measures.some(({ of, fn }) => of === probe && fn === "final"));
+  const told = others.map((of) => ({ id: withPlainNets(of), of, fn: "final" as const }));
+  return { ...bench, measures: [...measures, ...told] };
 }
 
 async function solve(rig: Rig, bench: Bench, value: string | null, options: RunOptions): Promise<Outcome> {

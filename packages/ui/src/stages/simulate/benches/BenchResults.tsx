@@ -75,13 +75,13 @@ export function BenchResults(props: BenchResultsProps) {
   const { projectId, bench, run, isLast, outcome, trouble } = props;
   const op = run.analysis === "op";
   const changed = changedText(isLast || bench.rev === run.benchRev ? outcome : { changed: "bench" });
-  const judged = judgedWith(run);
+  const judged = pointsOf(run).some(({ checks }) => checks.length > 0) && judgedWith(run);
   // A sweep has results also while some of its points failed.
   const hasResults = pointsOf(run).some(({ ok }) => ok);
   const plotted = { projectId, setupId: bench.id, ...(!isLast && { run: run.id }) };
   const plot = useAsk("sim.plot", hasResults && !op && plotted);
   const plotless = hasResults && !op && !plot.answer && !plot.loading && bench.probes.length === 0;
-  // A swept operating point has no values of its own: its measures stand for it.
+  // A swept operating point has no values of its own: its probes are among its measures.
   const vectors = useAsk("sim.vectors", run.ok && op && !run.sweep && { run: run.id });
   useTrouble(trouble, plot, vectors);
   return (
