@@ -9,6 +9,7 @@ import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
 import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
 import type { PassiveRole } from "./roles/passives.js";
 import {
+  drawnDownAt,
   isControl,
   isSwitchPin,
   type NetPin,
@@ -112,7 +113,8 @@ function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
     for (const line of nets) {
       const ends = t.on(line).filter((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin));
       const halves = unique(ends.map(({ ref }) => ref));
-      if (t.rails.has(line) || halves.length < 2) continue;
+      // Two in a row only pass a supply on.
+      if (t.rails.has(line) || halves.length < 2 || !drawnDownAt(t, line)) continue;
       const upper = halves.flatMap((ref) => pinsOfPart(t, ref)).find(({ net }) => t.rails.has(net) && !t.isGround(net));
       if (upper && !found.has(upper.net))
         found.set(upper.net, { pin: { ref: upper.ref, pin: upper.node.pin, fn: upper.fn }, rail: upper.net });

@@ -456,7 +456,7 @@ describe("Placement", () => {
       const rows = [row("rails", "power", ["+24V", "+5V"]), row("load", "high-current", ["MOTOR"], { current })];
       const facts = { netlist: drawn, board };
       const { roles } = overlays(factsOf(facts), planOf({ classes: rows }), []);
-      const { pin, ok } = roles.find(({ ref }) => ref === "C1")!;
+      const { pin, ok } = roles.find(({ ref }) => ref === "C1") ?? {};
       return [pin, ok, ...check("placement", facts, { classes: rows }).said(503)];
     };
     expect(told(30, 1.5)).toEqual(["U2.1", true]);
@@ -470,16 +470,19 @@ describe("Placement", () => {
     expect(told(30, 1.5, { ...netlist, parts: numbered }).at(-1)).toContain(
       "U2 VM (there is none on +24V by the values, of which C1’s can’t be read)",
     );
-    const bridge = netlistOf(
-      {
-        "+24V": "U1.1:VIN:power_in Q1.3:D C1.1 C2.1 C3.1",
-        MOTOR: "Q1.2:S Q2.3:D J1.1",
-        HIGH: "Q1.1:G U2.2:HO:output",
-        GND: "C1.2 C2.2 C3.2 U1.3:GND:power_in U2.3:GND:power_in Q2.2:S",
-      },
-      { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" } },
-    );
-    expect(told(6, 2, bridge)).toEqual([
+    const transistors = (lower: string) =>
+      netlistOf(
+        {
+          "+24V": "U1.1:VIN:power_in Q1.3:D C1.1 C2.1 C3.1",
+          MOTOR: "Q1.2:S Q2.3:D J1.1",
+          HIGH: "Q1.1:G U2.2:HO:output",
+          [lower]: "Q2.2:S J2.1",
+          GND: "C1.2 C2.2 C3.2 U1.3:GND:power_in U2.3:GND:power_in J2.2",
+        },
+        { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" } },
+      );
+    expect(told(6, 2, transistors("PASSED_ON")), "a supply's guard").toEqual([undefined, undefined]);
+    expect(told(6, 2, transistors("PGND")), "a bridge").toEqual([
       "Q1.3",
       false,
       expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
