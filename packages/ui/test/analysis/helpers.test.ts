@@ -403,8 +403,15 @@ test.each<[unknown, unknown]>([
     ["5 V", "0 V", "Not driven"],
   ],
   [
-    opPointRows({ series: [{ name: "I(R1)", unit: "A", values: [-0.00099999999] }] } as never),
-    [{ name: "I(R1)", text: "−1 mA" }],
+    opPointRows({
+      series: [1e-6, -0.00099999999].map((value, i) => {
+        return { name: ["I(V.XU1.VMEAS)", "I(R1)"][i], unit: "A", values: [value] };
+      }),
+    } as never),
+    [
+      { name: "I(R1)", text: "−1 mA" },
+      { name: "I(V.XU1.VMEAS)", text: "1 µA" },
+    ],
   ],
   [
     [frequencyRange(2.38e9, 2.52e9), signedMm(0.001), signedMm(-2.7)],

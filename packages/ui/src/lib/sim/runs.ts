@@ -52,19 +52,27 @@ export function measuresTable(run: SimRunSummary) {
   };
 }
 
-/** What is numerical noise beside the largest value of its unit reads as 0. Nets without a voltage come last. */
+/**
+ * What is numerical noise beside the largest value of its unit reads as 0. Nets without a voltage come last, after what
+ * flows inside the parts' models.
+ */
 export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {
   const shown = series.filter(({ name, again }) => name !== "V(0)" && !again);
   const largest = new Map<string, number>();
   for (const { unit, values } of shown)
     if (Number.isFinite(values[0])) largest.set(unit, Math.max(largest.get(unit) ?? 0, Math.abs(values[0]!)));
-  const driven = shown.toSorted((a, b) => Number(a.undriven ?? false) - Number(b.undriven ?? false));
-  return driven.map(({ name, unit, values, undriven }) => {
-    if (undriven) return { name, text: "Not driven" };
-    const value = values[0] ?? Number.NaN;
-    return { name, text: solvedQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
-  });
+  const rank = ({ name, undriven }: (typeof shown)[number]) => (undriven ? 2 : INSIDE_MODEL.test(name) ? 1 : 0);
+  return shown
+    .toSorted((a, b) => rank(a) - rank(b))
+    .map(({ name, unit, values, undriven }) => {
+      if (undriven) return { name, text: "Not driven" };
+      const value = values[0] ?? Number.NaN;
+      return { name, text: solvedQuantity(Math.abs(value) < 1e-12 * (largest.get(unit) ?? 0) ? 0 : value, unit) };
+    });
 }
+
+/** ngspice's name for an element of a part's subcircuit: "I(V.XU1.VMEAS)". */
+const INSIDE_MODEL = /^I\(\w\.X/i;
 
 export const MODEL_KIND_WORDS: Readonly<Record<ModelKind, string>> = {
   vendor: "Model file",
