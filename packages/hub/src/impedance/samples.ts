@@ -94,6 +94,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
     const other = facing && withPad(facing, partner!);
     const covered = copper !== cut || other !== facing;
     const gap = covered && other ? gapBetween(copper, other) : 0;
+    const outside = (of: Cut, side: number) => sidesOf(groundGaps(around, of, found.refs, [side]))[0];
     return {
       at,
       normal: cut.normal,
@@ -103,7 +104,9 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
       step,
       launch: launch || found.antenna !== undefined,
       ...found,
-      ...groundGaps(around, copper, found.refs, sides),
+      ...(other
+        ? betweenSides([outside(copper, sides[0]!), outside(other, -sides[0]!)])
+        : groundGaps(around, copper, found.refs, sides)),
       s,
       // At a bend, what is across lies beside the other's copper.
       apart: gap > 0 ? gap : s,

@@ -1,5 +1,5 @@
-// Solves a section of a line. The calculator takes the same gap on both sides of a track; where they differ, each side
-// is half of a line of its own, which comes within 1.5% of the whole cross-section.
+// Solves a section of a line. The calculator takes the same gap on both sides of a track or a pair; where they differ,
+// each side is half of a line of its own, which comes within 2% of the whole cross-section.
 
 import type { ImpedanceInput, ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -34,13 +34,16 @@ function linesOf({ structure, layer, refs, w, s, g, gMax }: CrossSection): Line[
   // Ground beside a stripline is left out of its impedance.
   if (g === null || refs.length > 1) return [{ structure, ...common }];
   const near = { structure, ...common, g };
-  if (gMax === undefined || s !== null) return [near];
-  return [near, gMax === null ? { structure: "microstrip", ...common } : { structure, ...common, g: gMax }];
+  if (gMax === undefined) return [near];
+  const bare = s === null ? "microstrip" : "diff-microstrip";
+  return [near, gMax === null ? { structure: bare, ...common } : { structure, ...common, g: gMax }];
 }
 
 function halfOfEach(a: Solution, b: Solution): Solution {
-  const z0 = ohmsOfHalves(a.z0!, b.z0!);
-  return { ...a, z0, delay: (z0 * (a.delay / a.z0! + b.delay / b.z0!)) / 2 };
+  const [one, other] = [a, b].map(({ z0, zdiff }) => (z0 ?? zdiff)!) as [number, number];
+  const z = ohmsOfHalves(one, other);
+  const delay = (z * (a.delay / one + b.delay / other)) / 2;
+  return a.z0 === null ? { z0: null, zdiff: z, delay } : { z0: z, zdiff: null, delay };
 }
 
 /** Two halves side by side, each of a line of so many Ω. */

@@ -184,7 +184,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     beside: samples.flatMap((sample) =>
       line.pair || sample.gMax === undefined ? [] : besideOf(board, line.nets, sample),
     ),
-    shunted: shuntedAt(board, around, route, samples),
+    shunted: line.pair ? [] : shuntedAt(board, around, route, samples),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),

@@ -129,6 +129,26 @@ describe("the check of routed lines", () => {
     expect(lines[0]!.whole).toBeCloseTo(45.1, 1);
   });
 
+  it.each([
+    [1.7, { g: 0.2, gMax: 0.5, z: 93.3 }],
+    [9, { g: 0.2, gMax: null, z: 96.6 }],
+  ])("measures a pair by the ground beside both of its tracks: from y = %d on", async (far, expected) => {
+    const solver = async ({ g }: ImpedanceInput) => ({ z0: null, zdiff: g === 0.2 ? 90 : g ? 96.9 : 104.3, delay: 6 });
+    const ends = ["U1 0", "J1 4"].map((end) => {
+      const [ref, x] = end.split(" ") as [string, string];
+      return part(ref, `${x} 0`, ["A", "0 0", 0.6], ["B", "0 0.9", 0.6]);
+    });
+    const wires = [0, 0.9].map((y, i) => track(["A", "B"][i]!, `0 ${y}`, `4 ${y}`, { width: 0.6 }));
+    const ground = [filled("GND", "F.Cu", "", -5, -5, 25, -0.5), filled("GND", "F.Cu", "", -5, far, 25, 15)];
+    const traced = traceLines(boardOf(STACKUP, ...ends, ...wires, plane("In1.Cu"), ...ground), [USB]);
+    const { lines } = await impedanceCheck(traced, solver, fabOf());
+    const { z, ...gaps } = expected;
+    expect(lines[0]!.sections.find(({ kind }) => kind === "coupled")).toMatchObject({
+      ...gaps,
+      z: expect.closeTo(z, 0),
+    });
+  });
+
   it("measures a pair under wider pads as their copper, whichever of its tracks they lie over", async () => {
     const solver = async ({ w, s }: ImpedanceInput) => ({ z0: 50, zdiff: 100 * (s! / w!), delay: 6 });
     const rect = 'smd rect (layers "F.Cu")';

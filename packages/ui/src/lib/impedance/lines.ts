@@ -1,7 +1,7 @@
 // What is said of a board's controlled lines as they are routed.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { gapsOf, gapText, isPair, isStripline } from "@gavrovesk/protocol/impedance";
+import { gapsOf, gapText, isCoplanar, isPair, isStripline } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
@@ -132,10 +132,10 @@ export function calcNote(
   return joined([why, which, whyOther(section, stackup)], " ") || null;
 }
 
-function whyOther({ structure, layer, s, gMax, z }: SectionReport, stackup: BoardStackup): string | null {
+function whyOther({ structure, layer, gMax, z }: SectionReport, stackup: BoardStackup): string | null {
   if (structure === "none" || !z) return null;
   const other = gMax ? `${rounded(gMax, 4)} mm` : "no ground beside it";
-  const isUneven = structure === "cpwg" && !s && gMax !== undefined;
+  const isUneven = isCoplanar(structure) && gMax !== undefined;
   const isUnderOwn = !isStripline(structure) && ownMask(stackup, layer === "F.Cu" ? 1 : stackup.copper);
   const why = [
     isUneven && `G is the gap on the line’s nearer side. The other has ${other}`,
