@@ -46,7 +46,7 @@ export interface Boundary {
   /** °C. */
   ambient: number;
   air?: "still" | "fan";
-  /** Of the fan's air, in m/s. */
+  /** Of the fan's air along the board, in m/s; by default `FAN_SPEED`. */
   speed?: number;
   /** 0 turns radiation off. */
   emissivity?: number;
@@ -57,3 +57,6 @@ export interface Boundary {
 
 /** A via's wall, in mm. */
 export const PLATING = 0.025;
+
+/** Of a fan of which nobody says more, in m/s. */
+export const FAN_SPEED = 1;

@@ -3,7 +3,7 @@
 
 import type { ThermalStats } from "@gavrovesk/protocol/thermal";
 import { fanAir, radiation, stillAir } from "./air.js";
-import type { Boundary, ThermalInput } from "./input.js";
+import { type Boundary, FAN_SPEED, type ThermalInput } from "./input.js";
 import type { ThermalModel } from "./model.js";
 import { pcg } from "./pcg.js";
 import { vector } from "./system.js";
@@ -110,7 +110,7 @@ const emissivityOf = ({ emissivity = 0.9 }: Boundary) => emissivity;
 /** Convection goes by the face's mean rise, radiation by each cell's own. */
 function faceOf(model: ThermalModel, boundary: Boundary, side: "top" | "bottom", rises: Float64Array): Face {
   const { active, cells, system } = model;
-  const { ambient, air, speed = 1 } = boundary;
+  const { ambient, air, speed = FAN_SPEED } = boundary;
   const first = side === "top" ? system.nxy : system.n;
   const rise = active.reduce((sum, isOn, c) => sum + isOn * rises[first + c]!, 0) / cells;
   const convection =

@@ -2,7 +2,7 @@
 
 import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid, ThermalSpot, ThermalStats } from "@gavrovesk/protocol/thermal";
-import type { ThermalInput } from "./input.js";
+import { type Boundary, FAN_SPEED, type ThermalInput } from "./input.js";
 import { buildModel, type ThermalModel } from "./model.js";
 import { settle, type ThermalControl } from "./settle.js";
 
@@ -47,6 +47,9 @@ const LEFT = [
   "Transients (steady state)",
 ];
 
+const airLeft = ({ air, speed = FAN_SPEED }: Boundary): string =>
+  air === "fan" ? `The fan’s own speed (${speed} m/s along the board)` : "The board’s position (it lies flat)";
+
 export function solveThermal(input: ThermalInput, control: ThermalControl = {}): ThermalSolve {
   const started = Date.now();
   const { ambient } = input.boundary;
@@ -82,7 +85,7 @@ export function solveThermal(input: ThermalInput, control: ThermalControl = {}):
       balance: { in: heat, out, error: heat === 0 ? 0 : Math.abs(heat - out) / heat },
       h: means,
     },
-    left: [...LEFT, ...(input.left ?? [])],
+    left: [...LEFT, airLeft(input.boundary), ...(input.left ?? [])],
   };
 }
 

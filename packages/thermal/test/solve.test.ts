@@ -120,6 +120,16 @@ describe("the solver", () => {
     expect([blocks!.size, blocks!.count, factorCoarse(system, blocks!).band]).toEqual([12, 2668, 92]);
   });
 
+  test.each([
+    ["still", "The board’s position (it lies flat)"],
+    ["fan", "The fan’s own speed (1 m/s along the board)"],
+  ] as const)("tells what it takes for granted of %s air", (air, text) => {
+    expect(solveThermal({ ...patchy, boundary: { ambient: 25, air }, left: ["more"] }).left.slice(-2)).toEqual([
+      text,
+      "more",
+    ]);
+  });
+
   test("stops at the fiftieth iteration", () => {
     const seen: number[] = [];
     const control = {
