@@ -50,16 +50,24 @@ export function needCell({ param, ok, text }: NeedResult): string {
 
 /** `min` and `max` are the part's, in the need's unit. */
 function verdict(need: FunctionNeed, min: number | null, max: number | null, isRating: boolean): boolean | null {
-  if (need.op === "<=") return atMost(max, need.max ?? need.min);
-  if (need.op === ">=") {
-    const least = need.min ?? need.max;
-    // From -36 to 36 V is what a part stands, whatever its figure is called.
-    const isRange = min !== null && max !== null && min < 0 && max > 0 && least !== null && least > 0;
-    return atMost(least, isRange || (isRating && !min) ? max : min);
+  if (need.op !== "covers") {
+    const limit = need.op === ">=" ? (need.min ?? need.max) : (need.max ?? need.min);
+    if (limit !== null && min !== null && max !== null) {
+      // What a part takes, it takes from end to end: a supply of 3 to 28 V may be 24 V or more.
+      if (TAKEN.test(keyOf(need.param))) return atMost(min, limit)! && atMost(limit, max)!;
+      // From -36 to 36 V is what a part stands, whatever its figure is called, and from -2 to 0.5% it may be 2% off.
+      if (min < 0 && max > 0 && limit > 0)
+        return need.op === ">=" ? atMost(limit, max) : atMost(Math.max(-min, max), limit);
+    }
+    return need.op === "<=" ? atMost(max, limit) : atMost(limit, isRating && !min ? max : min);
   }
   const ends = [need.min === null || atMost(min, need.min), need.max === null || atMost(need.max, max)];
   return ends.includes(false) ? false : ends.includes(null) ? null : true;
 }
+
+/** What a part is given: its supply, and the temperature round it. */
+const TAKEN =
+  /^(?:v(?:in|i|cc|dd|s|bat|bus|m|supply)|(?:input|supply)voltage|t(?:a|amb|op)?|(?:operating|ambient)?temp(?:erature)?)$/;
 
 const EPS = 1e-9;
 

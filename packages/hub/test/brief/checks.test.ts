@@ -43,6 +43,8 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
   [{ op: ">=", min: 32 }, { max: 36 }, null, "V_IN: ≤ 36 V, not noted as a rating; not enough to check V_IN ≥ 32 V"],
   [{ op: ">=", min: 32 }, { max: 36, text: "rating" }, true, "V_IN ≥ 32 V: rated up to 36 V, rating"],
   [{ op: ">=", min: 28 }, { min: -36, max: 36 }, true, "V_IN ≥ 28 V (-36–36 V)"],
+  [{ op: ">=", min: 24 }, { min: 3, max: 28 }, true, "V_IN ≥ 24 V (3–28 V)"],
+  [{ op: "<=", max: 5 }, { min: 6, max: 28 }, false, "V_IN 6–28 V; needs ≤ 5 V"],
   [{ op: "<=", max: 1, unit: "kohm" }, { min: 1, max: 1000, unit: "\u2126" }, true, "V_IN ≤ 1 kohm (1–1000 \u2126)"],
   [{ op: "<=", max: 1 }, { typ: 0.5 }, null, "V_IN: 0.5 V typical only; not checked against V_IN ≤ 1 V"],
   [{ op: "<=", max: 1 }, { max: 1, unit: "A" }, null, "V_IN: ≤ 1 A; not comparable with V_IN ≤ 1 V"],
@@ -51,6 +53,16 @@ test.each<[Partial<FunctionNeed>, Partial<CandidateSpec>, boolean | null, string
   const blank = { min: null, max: null, unit: "V", text: null };
   const specs = [{ param: "vin", typ: null, page: null, ...blank, ...spec }];
   expect(checkNeed({ param: "V_IN", op: null, ...blank, ...need }, specs)).toEqual({ param: "V_IN", ok, text });
+});
+
+test.each<[Partial<CandidateSpec>, boolean]>([
+  [{ min: -2, max: 0.5 }, false],
+  [{ min: -0.8, max: 0.5 }, true],
+  [{ min: 0.2, max: 0.5 }, true],
+])("an error of %j is 1%% at most: %s", (spec, ok) => {
+  const blank = { param: "Accuracy", unit: "%", text: null };
+  const need = { ...blank, op: "<=" as const, min: null, max: 1 };
+  expect(checkNeed(need, [{ ...blank, min: null, max: null, typ: null, page: null, ...spec }])?.ok).toBe(ok);
 });
 
 test("a figure that is called a rating is one", () => {
