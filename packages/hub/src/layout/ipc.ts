@@ -121,15 +121,20 @@ export const classSpacing = (voltage: number | null): number =>
 /** Above this, people must be kept from it, in V DC. */
 export const TOUCHED_VOLTS = 60;
 
-/** What 120 V of the mains come to at their peak. */
+/** What 120 and 240 V of the mains come to at their peak. */
 const LOW_MAINS = 170;
+const HIGH_MAINS = 340;
 
 /**
  * About how far what people may touch keeps from a voltage along a clean board, in mm: reinforced insulation, by IEC
  * 62368-1. The product's own standard may ask for more.
  */
-export const touchSpacing = (voltage: number | null = null): number =>
-  (voltage ?? 0) > LOW_MAINS ? 6 : (voltage ?? 0) > TOUCHED_VOLTS ? 3 : 0;
+export function touchSpacing(voltage: number | null = null): number {
+  const volts = voltage ?? 0;
+  // Above the mains it grows with the voltage: 8 mm at the 400 V behind a power factor correction.
+  if (volts > HIGH_MAINS) return round3(volts / 50);
+  return volts > LOW_MAINS ? 6 : volts > TOUCHED_VOLTS ? 3 : 0;
+}
 
 /**
  * What does where that copper lies under solder mask; null where nothing may rest on a mask alone, or nothing is asked.

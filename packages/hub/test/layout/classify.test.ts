@@ -2,7 +2,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase } from "@gavrovesk/hub/layout/checks";
 import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
 import { classProposal, type LayoutFacts } from "@gavrovesk/hub/layout/context";
-import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
+import { classWidth, ipcSpacing, ipcWidth, touchSpacing, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
@@ -898,6 +898,7 @@ it("sizes copper by IPC-2221", () => {
   expect([0.1, 0.5, 1, 2].map((amps) => widthForKind("switching", amps, 20, 0.2))).toEqual([0.2, 0.5, 0.5, 0.8]);
   expect([0.1, 0.15, 0.35, 0.6].map(viaCurrent)).toEqual([0, 0.2, 0.84, 1.1]);
   expect([30, -48, 500, 600].map((volts) => ipcSpacing(volts, "B2"))).toEqual([0.1, 0.6, 2.5, 3]);
+  expect([60, 170, 325, 400, 565].map(touchSpacing)).toEqual([0, 3, 6, 8, 11.3]);
 });
 
 it("proposes finer tracks for the signals of a chip with fine pins, as the fab makes them, where nobody has set or drawn others", () => {
