@@ -50,45 +50,107 @@ const BY_FIELDS = /getField|ComponentClass/i;
 /** What KiCad's editor keeps in a board's setup for its own dialogs. */
 const OF_EDITOR = ["grid_origin", "pcbplotparams"];
 
+/** What KiCad notes of an item, and neither plots nor fills by. */
+const OF_ITEM = ["locked"];
+const OF_PART = [...OF_ITEM, "descr", "tags", "path", "sheetname", "sheetfile"];
+const OF_PAD = [...OF_ITEM, "pinfunction", "pintype"];
+
+/** Design rules that may go by these all the same, and the names by which a text may show them. */
+const BY_NOTES = /memberOf|\.\s*(?:Locked|Parent|Sheet|Pin_|Library_|Keywords|Description)/i;
+const SHOWN_NOTES = /^(?:SHEET|PIN_|DESCRIPTION|KEYWORDS)/;
+
+/** The layers that are for people alone. A part's drawings there may mark its edge. */
+const UNPLOTTED = /^(?:Dwgs|Cmts|Eco\d)\.User$|^User\.\d+$|^[FB]\.Fab$/;
+const DRAWING = /^(?:gr_\w+|dimension|image|table)$/;
+
 /**
  * The hash of the board's items without its parts' hidden fields, but for those that a text or a rule may go by: the
- * project file and the design rules are given where they count. Saved panels, order files and results keep it, so all
- * of them read as out of date once it is made in another way.
+ * project file and the design rules are given where they count. Results keep it, so all of them read as out of date
+ * once it is made in another way.
  */
 export const drawnSha = (board: BoardFile, project = "", rules = ""): string =>
-  shaOf(board, project, rules, missingCovers(board));
+  hasher(board, project, rules)(missingCovers(board), false);
 
-/** What older versions made of a board that lacks its vias' covers; null for any other. */
-export const formerSha = (board: BoardFile, project = "", rules = ""): string | null =>
-  missingCovers(board) && shaOf(board, project, rules, null);
+/**
+ * First the same without what no plot, fill or placement hangs on, such as locks, groups, 3D models and notes on the
+ * layers for them: a person goes on with these when the files have long gone out. Then what older versions had in its
+ * place, by which they kept saved panels and order files.
+ */
+export function plotShas(board: BoardFile, project: string, rules: string): string[] {
+  const shaOf = hasher(board, project, rules);
+  const covers = missingCovers(board);
+  return [shaOf(covers, true), shaOf(covers, false), ...(covers ? [shaOf(null, false)] : [])];
+}
 
-function shaOf(board: BoardFile, project: string, rules: string, covers: Covers | null): string {
+function hasher(board: BoardFile, project: string, rules: string) {
   const bytes = Buffer.from(board.text);
-  const hidden = BY_FIELDS.test(rules)
-    ? new Map<number, CstNode[]>()
-    : hiddenFields(board, namedFields(board.text, project));
+  const named = namedFields(board.text, project);
+  const isByFields = BY_FIELDS.test(rules);
+  const hidden = isByFields ? new Map<number, Span[]>() : hiddenFields(board, named);
   for (const setup of childrenOf(board.root, "setup"))
     hidden.set(
       setup.start,
       setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
     );
-  const items = board.root.items.map(({ start, end }) => {
+  const areNotesRead = isByFields || BY_NOTES.test(rules) || [...named].some((name) => SHOWN_NOTES.test(name));
+  const usual = new Map<CstNode, string>();
+
+  function hashed({ start, end }: CstNode, left: readonly Span[], covers: Covers | null): string {
     const pieces: Buffer[] = [];
     let at = start;
-    if (covers && covers.at > start && covers.at < end) {
+    if (covers) {
       pieces.push(bytes.subarray(at, covers.at), Buffer.from(covers.text));
       at = covers.at;
     }
-    for (const field of hidden.get(start) ?? []) {
-      let last = field.start;
+    for (const span of left) {
+      let last = span.start;
       while (bytes[last - 1]! <= 0x20) last--;
       pieces.push(bytes.subarray(at, last));
-      at = field.end;
+      at = span.end;
     }
     const rest = bytes.subarray(at, end);
     return sha256(pieces.length > 0 ? Buffer.concat([...pieces, rest]) : rest);
-  });
-  return sha256(items.sort().join());
+  }
+
+  return (covers: Covers | null, isPlot: boolean): string => {
+    const isWhole = !isPlot || areNotesRead;
+    const items = isWhole ? board.root.items : board.root.items.filter((item) => !isForPeople(item));
+    const shas = items.map((item) => {
+      const own = hidden.get(item.start) ?? [];
+      const notes = isWhole ? [] : notesIn(item, bytes);
+      const added = covers && covers.at > item.start && covers.at < item.end ? covers : null;
+      if (added || notes.length > 0)
+        return hashed(
+          item,
+          [...own, ...notes].sort((a, b) => a.start - b.start),
+          added,
+        );
+      const sha = usual.get(item) ?? hashed(item, own, null);
+      usual.set(item, sha);
+      return sha;
+    });
+    return sha256(shas.sort().join());
+  };
+}
+
+/** Bytes of the board's text. */
+type Span = Pick<CstNode, "start" | "end">;
+
+const isForPeople = (item: CstNode): boolean =>
+  item.kind === "list" &&
+  (item.name === "group" || (DRAWING.test(item.name) && UNPLOTTED.test(firstOf(glance(item), "layer") ?? "")));
+
+function notesIn(item: CstNode, bytes: Buffer): Span[] {
+  if (item.kind === "atom") return [];
+  const of = (list: CstList, names: readonly string[]) =>
+    list.items.filter((inner) => inner.kind === "list" && names.includes(inner.name));
+  // There may be a million tracks.
+  if (item.name !== "footprint")
+    return bytes.subarray(item.start, item.end).includes("(locked") ? of(glance(item), OF_ITEM) : [];
+  const part = glance(item);
+  // That it has a model tells a part from bare copper.
+  const models = childrenOf(part, "model").map(({ start, end }) => ({ start: start + "(model".length, end: end - 1 }));
+  return [...of(part, OF_PART), ...childrenOf(part, "pad").flatMap((pad) => of(pad, OF_PAD)), ...models];
 }
 
 interface Covers {
@@ -115,7 +177,7 @@ const namedFields = (...texts: string[]): Set<string> =>
 /**
  * By the start of their part. Only of parts that their references tell apart, as the order files of a panel need it.
  */
-function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, CstNode[]> {
+function hiddenFields(board: BoardFile, named: ReadonlySet<string>): Map<number, Span[]> {
   const byRef = groupBy(board.footprints(), ({ reference }) => reference);
   const isHidden = (field: CstList) => {
     const name = atomsOf(field)[0] ?? "";

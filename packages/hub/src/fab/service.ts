@@ -247,7 +247,7 @@ export class FabOutputs {
       bare: profile.assembly.type === "none",
       sourceSha: isFormer ? last.sourceSha : ((saved ? panel!.saved!.sourceSha : reading?.src.sha) ?? null),
       boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
-      plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
+      plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written, last.plottedSha)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
       chosen: chosenIn((await readFabSettings(root, fab)).outputs, reading?.refs ?? []),
       table: table?.sha ?? null,

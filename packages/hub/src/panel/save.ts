@@ -93,7 +93,7 @@ export async function saveBuild(builds: readonly PanelBuild[], saving: Saving): 
     files,
     hashes: Object.fromEntries(writes.map(({ path, data }) => [path, sha256(data!)])),
     errors: build.findings.filter(isError),
-    ...(written && { written }),
+    ...(written && { written: { exact: written.exact, sha: written.sha } }),
     made: { settings: build.settings, summary: build.summary, rules: build.rules, scripts: build.scripts },
   };
 }

@@ -8,7 +8,7 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { lazily } from "@gavrovesk/kicad/util";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
-import { drawnSha, formerSha } from "../design/drawn.js";
+import { plotShas } from "../design/drawn.js";
 import { fabThread } from "../fab/thread.js";
 import { knownHash, readHashed, readTextOrNull, sha256 } from "../files.js";
 import { named } from "../threads.js";
@@ -53,7 +53,7 @@ export async function readSource(pcb: string): Promise<Source> {
 
 function sourceFiles(pcb: string, board: BoardFile, hash: string, beside: Beside): SourceFiles {
   const { project, rules } = beside;
-  const drawn = [drawnSha, formerSha].flatMap((shaOf) => shaOf(board, project ?? "", rules ?? "") ?? []);
+  const drawn = plotShas(board, project ?? "", rules ?? "");
   const [sha, ...former] = [false, true].flatMap((asFormerly) => {
     const settings = sha256(plotSettings(project, asFormerly));
     return drawn.map((items) => hashOver(items, settings, beside));
@@ -77,30 +77,41 @@ export const asHashedNow = <Made extends { sourceSha: string }>(made: Made, src:
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await knownHash(pcb), await filesBeside(pcb));
 
+interface HashesNow extends PanelHashes {
+  /** As of `SourceFiles`. */
+  former: readonly string[];
+}
+
 /** A text that doesn't parse is not as Vesk wrote it. */
-export async function readHashes(pcb: string): Promise<PanelHashes> {
+export async function readHashes(pcb: string): Promise<HashesNow> {
   try {
-    const { exact, sha } = (await readSource(pcb)).src;
-    return { exact, sha };
+    const { exact, sha, former } = (await readSource(pcb)).src;
+    return { exact, sha, former };
   } catch (error) {
     if (!(error instanceof KicadSyntaxError)) throw error;
-    const exact = await exactSha(pcb);
-    return { exact, sha: exact };
+    return unread(await exactSha(pcb));
   }
 }
 
-/** By the path. */
-const known = new Map<string, PanelHashes>();
+const unread = (exact: string): HashesNow => ({ exact, sha: exact, former: [] });
 
-/** Those of a panel's files, which are read only when they are neither as they were written nor as they were last. */
-export async function panelHashes(pcb: string, written?: PanelHashes): Promise<PanelHashes> {
+/** By the path. */
+const known = new Map<string, HashesNow>();
+
+/**
+ * Those of a panel's files, which are read only when they are neither as they were written nor as they were last. The
+ * `kept` hash is answered where it is of the same panel, though an older version made it.
+ */
+export async function panelHashes(pcb: string, written?: PanelHashes, kept = written?.sha): Promise<PanelHashes> {
   const exact = await exactSha(pcb);
-  const last = [written, known.get(pcb)].find((one) => one?.exact === exact);
-  return last ?? (await hashesNow(pcb)) ?? { exact, sha: exact };
+  if (written?.exact === exact && written.sha === kept) return written;
+  const last = known.get(pcb);
+  const now = last?.exact === exact ? last : ((await hashesNow(pcb)) ?? unread(exact));
+  return kept && now.former.includes(kept) ? { exact, sha: kept } : now;
 }
 
 /** Null when the thread that reads them ends, as a large board can need more memory than there is for the moment. */
-export async function hashesNow(pcb: string): Promise<PanelHashes | null> {
+export async function hashesNow(pcb: string): Promise<HashesNow | null> {
   try {
     const now = await fabThread.call(import.meta.url, named<typeof readHashes>("readHashes"), [pcb]);
     known.set(pcb, now);

@@ -18,7 +18,7 @@ import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/pres
 import { proposeSettings } from "@gavrovesk/hub/panel/proposal";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
-import { readSource } from "@gavrovesk/hub/panel/source";
+import { panelHashes, readSource } from "@gavrovesk/hub/panel/source";
 import { plotSettings } from "@gavrovesk/hub/panel/source/project";
 import { withoutVCuts } from "@gavrovesk/hub/panel/vcuts";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
@@ -166,6 +166,36 @@ it("knows a board under every hash that saved panels and order files have of it"
     "0016b8c41eafd5387feab3fddd4d1ee2b2f45b8197ceaaebda5f5e17f6c2acd1",
   ])
     expect([sha, ...former]).toContain(kept);
+});
+
+it("takes a board for the same whose locks, groups, models and notes alone have changed", async () => {
+  const file = join(scratch("notes"), "amp.kicad_pcb");
+  const srcOf = async (notes: Record<"segment" | "part" | "pad" | "model" | "item", string>, rules = "") => {
+    const part = `(footprint "R" (layer "F.Cu")${notes.part} (at 1 1) (property "Reference" "R1" (layer "F.SilkS"))
+      (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu")${notes.pad}) (model${notes.model}))`;
+    const track = `(segment (start 0 0) (end 9 0) (width 0.2)${notes.segment} (layer "F.Cu"))`;
+    writeFileSync(file, `(kicad_pcb (version 20241229) ${part} ${track} ${notes.item})\n`);
+    writeFileSync(file.replace(/pcb$/, "dru"), `(version 1)${rules}`);
+    return (await readSource(file)).src;
+  };
+  const line = (layer: string) => `(gr_line (start 0 0) (end 1 1) (layer "${layer}"))`;
+  const none = { segment: "", part: "", pad: "", model: "", item: "" };
+  const noted = {
+    segment: " (locked yes)",
+    part: ' (locked yes) (descr "d") (sheetname "/a/")',
+    pad: ' (pinfunction "A")',
+    model: ' "R.step" (hide yes)',
+    item: `(group "g" (members "1")) ${line("Dwgs.User")}`,
+  };
+  const { sha } = await srcOf(none);
+  const src = await srcOf(noted);
+  expect(src.sha).toBe(sha);
+  // What panels have that were saved before all this was left out.
+  const kept = "264cbaf4a1f6209e19fe9a0e2a7086d6acf0186e2f639cee5a8f44e18bea708f";
+  expect([src.former.includes(kept), (await panelHashes(file, { exact: "", sha: kept })).sha]).toEqual([true, kept]);
+  expect((await srcOf({ ...none, item: line("F.SilkS") })).sha).not.toBe(sha);
+  const bySheet = `(rule "a" (constraint clearance (min 1mm)) (condition "A.memberOfSheet('/a/')"))`;
+  expect((await srcOf(noted, bySheet)).sha).not.toBe((await srcOf(none, bySheet)).sha);
 });
 
 it("tells of a rail that no tab holds", () => {
