@@ -243,6 +243,19 @@ describe("The class table", () => {
     expect(said(null, 0.2)).toEqual([expect.stringMatching(/its clearance is 0\.2 mm/)]);
   });
 
+  it("tells of a load that its transistor switches on a signal's tracks", () => {
+    const netlist = netlistOf({ LOAD: "Q1.3:D J2.1", "+24V": "J1.1 J2.2", GND: "J1.2 Q1.2:S", GATE: "U1.1 Q1.1:G" });
+    const said = (kind: ClassRow["kind"], current: number | null) => {
+      const classes = [row("fans", kind, ["LOAD"], { current })];
+      const proposal = proposeClasses({ netlist }).classes;
+      return saidBy("LW-102", checkPhase("classes", factsOf({ netlist }), planOf({ classes }), proposal));
+    };
+    expect(said("signal", null)).toEqual([
+      "warning loads: A supply’s or a load’s current may run on a signal’s tracks (fans): LOAD: Q1 switches it to J2. Give this net a row with its current.",
+    ]);
+    expect([said("signal", 0.7), said("power", 0.7)]).toEqual([[], []]);
+  });
+
   it("asks for the voltage of what carries the mains", () => {
     const netlist = netlistOf(
       {

@@ -1,7 +1,8 @@
 // Whether the plan's class table is complete, sized, and read back by KiCad as it is written (LW-101 to LW-106).
 
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
+import { SIGNALS } from "../../design/copper/width.js";
 import { mainsNets, PEAK } from "../classify/mains.js";
 import { pinWord } from "../classify/names.js";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
@@ -38,6 +39,7 @@ export function checkClasses(
     out.hit("LW-101", "table", NO_CLASSES, { severity: "warning" });
   else coverage(out, facts, layout, counting, holders, proposal);
   unsized(out, layout);
+  overloaded(out, layout, holders, proposal);
   outgrown(out, facts, layout);
   unguarded(out, facts, layout);
   untargeted(out, facts, layout);
@@ -88,6 +90,35 @@ function unsized(out: Verdicts, layout: LayoutRecord) {
     const have = left.length > 1 ? "have no current: set them" : "has no current: set it";
     return `${firstFew(list, 6, ", ")} ${have} from the datasheets or the Brief's power tree.`;
   });
+}
+
+/**
+ * A line may have become a supply or a load's since its row was made, as with another transistor: its tracks stay those
+ * of a signal, and the rules on copper ask for nothing more.
+ */
+function overloaded(out: Verdicts, layout: LayoutRecord, holders: Holders, proposal: readonly ProposedClass[]) {
+  const { kinds } = rule("LW-102").params;
+  const carrying = proposal.filter(({ kind }) => kinds.includes(kind));
+  const found = carrying.flatMap(({ nets, evidence }) =>
+    nets.flatMap((name) => {
+      const row = holders.get(name)?.[0]?.row;
+      if (!row || row.current !== null || !SIGNALS.has(row.kind)) return [];
+      return { name, row: row.id, why: evidence.find((line) => line.startsWith(`${name}: `)) ?? name };
+    }),
+  );
+  tellOnce(
+    out,
+    layout,
+    ["LW-102", "loads"],
+    found,
+    (left) => {
+      const rows = unique(left.map(({ row }) => row)).join(", ");
+      const why = left.map((each) => each.why.split("; ")[0]!);
+      const [net, its] = left.length > 1 ? ["these nets", "their"] : ["this net", "its"];
+      return `A supply’s or a load’s current may run on a signal’s tracks (${rows}): ${firstFew(why, 4, "; ")}. Give ${net} a row with ${its} current.`;
+    },
+    () => ({ severity: "warning" }),
+  );
 }
 
 /** The rules on copper go by the rows, whose currents stay as they were when the Brief's change. */
