@@ -526,6 +526,8 @@ describe("proposed classes", () => {
     ["a microphone", "analog", "J1.1 U1.1:IN1", "J1.2 U1.2:IN2", "MIC"],
     ["a buzzer", "analog", "BZ1.1 U1.1:PA0", "BZ1.2 U1.2:PA1"],
     ["a shunt", "analog", "R1.1 U1.1:SRP:input", "R1.2 U1.2:SRN:input"],
+    ["an amplifier behind capacitors", "analog", "J1.1 C1.1", "J1.2 C2.1", "A", { P: "C1.2 U3.1", N: "C2.2 U3.2" }],
+    ["a motor's Hall sensor", "analog", "J1.1 U4.1:UHP:input", "J1.2 U4.2:UHN:input", "HU", { VM: "U4.3:VM J1.3" }],
     ["a fast line", "diff", "J1.1 U1.1:TXP", "J1.2 U1.2:TXN"],
     ["a driver's two inputs", "signal", "U2.1:PA8 U1.1:T1IN:input", "U2.2:PA9 U1.2:T2IN:input"],
     ["a guarded bus", "diff", "J1.1 F1.1", "J1.2 F2.1", "A", { P: "F1.2 U1.1:A", N: "F2.2 U1.2:B" }],
@@ -828,15 +830,21 @@ describe("proposed classes", () => {
   it.each([
     ["an amplifier's input", "analog", "R1.1 U1.1:-:input"],
     ["a thermocouple's, behind its filter", "analog", "FB1.2 U1.1:T+:input"],
-    ["a shunt's", "analog", "R1.1 U1.1:SRP:input"],
+    ["a shunt's", "analog", "R1.1 U1.1:SRP:input", { OTHER: "R3.1 U1.2:SRN:input" }],
     ["a port that reads a voltage", "analog", "R1.1 R2.1 U1.1:GPIO26_ADC0:bidirectional"],
-    ["the charger's that measures by its own coil", "signal", "R1.1 U1.1:SRP:input", { SW: "U1.2:SW:output L1.1" }],
+    [
+      "the charger's that measures by its own coil",
+      "signal",
+      "R1.1 U1.1:SRP:input",
+      { SW: "U1.2:SW:output L1.1", N: "U1.3:SRN R3.1" },
+    ],
     [
       "a motor driver's level",
       "signal",
       "J1.1 U1.1:AIN1:input",
       { VM: "U1.2:VM:power_in J1.2", OUT: "U1.3:OUT1 J1.3" },
     ],
+    ["a chip select", "signal", "J1.1 U1.1:CSN:input"],
     ["a port that is called so, too", "signal", "J1.1 U1.1:P0.31/AIN7:bidirectional"],
   ])("take a line for what its pin takes: %s", (_, kind, line, more: Record<string, string> = {}) => {
     const netlist = netlistOf({ LINE: line, ...more, GND: "U1.9:GND:power_in R2.2 J1.9" });

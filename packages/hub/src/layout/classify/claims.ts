@@ -8,6 +8,7 @@ import {
   isPowerInName,
   isTap,
   namesNoSupply,
+  otherHalf,
   PLAIN_GROUND,
   POWER_CLASS,
   VOLTS_FIRST,
@@ -466,9 +467,14 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
   if (pair.some((line) => SOUND.test(ownName(line)) || t.on(line).some(({ ref }) => partIs(t, ref, isSounder))))
     return plain("analog", "medium", `${pairWord(pair)}, a sound’s`);
   const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
-  const input = [...pair, ...behind]
-    .flatMap(t.on)
-    .find((pin) => isMeasuring(t, pin) || t.parts.get(pin.ref)!.lib?.startsWith("Amplifier_"));
+  const coupled = pair.flatMap(t.on).flatMap(({ ref }) => (partIs(t, ref, isCap) ? netsOf(t, ref) : []));
+  const isAmplifier = ({ ref }: NetPin) => t.parts.get(ref)!.lib?.startsWith("Amplifier_");
+  const input =
+    [...pair, ...behind]
+      .flatMap(t.on)
+      // A motor's driver has Hall sensors there.
+      .find((pin) => isMeasuring(t, pin) || isAmplifier(pin) || isMotorChip(t, pin.ref)) ??
+    coupled.flatMap((net) => (t.isGround(net) || t.rails.has(net) ? [] : t.on(net))).find(isAmplifier);
   return input ? plain("analog", "medium", `${pairWord(pair)} at ${pinWord(input.node)}`) : null;
 }
 
@@ -476,12 +482,16 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
 const isOwnSense = (t: NetTopology, { ref }: NetPin): boolean => pinsOfPart(t, ref).some((own) => isSwitchPin(t, own));
 
 /** Whether a chip takes the difference to another pin at one, which a line receiver does, too. */
-const isMeasuring = (t: NetTopology, { ref, node }: NetPin): boolean =>
+const isMeasuring = (t: NetTopology, { ref, fn, node }: NetPin): boolean =>
   isIc(ref) &&
   !partIs(t, ref, isLoad) &&
   !fnMatches(node, PORT) &&
-  (fnMatches(node, DIFFERENCE_PIN) || fnMatches(node, CURRENT_PIN)) &&
+  (fnMatches(node, DIFFERENCE_PIN) || (fnMatches(node, CURRENT_PIN) && hasOtherHalf(t, ref, fn))) &&
   !t.parts.get(ref)!.lib?.startsWith("Interface");
+
+/** A chip select may be called CSN, too. */
+const hasOtherHalf = (t: NetTopology, ref: string, fn: string): boolean =>
+  pinsOfPart(t, ref).some((own) => own.fn === otherHalf(fn));
 
 const isSeries = (t: NetTopology, ref: string) =>
   (partIs(t, ref, isRes) || partIs(t, ref, isInductor)) &&
@@ -514,11 +524,12 @@ function asMains(net: string, claim: Claim, isLine: boolean): Claim | null {
 }
 
 const isLoadDriver = (t: NetTopology, { ref, node }: NetPin): boolean =>
-  isLoadPin(node) &&
-  (LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
-    LOAD_PART.test(t.parts.get(ref)!.value) ||
-    isCalled(t, ref, LOAD_CHIP) ||
-    (isIc(ref) && pinsOfPart(t, ref).some((own) => fnMatches(own.node, LOAD_SUPPLY))));
+  isLoadPin(node) && (isMotorChip(t, ref) || LOAD_PART.test(t.parts.get(ref)!.value) || isCalled(t, ref, LOAD_CHIP));
+
+/** By its library, or by its motor's supply. */
+const isMotorChip = (t: NetTopology, ref: string): boolean =>
+  LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
+  (isIc(ref) && pinsOfPart(t, ref).some((own) => fnMatches(own.node, LOAD_SUPPLY)));
 
 const isLoadSwitch = (t: NetTopology, { ref, fn, node }: NetPin): boolean =>
   (isLoadPin(node) || DRAIN_PIN.test(fn)) && isCalled(t, ref, LOAD_SWITCH);
