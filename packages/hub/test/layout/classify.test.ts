@@ -573,6 +573,7 @@ describe("proposed classes", () => {
       { LINE: "J1.1 U2.1:IN:input", OUT: "U2.2:OUT:power_out U2.3:VS:power_in" },
     ],
     ["signal", "no fan's speed", { LINE: "M1.1:PWM:input Q1.2:D", "+12V": "M1.2 J1.1", TACH: "M1.3 J1.3" }],
+    ["signal", "no speed at a fan's plug", { LINE: "J5.1:PWM:input Q1.2:D", "+12V": "J5.2 J1.1", TACH: "J5.3 J1.3" }],
   ])("ask for the current (%s) of %s", (kind, _, nets: Record<string, string>) => {
     const netlist = netlistOf(
       { ...nets, GND: "U1.9:GND:power_in R1.2 C1.2 Q1.9:S" },
@@ -583,6 +584,7 @@ describe("proposed classes", () => {
         C2: { value: "100u" },
         C3: { value: "100u" },
         M1: { lib: "Motor:Fan_4pin" },
+        J5: { lib: "Motor:Fan_4pin" },
         U3: { lib: "Relay_SolidState:S202S02" },
         T1: { lib: "Device:Transformer_1P_1S" },
       },

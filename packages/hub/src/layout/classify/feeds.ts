@@ -43,10 +43,13 @@ export function feeds(
   const byNet = groupBy(pins, ({ net }) => net);
   const netsOf = (ref: string) => unique(byPart.get(ref)!.map(({ net }) => net));
   const kindOf = (net: string) => claims.get(net)?.kind;
+  // A load may be numbered as the connector that it hangs on.
+  const isDrawnLoad = ({ ref }: NetlistNode) => parts.has(ref) && isLoad(parts.get(ref)!);
   // A fan may be told its speed beside its supply.
-  const isOwnLoad = ({ ref, type }: NetlistNode) =>
-    parts.has(ref) && isLoad(parts.get(ref)!) && (type !== "input" || byPart.get(ref)!.length <= 2);
-  const terminalOn = (net: string) => byNet.get(net)!.find((pin) => isTerminal(pin.ref) || isOwnLoad(pin))?.ref;
+  const isOwnLoad = (pin: NetlistNode) =>
+    isDrawnLoad(pin) && (pin.type !== "input" || byPart.get(pin.ref)!.length <= 2);
+  const terminalOn = (net: string) =>
+    byNet.get(net)!.find((pin) => (isDrawnLoad(pin) ? isOwnLoad(pin) : isTerminal(pin.ref)))?.ref;
   /** The nets behind a part that passes power on from this pin. */
   const behind = (pin: NetlistNode & { net: string }) => {
     const part = parts.get(pin.ref);
