@@ -231,7 +231,7 @@ it("places a region's block by the name that it had before the Brief gave its ch
   expect(placedWith({ brief })).toEqual(placedWith({}));
 });
 
-it("places what filters a pin's supply right after its capacitor, and a large one after what filters a signal", () => {
+it("places what filters a pin's supply right after its capacitor and behind it, and a large one after what filters a signal", () => {
   const nets = {
     "+3V3": "J1.1 L1.1 R1.1 C3.1 U1.3:VDD:power_in",
     VDDA: "U1.1:VDDA:power_in C1.1 L1.2",
@@ -244,6 +244,8 @@ it("places what filters a pin's supply right after its capacitor, and a large on
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
   const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
   expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "C4", "C3", "R1"]);
+  // The chip's next pins keep their ways out.
+  expect(made.ops.find(({ ref }) => ref === "L1")).toMatchObject({ anchor: "C1.1" });
 });
 
 it("keeps parts off tracks that stay, as far as there is room", () => {

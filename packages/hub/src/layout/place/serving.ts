@@ -127,7 +127,8 @@ export function placeServing(
     net !== null &&
     t.on(net).every(({ ref }) => ref === anchor?.ref || partIs(t, ref, isCap) || partIs(t, ref, isCoil));
   place(serving("filter").filter(isOwn));
-  place(serving("series").filter(({ ref }) => partIs(t, ref, isCoil)));
+  for (const { ref, anchor } of serving("series").filter((each) => partIs(t, each.ref, isCoil)))
+    placePart(progress, ref, behindCapacitor(progress, ref, anchor) ?? anchor);
   // What smooths a chip's own supply stands at the coil that this comes through.
   place(serving("decoupling").filter(({ anchor }) => anchor !== null && partIs(t, anchor.ref, isCoil)));
   atAnchors("crystal-load");
@@ -136,7 +137,8 @@ export function placeServing(
   // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
   const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
   for (const ref of those(isInductor))
-    if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) placePart(progress, ref);
+    if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net)))
+      placePart(progress, ref, behindCapacitor(progress, ref, roles.find((each) => each.ref === ref)?.anchor ?? null));
   for (const [ref, anchor] of large.splice(0)) placePart(progress, ref, anchor);
   // A pin's further capacitors can stand back.
   for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
@@ -171,6 +173,17 @@ export function placeServing(
         placePart(progress, each.ref, half ?? each.anchor);
     }
   for (const [ref, anchor] of large) placePart(progress, ref, anchor);
+}
+
+/**
+ * For what filters a chip's supply, the pin of that supply's capacitor there: the current passes that on its way, and
+ * the chip's next pins keep their ways out.
+ */
+function behindCapacitor({ shared: { t, decoupling }, done }: Progress, ref: string, served: PinRef | null) {
+  const net = served && t.pinsOf.get(served.ref)?.get(served.pin)?.net;
+  if (!net || !netsOf(t, ref).every((each) => isSupply(t, each))) return;
+  const caps = decoupling.flatMap((each) => (each.net === net && each.pin.ref === served.ref ? each.caps : []));
+  return t.on(net).findLast((pin) => caps.includes(pin.ref) && done.has(pin.ref));
 }
 
 /** Whether a chip makes a supply for itself that a coil leads on, as to its transmitter's line. */
