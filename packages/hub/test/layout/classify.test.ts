@@ -565,6 +565,22 @@ describe("proposed classes", () => {
       "a converter's own transistors",
       { LINE: "J1.1 Q1.2:D C1.1", PH: "Q1.3:S L1.1 U1.1:PH", G: "Q1.1:G U1.2" },
     ],
+    [
+      "power",
+      "cells that feed their guard's chip",
+      { LINE: "J1.1 J2.1 R2.1 R3.1", V: "R2.2 U1.1:VCC:power_in C2.1", C: "R3.2 U1.2:VC5:input" },
+    ],
+    [
+      "power",
+      "a high bus beside no ground",
+      { LINE: "J1.1 Q1.2:C C4.1", SW: "Q1.3:E U1.1:VSSA:power_in", LOW: "C4.2 U1.2:VSSB:power_in" },
+    ],
+    ["signal", "no chip's pull-up", { LINE: "J1.1 R2.1 U1.1:EF", V: "R2.2 U1.2:VCC:power_in U2.1:REG:output C2.1" }],
+    [
+      "signal",
+      "no input that reads a supply",
+      { LINE: "U1.1:VBUS:input R2.1 R3.1", VBUS: "R2.2 U1.2:VIN:power_in J1.1" },
+    ],
     ["power", "stacked capacitors", { CAPS: "J1.1 C2.1", LINE: "C2.2 C3.1 R2.1", LOW: "C3.2 C1.1 R2.2" }],
     ["switching", "a panel's transistor", { LINE: "L1.1 Q1.2:D D1.2:A", GATE: "J1.1 Q1.1:G" }],
     [
@@ -786,7 +802,9 @@ describe("proposed classes", () => {
     ]);
   });
 
-  it("pair a part's USB pins whatever their nets are called", () => {
+  it("pair a part's USB pins whatever their nets are called, and know a switch's other side", () => {
+    const switched = { "D+": "U1.1:D+ J1.1", "D-": "U1.2:D- J1.2", "A+": "U1.3:HSD1+ J2.1", "A-": "U1.4:HSD1- J2.2" };
+    expect(rowsOf({ netlist: netlistOf(switched) })).toEqual(["usb diff USB 90 A- A+ D- D+"]);
     const netlist = netlistOf({ "/a/ONE": "U1.1:DP J1.1", "/b/TWO": "U1.2:DM J1.2" });
     expect(proposeClasses({ netlist }).classes).toMatchObject([
       { id: "usb", pairs: [["/a/ONE", "/b/TWO"]], rate: "USB 2.0" },

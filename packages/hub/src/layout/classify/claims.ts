@@ -366,10 +366,8 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
     (asLoad(net, t) ?? asFed(net, t)) !== null;
   const byName = new Map(nets.map((net) => [net.name, net]));
   const found = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name))).flatMap((pair) => {
-    const known = interfaceOfNets(
-      pair.map((net) => byName.get(net)!),
-      "diff",
-    );
+    const own = pair.map((net) => byName.get(net)!);
+    const known = interfaceOfNets([...own, ...switchedOn(pair[0], t).map((net) => byName.get(net)!)], "diff");
     return known || !(isApart(pair, t) || isPumped(pair, t) || isTwofold(pair, t)) ? [{ pair, known }] : [];
   });
   const feeding = found.flatMap(({ pair, known }) => (!known && isFeeding(pair, t) ? [pair] : []));
@@ -380,6 +378,12 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
   }
   const pairs = lines.flatMap(({ pair }) => (pair.every((net) => claims.get(net)!.kind !== "analog") ? [pair] : []));
   return { pairs, feeding };
+}
+
+/** The lines that a USB switch leads on to D1+ or HSD2+, one for each. */
+function switchedOn(line: string, t: NetTopology): string[] {
+  const at = t.on(line).find(({ ref, fn }) => isIc(ref) && /^(?:HS)?D\d[+-]$/.test(fn));
+  return at ? pinsOfPart(t, at.ref).flatMap(({ fn, net }) => (USB_PIN.test(fn) ? net : [])) : [];
 }
 
 /**
@@ -642,7 +646,9 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
       name,
       `supply pins ${loads.slice(0, 3).map(pinWord).join(", ")}${loads.length > 3 ? ` +${loads.length - 3}` : ""}`,
     );
-  const named = nodes.find((node) => SUPPLY_PIN.test(pinFn(node)) || isUntypedOutput(t, node));
+  const named = nodes.find(
+    (node) => (SUPPLY_PIN.test(pinFn(node)) && !isReadOnly(t, name, node)) || isUntypedOutput(t, node),
+  );
   if (named) return power(name, `${pinWord(named)} (a supply pin by its name)`);
   const own = ownName(name);
   if (isUnnamed(name) || namesNoSupply(own)) return null;
@@ -652,6 +658,11 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
   if (!RAIL_NAME.test(own) || isPowerInName(own, nodes) || isDivided(net, t)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
+
+/** Whether a chip that is supplied elsewhere only reads a voltage at an input called VIN or VBUS. */
+const isReadOnly = (t: NetTopology, net: string, node: NetlistNode): boolean =>
+  pinType(node) === "input" &&
+  pinsOfPart(t, node.ref).some((own) => own.net !== net && !t.isGround(own.net) && takesSupply(own.node));
 
 /** Whether a regulator or a load switch gives its supply at a pin whose type EasyEDA's symbol doesn't tell: VOUT beside VIN. */
 const isUntypedOutput = (t: NetTopology, node: NetlistNode): boolean =>

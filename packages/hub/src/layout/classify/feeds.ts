@@ -5,6 +5,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import { heldAt, powerWays, type Stretch } from "../powerchain.js";
 import {
   isBattery,
@@ -24,13 +25,16 @@ import {
   isTvs,
 } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
-import { CONVERTER_INPUT, isTerminal, METAL, ownName, pinFn, pinWord, takesSupply } from "./names.js";
+import { CONVERTER_INPUT, isDriven, isTerminal, METAL, ownName, pinFn, pinWord, takesSupply } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
 export const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
 
 const SOURCE = /^(?:[SE]\d*|SOURCE|EMITTER)$/i;
+
+/** A chip that takes milliamperes may have its supply over so many Ω; a pull-up has more. */
+const MOST_FILTERED = 1000;
 
 /** Of the nets that count as signals so far, those that carry power. */
 export function feeds(
@@ -160,9 +164,18 @@ export function feeds(
       if (!part || isIc(pin.ref)) return part !== undefined && isTvs(part);
       if (isTransistor(part)) return endsAt(pin);
       // A chip's own supply is often filtered by a few ohms.
-      const isFed = (other: string) => kindOf(other) === "power" && isRes(part) && !isHighOhmic(part);
+      const isFed = (other: string) =>
+        kindOf(other) === "power" && (isCap(part) || (isRes(part) && !isHighOhmic(part)));
+      // A resistor holds a transistor there off.
+      const isHeldOff = (other: string) =>
+        byNet
+          .get(other)!
+          .some(
+            (own) =>
+              isTransistor(own) && !endsAt(own) && byPart.get(own.ref)!.some((end) => end.net === net && endsAt(end)),
+          );
       const isPast = (other: string) =>
-        other === net || isGrounded(other) || isFed(other) || byNet.get(other)!.some(isLamp);
+        other === net || isGrounded(other) || isFed(other) || isHeldOff(other) || byNet.get(other)!.some(isLamp);
       return passesPower(part) || isTerminal(pin.ref) || netsOf(pin.ref).every(isPast);
     });
   for (const { name: start, nodes } of nets) {
@@ -227,6 +240,21 @@ export function feeds(
     }
     return false;
   };
+  /** Whether all that a chip's supply has comes by one small resistor, as that of a battery's guard does. */
+  const isFedBy = (net: string, ref: string) => {
+    const resistor = parts.get(ref);
+    return (
+      resistor !== undefined &&
+      isRes(resistor) &&
+      (ohmsOf(resistor.value) ?? Infinity) <= MOST_FILTERED &&
+      kindOf(net) === "power" &&
+      byNet.get(net)!.some(takesSupply) &&
+      byNet.get(net)!.every((pin) => {
+        const part = parts.get(pin.ref);
+        return pin.ref === ref || (isIc(pin.ref) && !isDriven(pin)) || (part !== undefined && isCap(part));
+      })
+    );
+  };
   for (const { name } of nets) {
     if (!isOpen(name)) continue;
     const own = byNet.get(name)!;
@@ -258,6 +286,7 @@ export function feeds(
       ),
     );
     const terminal = own.find((pin) => isTerminal(pin.ref) && !METAL.test(pinFn(pin)));
+    const filter = own.find((pin) => netsOf(pin.ref).some((net) => net !== name && isFedBy(net, pin.ref)));
     // Both lines go through a common-mode choke.
     const isReturning = (pin: NetlistNode & { net: string }) => {
       const part = parts.get(pin.ref);
@@ -293,6 +322,8 @@ export function feeds(
     else if (store && (load ?? diodes[0])) found.set(name, { confidence: "medium", why: `held up by ${store.ref}` });
     else if (store && stores.length > 1 && !isHeard(name))
       found.set(name, { confidence: "medium", why: `between ${stores.map(({ ref }) => ref).join(" and ")}` });
+    else if (terminal && filter)
+      found.set(name, { confidence: "low", why: `feeds what is behind ${filter.ref}; confirm its current` });
     else if (cells) found.set(name, { confidence: "high", why: `between the cells of ${cells.ref}` });
     else if (guards.length === 2 && own.every(isGuarding))
       found.set(name, { confidence: "medium", why: `between ${guards.join(" and ")}, which pass a supply on` });
