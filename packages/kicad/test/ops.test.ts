@@ -542,6 +542,15 @@ test("a label that misses its wire is told to stand at nothing", () => {
   ]);
 });
 
+test("a pin's name stands right at the pin where a text leaves it no more room", () => {
+  const rows = [97.46, 100, 102.54].map((x, i) => place({ lib: "T:BOX", ref: `R${i + 1}`, at: [x, 50] }));
+  const named = ["R2", "R1", "R3"].map((ref): SheetOp => ({ op: "connect", net: `N_${ref}`, pins: [`${ref}.1`] }));
+  const note = `(text "A NOTE" (exclude_from_sim no) (at 100 39 0) ${font} (uuid "note"))`;
+  const middle = (drawn: string) =>
+    /"N_R2"\s*\(at (.*?)\)/.exec(run("root.kicad_sch", [[...rows, ...named]], {}, drawn).sheet.text)?.[1];
+  expect([middle(""), middle(note)]).toEqual(["100 43.65 90", "100 46.19 90"]);
+});
+
 test("a net between parts that face each other is named beside them, within the sheet's frame", () => {
   const parts = [15.24, 27.94].map((y, i) => place({ lib: "T:BOX", ref: `R${i + 1}`, at: [100, y + 3.81] }));
   const { sheet } = run("root.kicad_sch", [

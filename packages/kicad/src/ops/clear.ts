@@ -92,7 +92,7 @@ export function wayOut(from: SheetPoint, { at, out }: Pick<SymbolPin, "at" | "ou
 }
 
 /** Where the names of the pins will stand that nothing is drawn to yet. */
-export const waysLeft = once((sheet: SheetFile): { at: string; box: Box }[] =>
+export const waysLeft = once((sheet: SheetFile): { at: string; out: SheetPoint; box: Box }[] =>
   indexOf(sheet).pins.flatMap(({ pin, power }) => {
     const at = key(pin.at);
     const isLeft =
@@ -101,7 +101,7 @@ export const waysLeft = once((sheet: SheetFile): { at: string; box: Box }[] =>
         .connectionPoints()
         .get(at)!
         .every((what) => what.startsWith("pin "));
-    return isLeft ? { at, box: wayOut(pin.at, pin, NAME) } : [];
+    return isLeft ? { at, out: pin.out, box: wayOut(pin.at, pin, NAME) } : [];
   }),
 );
 

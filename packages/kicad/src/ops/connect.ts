@@ -229,13 +229,21 @@ function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
   if (places.length === 0 && crossed && !isWired)
     throw new EditError(`No free spot to label ${what}: something is drawn right next to it.`);
   const onTip = { from: tip.at, at: tip.at, out: tip.out };
-  const left = waysLeft(sheet).flatMap((way) => (way.at === key(tip.at) || plan.signed.has(way.at) ? [] : way.box));
+  const ways = waysLeft(sheet).filter((way) => way.at !== key(tip.at) && !plan.signed.has(way.at));
+  const left = ways.map(({ box }) => box);
   const overlapsAt = (one: SignPlace) => {
     const { covered, lines } = plan.covers(one);
     const over = overlaps(covered, plan.covered) + CROSSED * overlaps(lines, plan.covered);
     return over + overlaps([...covered, ...lines], left);
   };
-  const place = clearest(places, overlapsAt) ?? onTip;
+  const clear = clearest(places, overlapsAt) ?? onTip;
+  // Right at its pin a text ends where those beside it begin. That reads better than one that lies on something, or that
+  // turns aside across a name to come.
+  const mayTouch = !isWired && !crossed && plan.sign.kind !== "power";
+  const besides = ways.flatMap(({ out, box }) => (out.x === tip.out.x && out.y === tip.out.y ? box : []));
+  const isAcross = () => overlaps(plan.covers(clear).covered, besides) > 0;
+  const [over, overTip] = [overlapsAt(clear), mayTouch ? overlapsAt(onTip) : Number.POSITIVE_INFINITY];
+  const place = over > 0 && (overTip === 0 || (overTip < over && isAcross())) ? onTip : clear;
 
   const { from, at } = place;
   const there = key(from);
