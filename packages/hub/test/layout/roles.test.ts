@@ -243,6 +243,21 @@ describe("what parts are for", () => {
     expect(roles.map(({ role }) => role)).toEqual(["feedback", "feedback"]);
   });
 
+  it("gives a converter that reads its output there none of the resistors on that, but those that its pins measure by", () => {
+    const nets = {
+      OUT: "U1.1:VOSNS:input C1.1 R1.1 R2.2 R3.1 J1.1",
+      ...{ SW: "U1.2:SW2:output L1.1 Q1.2:S", COIL: "U1.3:SW1:output L1.2", DRAIN: "Q1.3:D R2.1" },
+      ...{ FB: "U1.4:FB:input R1.2 R4.1", GATE: "Q2.1:G R3.2", H: "U1.5:HDRV2:output Q1.1:G" },
+      GND: "C1.2 R4.2 U1.6:GND:power_in J1.2",
+    };
+    const netlist = netlistOf(nets, { R1: { value: "100k" }, R2: { value: "10m" }, R4: { value: "8k2" } });
+    const roles = passiveRoles(topology(netlist, new Set(["GND"]), new Set(["OUT", "DRAIN", "SW", "COIL"])));
+    const anchors = roles.flatMap(({ ref, anchor }) =>
+      ref.startsWith("R") ? `${ref} ${anchor?.ref}.${anchor?.fn}` : [],
+    );
+    expect(anchors).toEqual(["R1 U1.FB", "R2 Q1.D", "R3 Q2.G", "R4 U1.FB"]);
+  });
+
   it("finds no divider at a converter's FB that is tied to ground", () => {
     const ground = "U1.2:FB:input U1.3:GND:power_in R1.2 U2.3:GND:power_in";
     const { roles } = modelsOf(netlistOf({ "+3V3": "U1.1:VOUT:power_out", CS: "U2.2:IO1:input R1.1", GND: ground }));

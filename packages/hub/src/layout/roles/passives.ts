@@ -389,7 +389,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   if (measuring) return serving("series", measuring, `carries the current that ${measuring.ref} measures`);
   const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
   if (led) return serving("led", led, `in series with ${led.ref}`);
-  const feedback = icPin(signals, FEEDBACK);
+  // A converter may read its output there itself, with all that hangs on that.
+  const read = nets.some(t.isGround) ? signals : signals.filter((net) => !isSupply(t, net));
+  const feedback = icPin(read, FEEDBACK);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   const shunt = measuredShunt(circuit, part, nets);
   if (shunt) return serving("series", shunt, `measures the voltage across ${shunt.ref}`);
@@ -418,6 +420,10 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const other = nets.find((net) => !t.isGround(net));
   if (!isInLine(t, nets)) return onNet("other", other, "no rule fits");
   if (gate) return serving("series", gate, `drives ${gate.ref}`);
+  // Of two transistors, the one that a converter switches its coil by.
+  const isSwitching = ({ ref }: NetPin) => Number(netsOf(t, ref).some(circuit.isSwitchNet));
+  const carried = isShunt(part) && greatest(transistors, isSwitching);
+  if (carried) return serving("other", carried, `carries ${carried.ref}'s current`);
   // As a snubber's does, and what feeds a converter's ripple to its feedback: the end on the node is the loud one.
   const node = nets.map(switchPin).find(Boolean);
   if (node) return serving("series", node, "at the switch node");
@@ -446,9 +452,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
       const other = t.parts.get(pin.ref)!;
       return isOthers(pin) && isRes(other) && netsOf(t, pin.ref).some(t.isGround) ? (ohmsOf(other.value) ?? 0) : [];
     });
-  const read = terminal && ends.find((pin) => isIc(pin.ref) && lower(pin).some((half) => half < HOLDING * ohms));
-  if (read) return serving("series", read, `divides what comes in at ${terminal.ref}`);
-  const fused = nets.find((net) => isFusedRail(t, net));
+  const reader = terminal && ends.find((pin) => isIc(pin.ref) && lower(pin).some((half) => half < HOLDING * ohms));
+  if (reader) return serving("series", reader, `divides what comes in at ${terminal.ref}`);
+  const fused = nets.find((net) => isFusedRail(t, net) || (ohms >= LIMITING && circuit.isRail(net)));
   // That supply may lead to the line's terminal alone.
   const hasBoth = ({ ref, net }: NetPin) => net !== fused && netsOf(t, ref).includes(fused!);
   const pulled = fused && (ends.find(hasBoth) ?? ends.find((pin) => isIc(pin.ref) && pin.net !== fused));
