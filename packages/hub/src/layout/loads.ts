@@ -3,7 +3,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
-import { takesSupply } from "./classify/names.js";
+import { MEASURED_CURRENT, takesSupply } from "./classify/names.js";
 import type { ClassRow } from "./model.js";
 import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
 import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
@@ -90,7 +90,9 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
       kind === "high-current" && (current ?? MUCH) >= MUCH ? nets.filter((net) => !t.rails.has(net)) : [],
     ),
   );
-  const drives = ({ net, node }: NetPin) => lines.has(net) && node.type !== "input" && !takesSupply(node);
+  // What a Hall sensor measures has come past its supply.
+  const drives = ({ net, fn, node }: NetPin) =>
+    lines.has(net) && node.type !== "input" && !takesSupply(node) && !MEASURED_CURRENT.test(fn);
   const known = new Set<string>();
   const ofChips = t.supplyPins.flatMap((pin) => {
     const pins = pinsOfPart(t, pin.ref);

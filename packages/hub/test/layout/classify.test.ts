@@ -259,7 +259,14 @@ describe("proposed classes", () => {
   it("take a tag's coil for no 50 Ω line", () => {
     const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
     const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);
-    expect(rowsOf({ netlist })).toEqual(["rf rf RF_50 - FEED", "signal signal Default - COIL"]);
+    expect(rowsOf({ netlist })).toEqual(["rf rf RF_50 50 FEED", "signal signal Default - COIL"]);
+  });
+
+  it("take a radio's line for one on both sides of a filter, whose IN is no supply", () => {
+    const nets = { LINE: "U1.1:RF1:bidirectional L1.1", MATCHED: "L1.2 U2.1:IN", FEED: "U2.3:OUT AE1.1" };
+    const parts = { U2: { lib: "RF_Filter:BFCN-1445" }, AE1: { lib: "Device:Antenna" } };
+    const netlist = netlistOf({ ...nets, GND: "U1.9:VSS:power_in U2.2:GND" }, parts);
+    expect(rowsOf({ netlist })).toContain("rf rf RF_50 50 FEED LINE MATCHED");
   });
 
   it.each([

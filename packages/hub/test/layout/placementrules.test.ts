@@ -487,6 +487,11 @@ describe("Placement", () => {
       false,
       expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
     ]);
+    const sensed = netlist.nets.map((net) => ({
+      ...net,
+      nodes: net.nodes.map((node) => (net.name === "MOTOR" ? { ...node, fn: "IP+", type: "passive" } : node)),
+    }));
+    expect(told(6, 2, { ...netlist, nets: sensed }), "a Hall sensor").toEqual(["U1.1", true]);
     const small = netlist.parts.map((each) => (each.ref === "C1" ? { ...each, value: "10u" } : each));
     expect(told(6, 2, { ...netlist, parts: small })).toEqual([
       "U1.1",

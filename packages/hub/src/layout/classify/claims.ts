@@ -34,6 +34,7 @@ import {
   isRelay,
   isRes,
   isReservoir,
+  isRfFilter,
   isShunt,
   isSounder,
   isSwitch,
@@ -177,6 +178,9 @@ export function claimNets(
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   const atBaluns = [...balunNets(t)].filter(([net]) => claims.has(net));
   for (const [net, { balun, chip }] of atBaluns) {
+    const isInLine = partIs(t, balun, isRfFilter) && netsOf(t, balun).some((each) => claims.get(each)?.kind === "rf");
+    if (isInLine && claims.get(net)!.kind === "signal")
+      claims.set(net, radio("medium", `behind ${balun} of an RF line`));
     const pair = atBaluns.find(
       ([other, ends]) => ends.balun === balun && ends.chip === chip && claims.get(other)!.kind === "diff",
     )?.[0];

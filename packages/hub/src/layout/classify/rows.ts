@@ -14,8 +14,8 @@ import { balancedLines } from "../roles/match.js";
 import { type Claim, claimNets } from "./claims.js";
 import { briefCurrents, currentOfNets, type RailCurrent } from "./currents.js";
 import { type ProposedGroup, proposeGroups } from "./groups.js";
-import { interfaceOfNets } from "./interfaces.js";
-import { isRfPart, railVolts, slug } from "./names.js";
+import { interfaceOf, interfaceOfNets } from "./interfaces.js";
+import { isAntenna, isRfPart, railVolts, slug } from "./names.js";
 import type { NetPair } from "./pairs.js";
 
 export interface ClassInput {
@@ -215,7 +215,9 @@ export const namedOhms = (kicadClass: string): number | null => Number(NAMED_OHM
 
 function addTarget(row: ProposedClass, nets: readonly NetlistNet[], netlist: Netlist): void {
   const mode = row.kind === "rf" ? "single" : "diff";
-  const known = interfaceOfNets(nets, mode);
+  const ends = new Map(netlist.parts.map((part) => [part.ref, part]));
+  const isFeed = mode === "single" && nets.some(({ nodes }) => nodes.some(({ ref }) => isAntenna(ends.get(ref))));
+  const known = interfaceOfNets(nets, mode) ?? (isFeed ? interfaceOf([], ["ANT"], mode) : undefined);
   const own = namedOhms(row.kicad);
   if (own && own !== known?.ohms) {
     const tolerance = known?.tolerance ?? 0.1;

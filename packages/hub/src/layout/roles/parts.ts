@@ -86,6 +86,8 @@ const MOTION = /^[^,;.]*\b(?:accelerometer|gyroscope|magnetometer)\b/i;
 /** Also a filter in an RF line, which ends its match just so. */
 export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter):/i.test(described(part));
 
+export const isRfFilter = (part: Told): boolean => isBalun(part) && !/balun/i.test(described(part));
+
 /** Unlike a balun or a filter in an RF line, which is often called U6 as well. */
 export const isChip = (part: Told): boolean => isIc(part.ref) && !isBalun(part);
 

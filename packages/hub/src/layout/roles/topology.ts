@@ -19,7 +19,7 @@ import {
   SWITCH_PIN,
   takesSupply,
 } from "../classify/names.js";
-import { isCap, isCard, isCoil, isLed, isRes, isShunt, isTvs, type Told } from "./parts.js";
+import { isCap, isCard, isChip, isCoil, isLed, isRes, isShunt, isTvs, type Told } from "./parts.js";
 import { returnsByPins } from "./returns.js";
 
 export interface PinRef {
@@ -119,7 +119,7 @@ export function topology(
       (SUPPLY.test(pin.fn) && ![DIFFERENCE_PIN, WATCHES].some((other) => other.test(pin.fn))) ||
       isNamedInput({ pinsOf, isGround }, pin));
   /** An LED with a controller of its own has a supply pin, and others have none. */
-  const isFed = (ref: string) => isIc(ref) || [isCard, isLed].some((is) => is(parts.get(ref)!));
+  const isFed = (ref: string) => [isChip, isCard, isLed].some((is) => is(parts.get(ref)!));
   const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
     parts,
