@@ -2554,6 +2554,25 @@ it("sends a header to no place beside an antenna", () => {
   expect(beside).toBeGreaterThan(6);
 });
 
+it("sends a header to no place that is too near to another block's chip by the rule for that", () => {
+  const netlist = netlistOf({
+    ...{ SWDIO: "U2.1:PA13:bidirectional J1.1", SWCLK: "U2.2:PA14:bidirectional J1.2" },
+    ...{ A: "U3.1 R1.1", B: "U3.2 R1.2" },
+  });
+  const chip = part("U2", "30 20", ["SWDIO", "4 -1"], ["SWCLK", "4 1"], ["", "-4 0"]);
+  const other = part("U3", "40 20", ["A", "0 -1"], ["B", "0 1"]);
+  const board = boardOf(OUTLINE, chip, part("J1", "8 20", ["SWDIO", "0 -1"], ["SWCLK", "0 1"]), other);
+  const [told] = farFromPins(factsOf({ netlist, board }), planOf(), [], ["J1"]);
+  const [x, y, angle] = /at: \[(.+?), (.+?)\], rotation: (\d+)/.exec(told!)!.slice(1).map(Number) as [
+    number,
+    number,
+    number,
+  ];
+  const moved = withPart(board, "J1", { at: [x, y], rotation: angle });
+  const [header, next] = ["J1", "U3"].map((ref) => boxTaken(moved, moved.footprint(ref)!)!);
+  expect(rectGap(header!, next!)).toBeGreaterThanOrEqual(2);
+});
+
 it("has a place before the regulator for what comes after a fuse, too, where the fuse has to move there", () => {
   const nets = {
     VBAT: "J2.1 F1.1",

@@ -10,6 +10,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { copperOn } from "../../design/pcbops/items.js";
 import { antennaFields } from "../antennafields.js";
+import type { BoardBlock } from "../blocks.js";
 import { netsOfKind } from "../checks/placed.js";
 import { padOn, padsByNet } from "../checks/survey.js";
 import { tenths } from "../checks/words.js";
@@ -70,6 +71,7 @@ export function freerPlaces(
   const offCopper = keptOff(tracksOn(board), {
     ...{ clearance: clearanceOf(facts, layout), edge: facts.boardRules.edge, hole: facts.boardRules.hole },
   });
+  const closeTo = partsCloseTo(modelFrom(facts, layout, proposal)?.blocks ?? [], layout);
   let avoid: Box[] | undefined;
   /** A free place near some points that no region's parts still need, and where nothing detunes an antenna. */
   const placeNear = (on: BoardFile, ref: string, lines: readonly string[], to: (net: string) => Point) => {
@@ -77,7 +79,8 @@ export function freerPlaces(
     avoid ??= [...awaitedRegions(facts, layout, proposal), ...besideAntennas(board, outline)];
     const pulls = lines.map((net): Pull => ({ pin: padOf(ref, net)!.number, to: to(net), w: 1 }));
     const within = commonBox(room, grow(boxOf(pulls.map((pull) => pull.to)), REACH));
-    return spotFor(on, ref, within, pulls, { gap: AIR, avoid, offLines: true, offCopper, feeds: fed });
+    const channel = { gap: rule("LW-517").params.channel, own: closeTo(ref) };
+    return spotFor(on, ref, within, pulls, { gap: AIR, channel, avoid, offLines: true, offCopper, feeds: fed });
   };
   const fed = netsOfKind(known.rows, "rf");
   const isOnBoard = ({ at }: { at: Point }) => boxHolds(outline, at);
@@ -152,6 +155,19 @@ export function freerPlaces(
     return `${told} There is room before it: pcb_edit with ${moved.ops.join(", ")}.`;
   });
   return [...headers, ...behind];
+}
+
+/** Tells which parts one need not keep a channel from: its own block's, and others where neither is a key part. */
+function partsCloseTo(blocks: readonly BoardBlock[], layout: LayoutRecord): (ref: string) => Set<string> {
+  const regionOf = regionsOfParts(layout, blocks);
+  const all = blocks.flatMap(({ refs, anchor, id }) =>
+    refs.map((ref) => ({ ref, isKey: ref === anchor, home: regionOf.get(ref) ?? id })),
+  );
+  return (ref) => {
+    const own = all.find((each) => each.ref === ref);
+    const isClose = ({ isKey, home }: (typeof all)[number]) => home === own?.home || !(isKey || own?.isKey);
+    return new Set(all.flatMap((each) => (isClose(each) ? each.ref : [])));
+  };
 }
 
 /** Antennas on the board, with what lies beside them. */
