@@ -108,7 +108,7 @@ it("does no staged change to another part that has the reference since", async (
   expect(await hub.approveDraft(place)).not.toMatchObject(anew("R4 is R3 now"));
 });
 
-it("writes nothing when the person took the new part's reference", async () => {
+it("writes nothing when the person took the new part's reference, until that is free again", async () => {
   const { scene, threadId } = await staged();
   const { hub, projectId } = scene;
   const [place, connect] = resistor("1K", 177.8, "GND");
@@ -118,11 +118,16 @@ it("writes nothing when the person took the new part's reference", async () => {
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,
     conflict:
-      "Design files in these staged changes also changed after staging. If reapplied, the new parts would be numbered R6 instead of R5. The changes must be redone on the current design.",
+      "Design files in these staged changes also changed after staging. If reapplied, the new parts would be numbered R6 instead of R5. Give what is R5 by now another number in KiCad to keep them, or have them redone on the current design.",
     where: ["ecc83-pp.kicad_sch"],
   });
   expect(sheet(scene)).toBe(saved);
   expect(scene.thread(threadId).draft).not.toBeNull();
+
+  writeFileSync(join(scene.root, SHEET), saved.replaceAll('"R5"', '"R6"'));
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  const values = new Map((await hub.designParts(projectId))!.map(({ ref, value }) => [ref, value]));
+  expect([values.get("R5"), values.get("R6")]).toEqual(["10M", "1K"]);
 });
 
 it("has the person review a result whose connections differ from the reviewed ones", async () => {

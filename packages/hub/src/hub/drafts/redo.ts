@@ -315,7 +315,11 @@ class Replay {
     const now = outcome.placed.map(({ refs }) => refs.join(","));
     const then = placed.map((refs) => refs.join(","));
     if (now.join("|") === then.join("|")) return null;
-    return `. If reapplied, the new parts would be numbered ${now.join(", ") || "differently"} instead of ${then.join(", ")}. The changes must be redone on the current design.`;
+    const taken = sortedNames(
+      new Set(placed.flat().filter((ref) => !outcome.placed.some(({ refs }) => refs.includes(ref)))),
+    );
+    // Later edits, and the chat itself, name the parts as they were staged.
+    return `. If reapplied, the new parts would be numbered ${now.join(", ") || "differently"} instead of ${then.join(", ")}. Give what is ${firstFew(taken, 3, ", ")} by now another number in KiCad to keep them, or have them redone on the current design.`;
   }
 
   async #input() {
