@@ -169,7 +169,7 @@ describe("the assembly files", () => {
       "R3 0",
     ]);
     expect(findings.map(({ severity, short }) => [severity, short])).toEqual([
-      ["error", "Twice: R1"],
+      ["error", "Same reference: R1"],
       ["warning", "Rotation unreadable: R3"],
     ]);
   });

@@ -75,7 +75,7 @@ function doubled(placed: readonly PlacedPart[]): FabFinding[] {
       "outputs",
       "error",
       `${text} ${way}; then write the files again.`,
-      `Twice: ${fewOf(refs)}`,
+      `Same reference: ${fewOf(refs)}`,
     ),
   ];
 }
