@@ -15,7 +15,8 @@ export type Solved = [section: string, ohms: number | null];
 /** Each thread has its own: whoever starts a job that solves hands it these, and takes the job's back. */
 export const SOLVED = new Map<string, number | null>();
 
-const KEPT = 200;
+/** A board with seven pairs beside ragged pours has 300. */
+const KEPT = 1000;
 
 /** In Ω, a pair's differential impedance; null for a section that the calculator refuses. */
 export function solve(section: LineSection): number | null {
