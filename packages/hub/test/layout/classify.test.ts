@@ -582,6 +582,8 @@ describe("proposed classes", () => {
       "a high bus beside no ground",
       { LINE: "J1.1 Q1.2:C C4.1", SW: "Q1.3:E U1.1:VSSA:power_in", LOW: "C4.2 U1.2:VSSB:power_in" },
     ],
+    ["power", "a motor driver without types", { LINE: "J1.1 U1.1:VM:unspecified", OUT: "U1.2:AOUT1:unspecified J1.2" }],
+    ["power", "a half bridge by its driver's lower side", { LINE: "J1.1 U1.1:VSSA:unspecified", A: "U1.2:OUTA J1.2" }],
     ["signal", "no chip's pull-up", { LINE: "J1.1 R2.1 U1.1:EF", V: "R2.2 U1.2:VCC:power_in U2.1:REG:output C2.1" }],
     [
       "signal",

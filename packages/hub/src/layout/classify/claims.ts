@@ -419,7 +419,9 @@ function isPumped(pair: NetPair, t: NetTopology): boolean {
 
 /** Whether a chip takes each line for itself, as a driver does at T1IN and T2IN, though one may be the other's opposite. */
 function isTwofold([p, n]: NetPair, t: NetTopology): boolean {
-  const inputs = (line: string) => t.on(line).filter((pin) => isIc(pin.ref) && pinType(pin.node) === "input");
+  const isInput = ({ fn, node }: NetPin) =>
+    pinType(node) === "input" || (pinType(node) === "unspecified" && /IN\d*$/i.test(fn));
+  const inputs = (line: string) => t.on(line).filter((pin) => isIc(pin.ref) && isInput(pin));
   const channel = ({ ref, fn }: NetPin) => `${ref} ${fn.replace(/\d+/, "#")}`;
   return inputs(p).some((one) =>
     inputs(n).some((other) => one.fn !== other.fn && /\d/.test(one.fn) && channel(one) === channel(other)),
@@ -476,7 +478,8 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
     return plain("analog", "medium", `${pairWord(pair)}, a sound’s`);
   const behind = pair.flatMap(t.on).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []));
   const coupled = pair.flatMap(t.on).flatMap(({ ref }) => (partIs(t, ref, isCap) ? netsOf(t, ref) : []));
-  const isAmplifier = ({ ref }: NetPin) => t.parts.get(ref)!.lib?.startsWith("Amplifier_");
+  const isAmplifier = ({ ref }: NetPin) =>
+    t.parts.get(ref)!.lib?.startsWith("Amplifier_") || pinsOfPart(t, ref).some((own) => isLoadDriver(t, own));
   const input =
     [...pair, ...behind]
       .flatMap(t.on)

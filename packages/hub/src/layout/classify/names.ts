@@ -43,6 +43,9 @@ export const isLeftOpen = ({ type }: PinKind): boolean => type?.endsWith("no_con
 /** A chip's supplies as their own names tell: 3V3, +5V, VDD33, AVCC, VDDIO, VIN. */
 const SUPPLY_NAME = /^(?:\+?\d+(?:\.\d+)?V\d*|[A-Z]{0,2}V(?:DD|CC|AA)(?:IO|[A-Z])?\d*(?:[PV]\d+)?|P?VIN\d*|VBAT)$/i;
 
+/** A motor driver's VM and TMC2209's VS, and the lower side of what is isolated: VSSA, GND2. */
+const OTHER_SUPPLY = /^(?:V(?:M|MM|MOT|BB|S)[AB]?\d?|[A-Z]?(?:VSS|GND|VEE)[A-Z]?\d?)$/i;
+
 /** A connector's metal, which some symbols have as a power input. */
 export const METAL = /^(?:SHIELD|SHELL|SHLD)\d*$/i;
 
@@ -52,7 +55,7 @@ export const EARTH = /^(?:EARTH(?:_\w+)?|PE|CHASSIS|SHIELD)$/i;
 /** Whether a part is supplied at a pin, its ground included. Symbols made from EasyEDA's give no pin a type. */
 export const takesSupply = (pin: PinKind): boolean =>
   (pinType(pin) === "power_in" && !METAL.test(pinFn(pin))) ||
-  (pinType(pin) === "unspecified" && SUPPLY_NAME.test(pinFn(pin)));
+  (pinType(pin) === "unspecified" && [SUPPLY_NAME, OTHER_SUPPLY].some((name) => name.test(pinFn(pin))));
 
 /** The same by its name alone, whatever its type: older symbols have their VCC as an input. */
 export const isNamedSupply = (pin: PinKind): boolean => SUPPLY_NAME.test(pinFn(pin)) && !isDriven(pin);
