@@ -281,8 +281,8 @@ describe("A controlled line", () => {
     const [key] = SOLVED.keys();
     SOLVED.set(key!, 57);
     expect(said([RF], PLANE, line(0.35))[0]).toContain("57.0 Ω");
-    takeSolved(Array.from({ length: 201 }, (_, i) => [`${i}`, null]));
-    expect([SOLVED.size, SOLVED.has(key!)]).toEqual([201, false]);
+    takeSolved(Array.from({ length: 1001 }, (_, i) => [`${i}`, null]));
+    expect([SOLVED.size, SOLVED.has(key!)]).toEqual([1001, false]);
   });
 });
 
