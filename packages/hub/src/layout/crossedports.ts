@@ -19,7 +19,8 @@ export interface CrossedPorts {
 export function crossedPorts(t: NetTopology, padAt: (ref: string, pin: string) => Point | null): CrossedPorts[] {
   return [...t.pinsOf.keys()].flatMap((ref) => {
     const ways = pinsOfPart(t, ref).flatMap((port) => {
-      const end = isRfPort(port.node, t.parts.get(ref)) ? endOf(t, port) : undefined;
+      // A switch's grounds may be passive pins, too.
+      const end = isRfPort(port.node, t.parts.get(ref)) && !t.isGround(port.net) ? endOf(t, port) : undefined;
       const [from, to] = [end && padAt(ref, port.pin), end && padAt(end.ref, end.pin)];
       return end && from && to ? { port, end: end.ref, from, to } : [];
     });

@@ -99,6 +99,8 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
     const { net: rail, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
     if (!takesSupply(node) || LOGIC.test(pin.fn) || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own)))
       return [];
+    // What a chip makes for itself, only a capacitor is on.
+    if (t.on(rail).every(({ ref }) => ref === pin.ref || partIs(t, ref, isCap))) return [];
     const key = `${pin.ref} ${rail}`;
     if (known.has(key)) return [];
     known.add(key);

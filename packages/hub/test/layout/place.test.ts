@@ -2413,7 +2413,7 @@ it("says that a radio's two lines cross before its switch, which no place mends"
     RX: "FL1.2 C2.1",
     RX2: "C2.2 U1.2:J2:passive",
     ANT: "U1.3:J3:passive AE1.1",
-    GND: "FL1.3 U1.4:GND:power_in AE1.2",
+    GND: "FL1.3 U1.4:GND:power_in U1.5:GND:passive AE1.2",
   };
   const netlist = netlistOf(nets, {
     FL1: { lib: "RF_Filter:0900PC16J0042001" },
@@ -2423,7 +2423,7 @@ it("says that a radio's two lines cross before its switch, which no place mends"
   const toldWith = (one: string, other: string) => {
     const parts = [
       part("FL1", "20 20", ["TX", "-1 0"], ["RX", "1 0"], ["GND", "0 3"]),
-      part("U1", "20 12", ["TX2", one], ["RX2", other], ["ANT", "0 -3"], ["GND", "3 -3"]),
+      part("U1", "20 12", ["TX2", one], ["RX2", other], ["ANT", "0 -3"], ["GND", "3 -3"], ["GND", "-3 0"]),
       part("C1", "19 16", ["TX", "0 0.5", 0.5], ["TX2", "0 -0.5", 0.5]),
       part("C2", "21 16", ["RX", "0 0.5", 0.5], ["RX2", "0 -0.5", 0.5]),
     ];

@@ -443,6 +443,7 @@ describe("Placement", () => {
         "+5V": "L1.2 U3.1:VDD:power_in C4.1",
         // Only the driver's logic is there.
         "+3V3": "U2.4:VCC_IO:power_in C5.1",
+        OWN: "U2.5:VINT:power_in C6.1",
         MOTOR: "U2.2:OUT1:power_out J1.1",
         GND: "C1.2 C2.2 C3.2 C4.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:GND:power_in",
       },
