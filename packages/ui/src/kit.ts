@@ -55,6 +55,7 @@ export {
   useStoredSwitch,
 } from "./kit/hooks.js";
 export { Chevron, type GlyphKey, ICONS, Icon, type IconKey, SeverityIcon } from "./kit/icons.js";
+export { KeptFocus } from "./kit/KeptFocus.js";
 export { useLayerLabel } from "./kit/layers.js";
 export { lazyView } from "./kit/lazy.js";
 export { Meter } from "./kit/Meter.js";

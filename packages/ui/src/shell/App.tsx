@@ -12,6 +12,7 @@ import {
   DesignContext,
   DrawerOfferContext,
   ErrorNotice,
+  KeptFocus,
   Splitter,
   Tooltips,
   UnsentContext,
@@ -67,6 +68,7 @@ export function App() {
         </DeskContext>
         {shell.toast && <Toast note={shell.toast} onDismiss={() => shell.toasts.show(null)} />}
         <Tooltips />
+        <KeptFocus />
       </DiagramContext>
     </DesignContext>
   );

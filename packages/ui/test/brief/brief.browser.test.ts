@@ -179,6 +179,16 @@ test("the person writes a Brief from nothing", async () => {
   expect(await page.getByLabel("Priority").inputValue()).toBe("must");
   await look(page, "brief-first");
   await save();
+  // The focus goes back to what opened an editor, though that is drawn anew, and to what is beside a button that goes.
+  const focused = (name: string) => button(page, name).and(page.locator(":focus")).waitFor();
+  for (const key of ["Escape", "Enter"]) {
+    await button(page, "Edit REQ-1").press("Enter");
+    await field(page, "Requirement").press(key);
+    await focused("Edit REQ-1");
+  }
+  await button(page, "Edit title").press("Enter");
+  await page.keyboard.press("Escape");
+  await focused("Edit title");
 
   await button(page, "Add function").click();
   await page.keyboard.type("buck");

@@ -2,8 +2,7 @@
 
 import type { CheckProblem } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
-import { memo, useMemo, useRef } from "react";
-import { flushSync } from "react-dom";
+import { memo, useMemo } from "react";
 import { useKept, useTyped } from "../../desk.js";
 import {
   Chevron,
@@ -257,14 +256,9 @@ interface WaiveProps {
 }
 
 function Waive({ open, busy, setOpen, ...box }: WaiveProps) {
-  const opener = useRef<HTMLButtonElement>(null);
-  const close = () => {
-    flushSync(() => setOpen(false));
-    opener.current?.focus();
-  };
-  if (open) return <WaiveBox {...box} busy={busy} onClose={close} />;
+  if (open) return <WaiveBox {...box} busy={busy} onClose={() => setOpen(false)} />;
   return (
-    <button ref={opener} type="button" className="button ghost sm" disabled={busy} onClick={() => setOpen(true)}>
+    <button type="button" className="button ghost sm" disabled={busy} onClick={() => setOpen(true)}>
       Waive…
     </button>
   );

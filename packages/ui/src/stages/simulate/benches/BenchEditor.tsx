@@ -107,12 +107,17 @@ function Refusal({ state }: { state: BenchEditState }) {
   );
 }
 
+/** The button that opened the form can't be pressed meanwhile. Its tab keeps the focus, as does who types elsewhere. */
+function startHere(field: HTMLInputElement | null): void {
+  if (!document.activeElement?.matches("input, textarea, nav *, [role=tablist] *")) field?.focus();
+}
+
 function Basics({ form, change }: FormProps) {
   const { analysis } = form;
   return (
     <>
       <div className="form">
-        <TextField wide label="Name" value={form.name} onChange={(name) => change({ name })} />
+        <TextField wide label="Name" ref={startHere} value={form.name} onChange={(name) => change({ name })} />
         <Picker label="Ground" of="nets" value={form.ground} onChange={(ground) => change({ ground })} />
       </div>
       <FieldGroup name="Analysis">
