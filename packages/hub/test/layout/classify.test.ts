@@ -895,6 +895,11 @@ describe("proposed classes", () => {
     const little = { ...brief, diagrams: [{ id: "tree", mermaid: "p -->|330 mA| a -->|5V, up to 100 mA| b" }] };
     const told = proposeClasses({ netlist, brief: little as Brief }).classes.flatMap(({ evidence }) => evidence);
     expect(told).toContain("Current 0.1 A from Brief tree: 5V · 100 mA; the board’s default track width: 0.2 mm");
+    const amps = ["5V · 0,5 A", "5V,1,200 mA", "5V · .25 A", "5V · 10,5 mA"].map((label) => {
+      const diagrams = [{ id: "tree", mermaid: `a -->|${label}| b` }];
+      return briefCurrents({ diagrams, functions: [] } as unknown as Brief, netlist).get("5V")?.amps;
+    });
+    expect(amps).toEqual([0.5, 1.2, 0.25, 0.0105]);
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
     expect(["P3V3", "P1V8_AUX", "N5V", "-12V", "+3.3VA", "+3,3V_OUT"].map(railVolts)).toEqual([
       3.3, 1.8, 5, 12, 3.3, 3.3,

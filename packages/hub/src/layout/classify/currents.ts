@@ -14,7 +14,7 @@ export interface RailCurrent {
 
 /** The label of a Mermaid edge, such as |"5V · 1.2 A"| or |12 V, up to 100 mA|. */
 const EDGE_LABEL = /\|([^|]+)\|/g;
-const CURRENT = /(?<![\w.])([\d.]+)\s*(mA|A)\b/;
+const CURRENT = /(?<![\w.]|\d,)(\d+(?:[.,]\d+)?|\.\d+)\s*(mA|A)\b/;
 const AMOUNT = /\s(?:up to|at most|max\.?|about|at)\s*$/i;
 const OUTPUT_PIN = /^(?:V?OUT\d*|VO)$/i;
 
@@ -33,7 +33,9 @@ export function briefCurrents(
     for (const [, label = ""] of mermaid.matchAll(EDGE_LABEL)) {
       const found = CURRENT.exec(label);
       if (!found) continue;
-      const [, value, unit] = found;
+      const [, written, unit] = found;
+      // "1,200 mA" has thousands, and "0,5 A" a decimal comma.
+      const value = written!.replace(",", unit === "mA" && /,\d{3}$/.test(written!) ? "" : ".");
       const before = label.slice(0, found.index).replace(AMOUNT, "").replaceAll('"', "");
       const rail = before.split(/[·,;(]/)[0]!.trim();
       if (rail) keep(rail, Number(value), unit!, `Brief ${id}: ${rail} · ${value} ${unit}`);
