@@ -241,6 +241,8 @@ describe("proposed classes", () => {
       return proposeClasses({ netlist, brief }).classes.map((row) => [row.rate, row.evidence.at(-1)]);
     };
     expect(rate("Chip 2.4 GHz")).toEqual([["2.4 GHz", "Frequency: 2.4 GHz, as AE1 tells"]]);
+    const commas = ["2,4 GHz", "868,3 MHz", "433,868,915 MHz"].map((value) => rate(value)[0]![0]);
+    expect(commas).toEqual(["2.4 GHz", "868.3 MHz", "915 MHz"]);
     expect(rate("Whip")).toEqual([["870 MHz", "Frequency: 870 MHz, as REQ-1 tells"]]);
   });
 
