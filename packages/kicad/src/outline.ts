@@ -20,9 +20,21 @@ export function outlineRings(board: BoardFile, footprints?: FootprintInfo[]): Ri
   if (!box) return null;
   const { rings, open } = closedRings(joinLooseEnds(chords));
   if (rings.length === 0) return [boxCorners(box)];
-  const around = boxOf(open.flatMap(({ a, b }) => [a, b]));
+  return isAroundAll(open, rings) ? [boxCorners(boxOf(pointsOf(open))), ...rings] : rings;
+}
+
+/** The loose ends of an outer edge that does not close; none where only strays are open, such as V-cuts. */
+export function looseEnds(chords: readonly Chord[]): Point[] {
+  const { rings, open } = closedRings(joinLooseEnds(chords));
+  return isAroundAll(open, rings) ? openWays(open).flatMap((way) => [way[0]!, way.at(-1)!]) : [];
+}
+
+const pointsOf = (chords: readonly Chord[]) => chords.flatMap(({ a, b }) => [a, b]);
+
+function isAroundAll(open: readonly Chord[], rings: readonly Ring[]): boolean {
+  const around = boxOf(pointsOf(open));
   const within = ([x, y]: Point) => x > around.x1 && x < around.x2 && y > around.y1 && y < around.y2;
-  return rings.every((ring) => ring.every(within)) ? [boxCorners(around), ...rings] : rings;
+  return rings.every((ring) => ring.every(within));
 }
 
 const GRAPHIC = /^gr_(?:line|arc|circle|rect|poly|curve)$/;

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { BoardFile, insidePolygon } from "@gavrovesk/kicad/board";
-import { boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
-import { outlineRings } from "@gavrovesk/kicad/outline";
+import { boardOutline, boxOf, polygonArea } from "@gavrovesk/kicad/geometry";
+import { looseEnds, outlineRings } from "@gavrovesk/kicad/outline";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { demoBoards, outlineAreas, scratch } from "../../../testing/kicad.js";
@@ -21,16 +21,24 @@ function areaOf(rings: Point[][]): number {
   return rings.reduce((sum, ring) => sum + (isHole(ring) ? -1 : 1) * polygonArea(ring), 0);
 }
 
-test.each([
+/** Of the triangle with a gap that KiCad leaves open. */
+const ENDS = [
+  [0, 0],
+  [0, 0.02],
+];
+
+test.each<[string, string[], number[] | undefined, number[][]?]>([
   ["a gap that KiCad closes", [...triangle(0.01), hole(3, 3)], [100, 4]],
-  ["a wider gap leaves the box", triangle(0.02), [200]],
-  ["an open outline keeps its cut-out", [...triangle(0.02), hole(3, 3)], [200, 4]],
+  ["a wider gap leaves the box", triangle(0.02), [200], ENDS],
+  ["an open outline keeps its cut-out", [...triangle(0.02), hole(3, 3)], [200, 4], ENDS],
   ["a stray line", [line(30, 30, 40, 45), ...triangle(0)], [100]],
   ["a stray line from a corner", [line(20, 0, 30, 5), ...triangle(0)], [100]],
   ["a line shorter than the gaps beside it", [...triangle(0.02), line(0, 0.008, 0, 0.012)], [100]],
   ["nothing drawn", [], undefined],
-])("the outline's rings: %s", (_, items, areas) => {
-  expect(ringsOf(`(kicad_pcb (version 20241229) ${items.join(" ")})`)?.map(polygonArea)).toEqual(areas);
+])("the outline's rings and loose ends: %s", (_, items, areas, ends = []) => {
+  const text = `(kicad_pcb (version 20241229) ${items.join(" ")})`;
+  expect(ringsOf(text)?.map(polygonArea)).toEqual(areas);
+  expect(looseEnds(boardOutline(new BoardFile("board.kicad_pcb", text)).chords).sort()).toEqual(ends);
 });
 
 test("the rings hold the area that KiCad finds on its demos, with a cut-out added", () => {

@@ -31,6 +31,7 @@ const JLC = fabOf("jlcpcb");
 it("asks nothing about placements of boards that are ordered bare", () => {
   const order = {
     outlined: true,
+    looseEnds: [],
     undrilled: { vias: 0, refs: [], sizes: [] },
     cut: [],
     open: [],
@@ -43,6 +44,14 @@ it("asks nothing about placements of boards that are ordered bare", () => {
   const found = (bare: boolean) =>
     [...orderFindings(order as unknown as OrderReading, JLC, [], bare)].map(({ rule }) => rule);
   expect([found(false), found(true)]).toEqual([["F-outputs", "F-rotation", "P-53"], []]);
+  const open = {
+    ...order,
+    looseEnds: [
+      [0, 0.0204],
+      [0, 0],
+    ],
+  } as unknown as OrderReading;
+  expect([...orderFindings(open, JLC, [], true)]).toMatchObject([{ severity: "error", short: "Outline not closed" }]);
 });
 
 /** A footprint whose pads lie 1 and 3 mm right of its origin. */

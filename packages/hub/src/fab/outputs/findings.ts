@@ -2,7 +2,8 @@
 
 import { posix } from "node:path";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { round3 } from "@gavrovesk/protocol/rounding";
+import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { figure } from "../../panel/findings.js";
 import { PIECES } from "../../panel/tabs.js";
@@ -146,6 +147,11 @@ export function* orderFindings(
   if (!order.outlined) {
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
     yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
+  }
+  if (order.looseEnds.length > 0) {
+    const ends = order.looseEnds.map((at) => at.map(round3).join(", "));
+    const text = `The board’s outline on Edge.Cuts is not closed: no fab can cut it. It has loose ends at ${firstFew(ends, 2, " and ")}. Close it, and write the files again.`;
+    yield veskFinding("F-outputs", "outputs", "error", text, "Outline not closed");
   }
   const { vias, refs, sizes } = order.undrilled;
   if (sizes.length > 0) {

@@ -6,12 +6,14 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, holes } from "@gavrovesk/kicad/geometry";
+import { looseEnds } from "@gavrovesk/kicad/outline";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { poursOf } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { readFile } from "../../files.js";
 import { cutMounts } from "../../layout/edges.js";
@@ -66,6 +68,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   /** Some of these nets have zones, whose fills in the board may be old, or none. */
   isPoured: boolean;
   outlined: boolean;
+  /** Where the outline is not closed. */
+  looseEnds: Point[];
   outside: string[];
   /** Its holes that are so fine that the drill file has none of their size; also of a panel. `sizes` are their mm. */
   undrilled: { vias: number; refs: string[]; sizes: number[] };
@@ -107,7 +111,7 @@ export async function readOrder(
     fonts: fontsOf(board),
   });
   const rules = [...given, ...(table?.rules ?? [])];
-  const outline = target === "board" ? boardOutline(board).box : null;
+  const { chords, box: outline } = target === "board" ? boardOutline(board) : { chords: [], box: null };
   const open = openNets(board);
   const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
@@ -121,6 +125,7 @@ export async function readOrder(
     open: open.map(netOf(panel)),
     isPoured: open.some((net) => poursOf(board, net).length > 0),
     outlined: target === "panel" || outline !== null,
+    looseEnds: looseEnds(chords),
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
     undrilled: tooFine(board, own),
     cut: target === "panel" ? [] : cutMounts(board, own),
