@@ -719,17 +719,43 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("gives a match's capacitors on a line without a chip to the coil there, or to the radio that their line comes from", () => {
+    const nets = {
+      ...{ RFO: "U1.1:RFO:passive L1.1", TXM: "L1.2 C1.1 C2.1", TX: "C2.2 U2.1:RF1:passive" },
+      ...{
+        PA: "U1.2:RFO_HP:passive C3.1",
+        HP: "C3.2 L2.1",
+        HS: "L2.2 U2.2:RF2:passive",
+        GND: "C1.2 U1.3:GND U2.3:GND",
+      },
+    };
+    const values = Object.fromEntries(["C1", "C2", "C3"].map((ref) => [ref, { value: "10p" }]));
+    const roles = passiveRoles(topology(netlistOf(nets, { ...values, L1: { value: "3n3" }, L2: { value: "3n3" } })));
+    const told = roles.flatMap(({ ref, anchor }) =>
+      ref.startsWith("C") ? `${ref} ${anchor?.ref}.${anchor?.pin}` : [],
+    );
+    expect(told).toEqual(["C1 L1.2", "C2 L1.2", "C3 U1.2"]);
+  });
+
   it("tells beside which chip a capacitor is drawn that another gets, as it has none", () => {
-    const nets = { "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in C1.1 C2.1", GND: "C1.2 C2.2" };
+    const nets = { "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in C1.1 C2.1", S: "U1.2 R1.1", GND: "C1.2 C2.2 R1.2" };
     const { t } = modelsOf(netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } }));
-    const drawn = Object.entries({ U1: 0, C1: 8, C2: 16, U2: 40 }).map(([ref, x]): [string, SchematicPlace[]] => [
-      ref,
-      [{ sheet: "a#", at: [x, 0], pins: new Map() }],
-    ]);
-    const told = passiveRoles(t, undefined, new Map(drawn)).map(({ beside, lender }) => [beside, lender]);
-    expect(told).toEqual([
+    const toldOf = (at: Record<string, number>) => {
+      const drawn = Object.entries(at).map(([ref, x]): [string, SchematicPlace[]] => [
+        ref,
+        [{ sheet: "a#", at: [x, 0], pins: new Map() }],
+      ]);
+      const roles = passiveRoles(t, undefined, new Map(drawn)).filter(({ ref }) => ref.startsWith("C"));
+      return roles.map(({ beside, lender }) => [beside, lender]);
+    };
+    expect(toldOf({ U1: 0, C1: 8, C2: 16, U2: 40 })).toEqual([
       ["U1", undefined],
       ["U2", "U1"],
+    ]);
+    // That stands beside a resistor of the other's, far from both chips.
+    expect(toldOf({ U1: 0, C1: 8, R1: 60, C2: 62, U2: 85 })).toEqual([
+      ["U1", undefined],
+      ["U2", undefined],
     ]);
   });
 

@@ -290,7 +290,9 @@ function dealtOut(
     const cap = greatest(spare, (each) => -farther(each));
     if (cap === undefined) continue;
     const from = dealt.get(cap)!;
-    if (away(from, cap).seeming < Math.min(FAR, away(owner, cap).seeming)) lenders.set(cap, from.ref);
+    // Beside one of its small parts is not yet beside it.
+    const { symbol, seeming } = away(from, cap);
+    if (symbol < FAR && seeming < away(owner, cap).seeming) lenders.set(cap, from.ref);
     dealt.set(cap, owner);
   }
   followBanks(t, dealt, away, places);

@@ -5,11 +5,11 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { takesSupply } from "../classify/names.js";
+import { isRfPort, takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
-import { matchParts } from "./match.js";
+import { isMatching, matchParts } from "./match.js";
 import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
@@ -291,15 +291,27 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   }
   if (isInLine(t, nets)) {
     const [pin] = pinsAcross(t, part.ref) ?? [];
-    return pin
-      ? serving("filter", pin, `between two pins of ${pin.ref}`)
-      : onNet("filter", other, "between two signals");
+    if (pin) return serving("filter", pin, `between two pins of ${pin.ref}`);
+    const before = pinBefore(circuit, part.ref, nets);
+    return before ? serving("filter", before, `follows ${before.ref}`) : onNet("filter", other, "between two signals");
   }
   if (!toGround) return onNet("other", other, "no rule fits");
   // A button, a header or a clamp on a reset line needs no capacitor.
   const input = ics(other).find(({ node }) => node.type === "input") ?? icPin([other], HELD) ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
-  return input ? serving("filter", input, why) : onNet("filter", other, why);
+  const served = input ?? pinBefore(circuit, part.ref, [other]);
+  return served ? serving("filter", served, why) : onNet("filter", other, why);
+}
+
+/**
+ * What a capacitor follows in a match or a filter where one of its lines leads through coils and capacitors alone, to no
+ * chip: the radio that the other one comes from, else the coil.
+ */
+function pinBefore({ t, ics }: Circuit, cap: string, nets: readonly string[]): NetPin | undefined {
+  const inside = nets.filter((net) => t.on(net).every(({ ref }) => isMatching(t.parts.get(ref)!)));
+  const coil = inside.flatMap(t.on).find((pin) => pin.ref !== cap && partIs(t, pin.ref, isCoil));
+  const radio = nets.flatMap(ics).find(({ ref, node }) => !isRfPort(node, t.parts.get(ref)));
+  return coil && (radio ?? coil);
 }
 
 /** The pin by which a gate driver or an amplifier has the supply that rides on its output, where it has both lines. */
