@@ -1,7 +1,7 @@
 // The fields with which the person adds a comment.
 
 import type { ThreadAnchor } from "@gavrovesk/protocol/state";
-import type { SyntheticEvent } from "react";
+import { type SyntheticEvent, useRef } from "react";
 import { useClient } from "../client.js";
 import { useTyped, useWork } from "../desk.js";
 import { ErrorNotice, IconButton, useDesign } from "../kit.js";
@@ -24,8 +24,11 @@ export function AddCommentBox({ projectId, anchor: fixed, placeholder = "Add a c
   const { busy, error, save } = useWork(subject);
   const ready = !busy && text.trim() !== "" && (fixed !== null || on.trim() !== "");
 
+  const field = useRef<HTMLInputElement>(null);
   const submit = (event: SyntheticEvent) => {
     event.preventDefault();
+    // The button can't be pressed again before there is another text.
+    field.current?.focus();
     void save(async () => {
       const anchor = fixed ?? typedAnchor(index, on);
       if (!anchor) throw new Error("Not found");
@@ -51,6 +54,7 @@ export function AddCommentBox({ projectId, anchor: fixed, placeholder = "Add a c
         )}
         <input
           className="input"
+          ref={field}
           aria-label="Comment"
           placeholder={placeholder}
           value={text}
