@@ -584,6 +584,27 @@ describe("proposed classes", () => {
       "a high bus beside no ground",
       { LINE: "J1.1 Q1.2:C C4.1", SW: "Q1.3:E U1.1:VSSA:power_in", LOW: "C4.2 U1.2:VSSB:power_in" },
     ],
+    [
+      "power",
+      "a cell's guard, which watches it",
+      {
+        "B-": "J1.1 U1.1:VSS:power_in Q4.2:S",
+        M: "Q4.3:D Q5.3:D",
+        LINE: "Q5.2:S R2.1 J2.1",
+        CS: "R2.2 U1.2:CS:input",
+        G: "Q5.1:G U1.3:OC:output",
+      },
+    ],
+    [
+      "power",
+      "two transistors in a row, held off there",
+      {
+        VBUS: "J1.1 U1.1:VDD:power_in Q4.3:D",
+        LINE: "Q4.2:S Q5.2:S R2.1 C2.1",
+        G: "Q4.1:G Q5.1:G R2.2 C2.2",
+        OUT: "Q5.3:D J2.1 C3.1",
+      },
+    ],
     ["power", "a motor driver without types", { LINE: "J1.1 U1.1:VM:unspecified", OUT: "U1.2:AOUT1:unspecified J1.2" }],
     ["power", "a half bridge by its driver's lower side", { LINE: "J1.1 U1.1:VSSA:unspecified", A: "U1.2:OUTA J1.2" }],
     ["signal", "no chip's pull-up", { LINE: "J1.1 R2.1 U1.1:EF", V: "R2.2 U1.2:VCC:power_in U2.1:REG:output C2.1" }],

@@ -74,17 +74,22 @@ export function feeds(
   const hasIc = (net: string) =>
     !["ground", "power"].includes(kindOf(net)!) && byNet.get(net)!.some((pin) => isIc(pin.ref) && !isOwnLoad(pin));
   const isDivided = (net: string) => resisted(net).some((each) => kindOf(each) === "ground");
-  /** Whether all chips on a net drive transistors from there: a high side's driver goes by its transistor's source. */
-  const isDrivenFrom = (net: string) => {
+  /** The chips that drive a net's transistors from there: a high side's driver goes by its transistor's source. */
+  const driversAt = (net: string): string[] => {
     const sources = byNet.get(net)!.filter((pin) => prefixOf(pin.ref) === "Q" && SOURCE.test(pinFn(pin)));
     const gates = sources.flatMap(({ ref }) => byPart.get(ref)!.flatMap((pin) => (endsAt(pin) ? [] : pin.net)));
     const lines = gates.flatMap((gate) => [gate, ...resisted(gate)]).filter((line) => kindOf(line) === "signal");
-    const drivers = lines.flatMap((line) => byNet.get(line)!);
-    return byNet.get(net)!.every(({ ref }) => !isIc(ref) || drivers.some((driver) => driver.ref === ref));
+    return lines.flatMap((line) => byNet.get(line)!.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
+  };
+  /** Whether no chip on a net is another than those that drive transistors on one, as a battery's guard watches it. */
+  const isDriversOwn = (net: string, driven: string) => {
+    const drivers = driversAt(driven);
+    return byNet.get(net)!.every(({ ref }) => !isIc(ref) || drivers.includes(ref));
   };
   /** Whether an IC listens on a net, or behind a resistor on it: it may be a signal that diodes clamp. */
   const isHeard = (net: string, but?: string) =>
-    (hasIc(net) && !isDrivenFrom(net)) || resisted(net, but).some((each) => hasIc(each) && !isDivided(each));
+    (hasIc(net) && !isDriversOwn(net, net)) ||
+    resisted(net, but).some((each) => hasIc(each) && !isDivided(each) && !isDriversOwn(each, net));
   /** Whether an IC reads a net's voltage through a divider, as it does of a supply. */
   const isMeasured = (net: string) => resisted(net).some((each) => hasIc(each) && isDivided(each));
 
@@ -129,7 +134,7 @@ export function feeds(
   for (const [net, ref] of sources)
     if (!found.has(net)) found.set(net, { confidence: "low", why: `feeds what ${ref} switches; confirm its current` });
   const isOnWay = (pin: NetlistNode, next: string) =>
-    !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(mayTell(pin) && isHeard(next));
+    !outputs.has(next) && (kindOf(next) === "power" || (kindOf(next) === "signal" && !(mayTell(pin) && isHeard(next))));
   const heldFrom = (ref: string) =>
     heldAt(
       byPart.get(ref)!.map((pin) => ({ ...pin, fn: pinFn(pin) })),
@@ -158,8 +163,9 @@ export function feeds(
     return part !== undefined && isLed(part);
   };
   /** Whether a net has nothing to tell: what hangs on it passes power on, holds it to ground, or shows that it is there. */
-  const isBare = (net: string) =>
-    byNet.get(net)!.every((pin) => {
+  const isBare = (net: string) => {
+    const watched = resisted(net).filter((other) => hasIc(other) && isDriversOwn(other, net));
+    return byNet.get(net)!.every((pin) => {
       const part = parts.get(pin.ref);
       if (!part || isIc(pin.ref)) return part !== undefined && isTvs(part);
       if (isTransistor(part)) return endsAt(pin);
@@ -175,9 +181,14 @@ export function feeds(
               isTransistor(own) && !endsAt(own) && byPart.get(own.ref)!.some((end) => end.net === net && endsAt(end)),
           );
       const isPast = (other: string) =>
-        other === net || isGrounded(other) || isFed(other) || isHeldOff(other) || byNet.get(other)!.some(isLamp);
+        [net, ...watched].includes(other) ||
+        isGrounded(other) ||
+        isFed(other) ||
+        isHeldOff(other) ||
+        byNet.get(other)!.some(isLamp);
       return passesPower(part) || isTerminal(pin.ref) || netsOf(pin.ref).every(isPast);
     });
+  };
   for (const { name: start, nodes } of nets) {
     const inputs = nodes.filter((node) => (isIc(node.ref) && isNamedInput(node)) || isPassedOn(node, start));
     // A clamp's pin may be called so, too.
@@ -188,7 +199,8 @@ export function feeds(
       found.set(start, { confidence: "high", why: `${pinWord(input)}, which feeds others` });
     else if (kindOf(start) !== "power") continue;
     // A signal may be clamped to such a supply, or a load hang between it and a switch.
-    const isSure = (way: readonly Stretch[]) => input !== undefined || way.every(({ net }) => isBare(net));
+    const isSure = (way: readonly Stretch[]) =>
+      input !== undefined || way.every(({ net }) => kindOf(net) === "power" || isBare(net));
     const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
       return terminal && isSure(way) ? [{ terminal, way }] : [];
