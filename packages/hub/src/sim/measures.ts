@@ -75,6 +75,8 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
+/** Of a curve's greatest value: what is less is none of the circuit's doing. */
+const NOISE = 1e-13;
 /**
  * Shares of a whole swing: what counts as a turn, in the curve and in its quick part alone, and up to where the swings
  * between turns are the smaller part of it. And how many swings there are at the least.
@@ -138,8 +140,15 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   if (im && isSilent(y, im)) return failed("no signal");
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
   // JSON could not carry these.
-  if (Number.isFinite(measured.value ?? 0)) return measured;
+  if (Number.isFinite(measured.value ?? 0)) return im ? measured : withoutNoise(measured, trace);
   return failed(measured.value === -Infinity ? "no signal" : "no finite value", measured.unit);
+}
+
+/** What the solver's sums leave of nothing, as −31 fV of a 24 V supply: that would fail "at least 0 V". */
+function withoutNoise(measured: Measured, { y, unit }: SimTrace): Measured {
+  const { value } = measured;
+  const isNoise = value && measured.unit === unit && Math.abs(value) < NOISE * Math.max(highest(y), -lowest(y));
+  return isNoise ? { ...measured, value: 0 } : measured;
 }
 
 /** What a highest value says nothing of, the lowest does, and the other way round. */

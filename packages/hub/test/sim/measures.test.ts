@@ -164,6 +164,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "rms", from: "2" }, STEP, "2 V"],
   [{ fn: "integral", to: "1" }, STEP, "2 V·s"],
   [{ fn: "at", at: "250m" }, STEP, "1 V"],
+  [{ fn: "min" }, { ...STEP, y: Float64Array.of(-3e-14, 24, 0, 0) }, "0 V"],
+  [{ fn: "min" }, { ...STEP, y: Float64Array.of(-3e-11, 24, 0, 0) }, "-30 pV"],
   [{ fn: "cross", level: "3", edge: "fall" }, STEP, "1.5 s (where V(a) falls through 3 V)"],
   [{ fn: "cross", level: "5" }, STEP, "not found"],
   [{ fn: "fall", from: "1" }, STEP, "800 ms"],
