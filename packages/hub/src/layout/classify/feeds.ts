@@ -353,4 +353,9 @@ const isGuard = (part: NetlistPart | undefined) => part !== undefined && (isFerr
 const isContact = (part: NetlistPart | undefined) => part !== undefined && (isSwitch(part) || isJumper(part));
 
 const passesPower = (part: NetlistPart) =>
-  isGuard(part) || isContact(part) || isInductor(part) || (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));
+  isGuard(part) ||
+  isContact(part) ||
+  isInductor(part) ||
+  // A link, or what limits a charging current. Over more, a supply is only sensed.
+  (isRes(part) && (ohmsOf(part.value) ?? Infinity) <= 1) ||
+  (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));
