@@ -4,15 +4,22 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { wholePads } from "@gavrovesk/kicad/route";
 import type { RoutedConnection } from "@gavrovesk/kicad/steproute";
-import { boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import type { ViaOp } from "../design/pcbops/types.js";
 import { copperWays, drawnPads, shortestWay } from "./checks/routing/ways.js";
+import { padName, padsByNet } from "./checks/survey.js";
+import { leadsFarRound, type WayBack, wayBack } from "./groundways.js";
 import { isOverPlane } from "./matchvias.js";
 import type { RoutingStep } from "./model.js";
-import { wayToPlane } from "./planeways.js";
+import { type PlanePad, wayToPlane } from "./planeways.js";
 import { isCap, toldOf } from "./roles/parts.js";
 import { rule } from "./rules.js";
+
+type NearVia = ViaOp & { near: string };
 
 export const isCapacitor = (part: FootprintInfo): boolean => part.pads.length === 2 && isCap(toldOf(part));
 
@@ -24,7 +31,7 @@ export function bypassVias(
   board: BoardFile,
   { id, nets, viaBudget }: Pick<RoutingStep, "id" | "nets" | "viaBudget">,
   isMeant: (part: FootprintInfo) => boolean,
-): (ViaOp & { near: string })[] {
+): NearVia[] {
   if (viaBudget === 0) return [];
   const { max } = rule("LW-504").params;
   const isDrawn = drawnPads(board);
@@ -43,6 +50,9 @@ export function bypassVias(
 /** How far from a track a via may end on the piece of a plane that the track cuts off, in mm. */
 const AROUND = 5;
 
+const boxesRound = (routed: readonly Pick<RoutedConnection, "path">[]): Box[] =>
+  routed.map(({ path }) => grow(boxOf(path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points))), AROUND));
+
 /**
  * Tells of the capacitors whose vias led to the plane before some tracks were drawn, and end on a small piece of it
  * since. `told` are the pads of which that is said already.
@@ -54,9 +64,7 @@ export function cutOffNote(
   told: readonly string[],
 ): string | null {
   const { max } = rule("LW-504").params;
-  const near = routed.map(({ path }) =>
-    grow(boxOf(path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points))), AROUND),
-  );
+  const near = boxesRound(routed);
   const lost = after
     .footprints()
     .filter(isCapacitor)
@@ -70,6 +78,63 @@ export function cutOffNote(
   return lost.length > 0
     ? `These tracks cut the planes below capacitors, whose vias end on small pieces of them now, so that their currents go on by other vias, maybe a long way round: ${lost.join(", ")}. Draw the tracks round them elsewhere, or move their parts.`
     : null;
+}
+
+/** A capacitor whose current comes back to its chip far round. */
+interface FarBack extends PlanePad, WayBack {}
+
+/** Those near some tracks. */
+function farBackOn(board: BoardFile, routed: readonly Pick<RoutedConnection, "path">[]): FarBack[] {
+  const near = boxesRound(routed);
+  return board.footprints().flatMap((part) => {
+    const ground = isCapacitor(part) ? part.pads.find(({ net = "" }) => isGround(net)) : undefined;
+    if (!ground || !near.some((box) => boxesMeet(box, boxOf([ground.at])))) return [];
+    const chip = chipAt(board, part);
+    const pad = { name: `${part.reference}.${ground.number}`, net: ground.net!, at: ground.at };
+    return chip === undefined ? [] : (farBackFrom(board, pad, chip) ?? []);
+  });
+}
+
+function farBackFrom(board: BoardFile, pad: PlanePad, chip: string): FarBack | null {
+  const { max } = rule("LW-504").params;
+  const found = wayBack(board, pad, chip);
+  const down = shortestWay(copperWays(board, pad.net), pad.at, max);
+  return found && leadsFarRound(board, pad, found, Number.isFinite(down) ? down : 0) ? { ...pad, ...found } : null;
+}
+
+/**
+ * Vias beside the ground of chips to which that current comes back far round, where they end that: tracks may have cut
+ * the pour that joined the two, over a plane that is whole.
+ */
+export function backVias(
+  board: BoardFile,
+  { id, viaBudget }: Pick<RoutingStep, "id" | "viaBudget">,
+  routed: readonly Pick<RoutedConnection, "path">[],
+  draw: (board: BoardFile, via: NearVia) => BoardFile | null,
+): { ops: NearVia[]; board: BoardFile } {
+  let now = board;
+  const ops = (viaBudget === 0 ? [] : farBackOn(board, routed)).flatMap((each) => {
+    const { net, back } = each;
+    const chip = back.part.reference;
+    // The via for another capacitor may have ended this, too.
+    if (now !== board && !farBackFrom(now, each, chip)) return [];
+    const via = { op: "via" as const, net, near: padName(back), stub: true, group: id };
+    const made = draw(now, via);
+    if (!made || farBackFrom(made, each, chip)) return [];
+    now = made;
+    return via;
+  });
+  return { ops, board: now };
+}
+
+/** The chip that a capacitor smooths the supply of. */
+function chipAt(board: BoardFile, { side, pads }: FootprintInfo): string | undefined {
+  const fed = pads.find(({ net }) => net !== undefined && !isGround(net));
+  const pins = fed ? (padsByNet(board).get(fed.net!) ?? []) : [];
+  const near = pins.filter(
+    ({ part, at }) => isIc(part.reference) && part.side === side && distance(at, fed!.at) <= rule("LW-503").params.warn,
+  );
+  return greatest(near, ({ at }) => -distance(at, fed!.at))?.part.reference;
 }
 
 export const bypassNote = (vias: readonly { net: string; near: string }[]): string =>

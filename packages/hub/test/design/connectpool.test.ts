@@ -2,7 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
-import { bypassVias, cutOffNote, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
+import { backVias, bypassVias, cutOffNote, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
@@ -695,6 +695,24 @@ it("tells of the capacitors whose vias a step has cut off from the plane", () =>
     cutOffNote(whole, cut, routed, ["C1.2"]),
     cutOffNote(cut, cut, routed, []),
   ]).toEqual([null, null, null]);
+});
+
+describe("a capacitor's current that a step leaves a long way back to its chip", () => {
+  const ends = [part("U1", "0 5", ["VCC", "-2 0"], ["GND", "0 0"]), part("C1", "0 0", ["VCC", "-2 0"], ["GND", "0 0"])];
+  const down = (at: string, to: string) => [track("GND", at, to), via("GND", to)];
+  const plane = filled("GND", "B.Cu", "", -30, -30, 30, 30);
+  const routed = [{ net: "A", path: [{ layer: "B.Cu", points: [[-9, 2.5] as Point, [9, 2.5] as Point] }] }];
+  const own = settings();
+
+  it("gets a via beside the chip's ground where that ends it", () => {
+    const board = boardOf(edge, ...ends, ...down("0 0", "0 -1"), ...down("0 5", "25 5"), plane);
+    const near = (copper: BoardFile, viaBudget: number | null = null) =>
+      backVias(copper, { id: "RS-1", viaBudget }, routed, (on, via) => copperOps(on, [via], own).board).ops.map(
+        (via) => via.near,
+      );
+    const led = boardOf(edge, ...ends, ...down("0 0", "0 -1"), ...down("0 5", "0 6"), plane);
+    expect([near(board), near(board, 0), near(led)]).toEqual([["U1.2"], [], []]);
+  });
 });
 
 it("leads a converter's supply round its coil, not between that's pads", () => {

@@ -26,7 +26,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { bypassNote, bypassVias, cutOffNote, isCapacitor } from "../../layout/bypassvias.js";
+import { backVias, bypassNote, bypassVias, cutOffNote, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
 import { farPinNote, farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
@@ -482,7 +482,12 @@ function bypassOn(
   );
   // Most chips have their capacitors' beside them.
   const isChip = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
-  return [...caps.ops, ...fitting(served(bypassVias(caps.board, step, isChip)), caps.board, draw).ops];
+  const chips = fitting(served(bypassVias(caps.board, step, isChip)), caps.board, draw);
+  const back = backVias(chips.board, step, routed, (on, via) => {
+    const { ops, board } = fitting(served([via]), on, draw);
+    return ops.length > 0 ? board : null;
+  }).ops;
+  return [...caps.ops, ...chips.ops, ...back];
 }
 
 /** Whether a net belongs to a chip's pin that neither hears nor tells a signal. */

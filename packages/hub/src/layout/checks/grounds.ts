@@ -1,14 +1,13 @@
 // Whether capacitors and converters have their ground beside them (LW-504, and the way back of LW-506), by the copper
 // that is drawn: a track may part a pad from the via that stands next to it.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
-import { copperItems } from "@gavrovesk/kicad/route";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { NetItem } from "@gavrovesk/kicad/connectivity";
 import { refOf } from "@gavrovesk/kicad/steproute";
-import { once } from "@gavrovesk/kicad/util";
 import type { Advice } from "@gavrovesk/protocol/advice";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
+import { LOOKED_FOR, leadsFarRound, wayBack } from "../groundways.js";
 import { hotReturns, nearestReturns } from "../hotreturns.js";
 import { liesInPlane, mayMeetPour, meetsPour, type PlanePad, wayToPlane } from "../planeways.js";
 import { isCap } from "../roles/parts.js";
@@ -17,15 +16,10 @@ import { rule } from "../rules.js";
 import { isDrilled } from "../slots.js";
 import { supplyPinAt } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, stands } from "./placed.js";
-import { isFarRound, mostRound } from "./routing/farfed.js";
-import { isPlane, type Plane, referencesOf } from "./routing/planes.js";
 import { copperWays, drawnPads, shortestWay } from "./routing/ways.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
-
-/** How many times as far as it should be a way by copper is looked for. */
-const LOOKED_FOR = 4;
 
 export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFacts) {
   const { t, roles, pad } = placed;
@@ -63,7 +57,7 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
       if (on === 0) {
         // LW-506 looks at a converter's.
         const pin = role === "hot-loop" ? undefined : supplyPinAt(placed, ref);
-        const round = pin && wayRound(board, own, isBeside ? d : 0, pin.ref, reach);
+        const round = pin && wayRound(board, own, isBeside ? d : 0, pin.ref);
         if (round) out.hit("LW-504", ref, round.text, { at, call: round.call });
         continue;
       }
@@ -91,38 +85,13 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
   }
 }
 
-/**
- * Tells of a capacitor whose current comes back to its chip far round, over all layers: tracks may leave the plane in one
- * piece and still part it between the two, and the chip's own ground may have no way down to it. `down` is how far the
- * capacitor's nearest via is.
- */
-function wayRound(
-  board: BoardFile,
-  { name, net, at }: PlanePad,
-  down: number,
-  chip: string,
-  reach: number,
-): Advice | null {
-  const pads = padsByNet(board)
-    .get(net)!
-    .filter(({ part }) => part.reference === chip);
-  const back = greatest(pads, (pad) => -distance(pad.at, at));
-  const apart = back ? distance(back.at, at) : reach;
-  if (!back || apart > reach / 2) return null;
-  // Nothing longer is looked for than what is told.
-  const within = Math.max(reach, Math.ceil(mostRound(apart)) + 1);
-  const names = new Set(pads.map(padName));
-  const ways = copperWays(board, net);
-  const { max } = rule("LW-504").params;
-  const isLedDown = pads.some((pad) => shortestWay(ways, pad.at, max) <= max);
-  if (isLedDown && wholePlanes(board).some((plane) => [at, back.at].every((end) => plane.netAt(end) === net)))
-    return null;
-  const way = shortestWay(ways, at, within, ({ kind, id }) => kind === "pad" && names.has(id), true);
-  if (!isFarRound(way - down, apart)) return null;
-  const isFound = Number.isFinite(way);
-  // An open connection is KiCad's to tell.
-  if (!isFound && !isJoined(board, net, name, padName(back))) return null;
-  const long = isFound ? tenths(way) : `more than ${within} mm`;
+/** Tells of a capacitor whose current comes back to its chip far round; `down` is how far its nearest via is. */
+function wayRound(board: BoardFile, pad: PlanePad, down: number, chip: string): Advice | null {
+  const found = wayBack(board, pad, chip);
+  if (!found || !leadsFarRound(board, pad, found, down)) return null;
+  const { back, apart, way, within, isLedDown } = found;
+  const { name, net } = pad;
+  const long = Number.isFinite(way) ? tenths(way) : `more than ${within} mm`;
   const lead = `${name} and ${padName(back)} (${net}) are ${tenths(apart)} apart, but ${long} by copper`;
   return isLedDown
     ? { text: `${lead}: tracks cut the ground between them. Lead these elsewhere, or move ${refOf(name)}.` }
@@ -131,20 +100,6 @@ function wayRound(
         call: `pcb_edit with via {net: "${net}", near: "${padName(back)}"}`,
       };
 }
-
-/** The inner planes of ground in which no track runs: they lead everywhere, and no way has to be looked for. */
-const wholePlanes = once((board: BoardFile): Plane[] => {
-  const tracked = new Set(copperItems(board).flatMap(({ kind, layers }) => (kind === "via" ? [] : layers)));
-  const planeOn = referencesOf(board);
-  return copperLayers(board.layers.copper).flatMap((layer) =>
-    isPlane(board, layer) && !tracked.has(layer) ? (planeOn(layer) ?? []) : [],
-  );
-});
-
-const isJoined = (board: BoardFile, net: string, ...pads: string[]): boolean =>
-  islandsByNet(board, [net])
-    .get(net)!
-    .some((items) => pads.every((pad) => items.some(({ id }) => id === pad)));
 
 /**
  * A converter's switched current has to come back beside its way there, whether by a pour or by vias and the plane
