@@ -30,7 +30,7 @@ const reachableIn = (around: Element) =>
   [...around.querySelectorAll<HTMLElement>(REACHABLE)].filter((element) => element.checkVisibility());
 
 /** Of the nearest elements around a place that have any, the one that stands nearest to where it was. */
-function nearest({ box, around }: Place, fits: (element: HTMLElement) => boolean = () => true) {
+function nearest({ box, around }: Place, fits: (element: HTMLElement) => boolean) {
   const distance = (element: HTMLElement) => {
     const { x, y } = element.getBoundingClientRect();
     return Math.hypot(x - box.x, y - box.y);
@@ -49,6 +49,12 @@ function sameAgain(place: Place): HTMLElement | undefined {
     ? element
     : nearest(place, (other) => nameOf(other) === name);
 }
+
+const firstWord = (name: string | null) => name?.trim().split(/\s/, 1)[0];
+
+/** No button that a second press would do harm with: one that confirms, or the next row's Remove. */
+const beside = (place: Place) =>
+  nearest(place, (other) => !other.matches(".danger") && firstWord(nameOf(other)) !== firstWord(place.name));
 
 const MOST_OPEN = 20;
 
@@ -79,7 +85,7 @@ export function KeptFocus() {
       if (document.activeElement !== document.body || !last || last.element.isConnected) return;
       const closed = opened.findLast(({ first }) => !first.isConnected);
       opened = opened.filter(({ first }) => first.isConnected);
-      ((closed && sameAgain(closed.opener)) ?? nearest(last))?.focus({ preventScroll: true });
+      ((closed && sameAgain(closed.opener)) ?? beside(last))?.focus({ preventScroll: true });
     };
     const changes = new MutationObserver(() => {
       if (document.activeElement !== document.body || !last || last.element.isConnected) return;
