@@ -203,6 +203,23 @@ test("adds one more of its own parts to a board without libraries, and keeps a p
   expect(summary.join("\n")).not.toContain("Zone [GND]");
 });
 
+test("brings a part whose symbol has a pin more than its footprint has pads", async () => {
+  const { design, root, edit, board } = await open("pic_programmer");
+  const without = new TextEdit(board().text);
+  without.remove(board().footprint("R5")!.node);
+  writeFileSync(join(root, design.pcb!), without.apply());
+  const footprint = async (id: string) => {
+    const text = await findFootprint(id, dirname(join(root, design.pro)), KICAD);
+    return text?.replace('(pad "2"', '(pad "3"') ?? null;
+  };
+  done(await edit([{ op: "sync" }], { footprint }));
+  expect(
+    board()
+      .footprint("R5")!
+      .pads.map(({ number }) => number),
+  ).toEqual(["1", "3"]);
+});
+
 test("says which parts stand on the other side of the board from the pins that they serve", async () => {
   const { root, design, edit } = await open("ecc83");
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';

@@ -8,7 +8,14 @@ import { FORMATS } from "@gavrovesk/kicad/versions";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type Finding, fullListsText, lookedAround, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import {
+  type Finding,
+  fullListsText,
+  lookedAround,
+  netWithoutPad,
+  partIn,
+  problemTexts,
+} from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
@@ -243,9 +250,9 @@ function judge(
   const [had, has] = [compared(before), compared(after)];
   const { fresh, maybe, full } = compareFindings(had, has, start.board?.text);
 
-  const faults = fresh.filter(({ source, type }) =>
-    source === "parity" ? !LEFT_BY_SYNC.has(type) : !report && REFUSING.has(type),
-  );
+  // A symbol may have a pin more than its footprint has pads, as some of KiCad's own do.
+  const isLeft = (one: Finding) => LEFT_BY_SYNC.has(one.type) || netWithoutPad(one) !== undefined;
+  const faults = fresh.filter((one) => (one.source === "parity" ? !isLeft(one) : !report && REFUSING.has(one.type)));
   if (faults.length > 0)
     refuseFound({
       text: `DRC finds ${plural(faults.length, "new fault")} on the changed board`,
