@@ -31,11 +31,10 @@ export function ohmsOfSection(section: CrossSection, ohmsOf: (line: Line) => num
 function linesOf({ structure, layer, refs, w, s, g, gMax }: CrossSection): Line[] {
   if (structure === "none") return [];
   const common = { layer, refs, w, ...(s !== null && { s }) };
-  // Ground beside a stripline is left out of its impedance.
-  if (g === null || refs.length > 1) return [{ structure, ...common }];
+  if (g === null) return [{ structure, ...common }];
   const near = { structure, ...common, g };
   if (gMax === undefined) return [near];
-  const bare = s === null ? "microstrip" : "diff-microstrip";
+  const bare = refs.length > 1 ? structure : s === null ? "microstrip" : "diff-microstrip";
   return [near, gMax === null ? { structure: bare, ...common } : { structure, ...common, g: gMax }];
 }
 

@@ -7,6 +7,7 @@ import { madeLines } from "@gavrovesk/hub/impedance/made";
 import { verdictOf } from "@gavrovesk/hub/impedance/reflection";
 import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
+import { type CrossSection, solveSection } from "@gavrovesk/hub/impedance/solve";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
 import { describeCheck, stillChecking } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -147,6 +148,24 @@ describe("the check of routed lines", () => {
       ...gaps,
       z: expect.closeTo(z, 0),
     });
+  });
+
+  it.each<[string, number | null | undefined, string[]]>([
+    ["stripline", undefined, ["stripline 0.2"]],
+    ["stripline", null, ["stripline 0.2", "stripline -"]],
+    ["cpwg", null, ["cpwg 0.2", "microstrip -"]],
+    ["diff-cpwg", 0.5, ["diff-cpwg 0.2", "diff-cpwg 0.5"]],
+    ["diff-cpwg", null, ["diff-cpwg 0.2", "diff-microstrip -"]],
+  ])("solves a %s with ground 0.2 mm beside it, and on its other side %s", async (structure, gMax, expected) => {
+    const asked: string[] = [];
+    const refs = structure === "stripline" ? ["F.Cu", "In2.Cu"] : ["In1.Cu"];
+    const s = structure === "diff-cpwg" ? 0.15 : null;
+    const section = { structure, layer: "In1.Cu", refs, w: 0.2, s, g: 0.2, ...(gMax !== undefined && { gMax }) };
+    await solveSection(section as CrossSection, async ({ structure, g = "-" }) => {
+      asked.push(`${structure} ${g}`);
+      return { z0: 50, zdiff: null, delay: 6 };
+    });
+    expect(asked).toEqual(expected);
   });
 
   it("measures a pair under wider pads as their copper, whichever of its tracks they lie over", async () => {

@@ -281,6 +281,22 @@ test.each([
   expect(calcNote(report, stackup, String)).toEqual(note && expect.stringMatching(note));
 });
 
+test("the calculator has no ground beside an inner line", () => {
+  const section = {
+    kind: "line",
+    structure: "stripline",
+    layer: "In2.Cu",
+    w: 0.3,
+    s: null,
+    g: 0.2,
+    z: 47.2,
+    length: 9,
+  };
+  const report = { line: { pair: null, nets: ["/CLK"] }, sections: [section] } as unknown as LineReport;
+  const note = "Ground 0.2 mm beside it counts on the board, and not here, which makes the line 47.2 Ω.";
+  expect(calcNote(report, { copper: 4 } as BoardStackup, String)).toBe(note);
+});
+
 test("a line that lies wholly by its pads has a figure, and opens in the calculator as the longest section of its track", () => {
   const section = { kind: "launch", structure: "cpwg", layer: "F.Cu", s: null, g: 0.2, z: 51.6 };
   const sections = [

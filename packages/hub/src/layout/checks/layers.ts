@@ -162,8 +162,8 @@ export function plannedLines(
 
 const layerOf = ({ layers }: Row) => layers?.[0] ?? "F.Cu";
 
-const isBesideGround = (layers: Layers, layer: string) =>
-  !isInner(layers, layer) && isCoplanar(layer, layers.use, layers.area, layers.isGround, layers.plan);
+const isBesideGround = ({ use, area, isGround, plan }: Layers, layer: string) =>
+  isCoplanar(layer, use, area, isGround, plan);
 
 const gapBeside = (row: Row, layer: string, { board, isGround, clearanceOf, rowClearance }: Layers): number =>
   pourGap(board, layer, isGround, clearanceOf, rowClearance(row));

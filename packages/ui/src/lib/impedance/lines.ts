@@ -113,7 +113,7 @@ export function lineSeed(
 
 /**
  * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's
- * check: it takes the same gap on both sides, and the stackup's own solder mask.
+ * check: it takes the same gap on both sides, none beside an inner line, and the stackup's own solder mask.
  */
 export function calcNote(
   report: LineReport,
@@ -132,13 +132,14 @@ export function calcNote(
   return joined([why, which, whyOther(section, stackup)], " ") || null;
 }
 
-function whyOther({ structure, layer, gMax, z }: SectionReport, stackup: BoardStackup): string | null {
+function whyOther({ structure, layer, g, gMax, z }: SectionReport, stackup: BoardStackup): string | null {
   if (structure === "none" || !z) return null;
   const other = gMax ? `${rounded(gMax, 4)} mm` : "no ground beside it";
   const isUneven = isCoplanar(structure) && gMax !== undefined;
   const isUnderOwn = !isStripline(structure) && ownMask(stackup, layer === "F.Cu" ? 1 : stackup.copper);
   const why = [
     isUneven && `G is the gap on the line’s nearer side. The other has ${other}`,
+    isStripline(structure) && g !== null && `ground ${rounded(g, 4)} mm beside it counts on the board, and not here`,
     isUnderOwn && "the board is measured under the fab’s solder mask, not the stackup’s",
   ];
   const said = capitalize(joined(why, ", and "));
