@@ -913,6 +913,23 @@ describe("blocks", () => {
     expect(model.ties.get("Y1")).toBe(3);
   });
 
+  it("call no switch nodes a Hall sensor's that stands beside them", () => {
+    const netlist = netlistOf({
+      "+48V": "J1.1 Q1.2:D",
+      SW: "Q1.3:S Q2.2:D L1.1",
+      HIGH: "Q1.1:G U1.1:HO:output",
+      LOW: "Q2.1:G U1.2:LO:output",
+      OUT: "L1.2 U2.1:IP+",
+      LOAD: "U2.3:IP- J2.1",
+      I_SENSE: "U2.7:VIOUT:output J3.1",
+      "+5V": "U2.8:VCC:power_in J3.2",
+      GND: "Q2.3:S U1.3:COM:power_in U2.5:GND:power_in J1.2 J2.2 J3.3",
+    });
+    expect(modelsOf(netlist).model.apart.map(({ why }) => why)).toContain(
+      "the switch nodes beside U2 and J3's I_SENSE",
+    );
+  });
+
   it("keep a capacitor with the chip on its line, not with one that a resistor leads to", () => {
     const { blocks } = modelsOf(CHARGER).model;
     expect(blocks.map(({ refs }) => refs.join(" "))).toEqual([

@@ -34,7 +34,7 @@ export function boardModel(input: BlockInput): BoardModel {
     })),
     copies,
     links: linksOf(blocks, wiring),
-    apart: keptApart(blocks),
+    apart: keptApart(blocks, wiring),
     cool: keptCool(blocks, wiring),
     loose: sortedNames(t.parts.keys()).filter((ref) => !t.pinsOf.has(ref)),
     ties: tiesOf(blocks, wiring),

@@ -90,22 +90,25 @@ export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLin
     .sort((x, y) => y.weight - x.weight || naturalOrder(x.a, y.a) || naturalOrder(x.b, y.b));
 }
 
-export function keptApart(blocks: readonly BoardBlock[]): BlockApart[] {
+export function keptApart(blocks: readonly BoardBlock[], { t }: Pick<Wiring, "t">): BlockApart[] {
   const converters = blocks.filter(({ kind, noisy }) => kind === "converter" && noisy.length > 0);
-  return converters.flatMap((a) =>
-    blocks.flatMap(({ id, name, kind, sensitive }) => {
+  return converters.flatMap((a) => {
+    // A block is called after its key part, which may only measure what transistors beside it switch.
+    const isOwn = a.anchor === null || netsOf(t, a.anchor).some((net) => a.noisy.includes(net));
+    const nodes = isOwn ? `${a.name}'s switch nodes` : `the switch nodes beside ${a.name}`;
+    return blocks.flatMap(({ id, name, kind, sensitive }) => {
       const by = (ruleId: BlockApart["rule"], what: string): BlockApart => ({
         a: a.id,
         b: id,
         mm: rule(ruleId).params.min,
         rule: ruleId,
-        why: `${a.name}'s switch nodes and ${name}'s ${what}`,
+        why: `${nodes} and ${name}'s ${what}`,
       });
       if (kind === "rf") return by("LW-402", "RF");
       if (kind === "converter" || sensitive.length === 0) return [];
       return by("LW-405", sensitive.length === 1 ? sensitive[0]! : `${sensitive.length} sensitive nets`);
-    }),
-  );
+    });
+  });
 }
 
 export function tiesOf(blocks: readonly BoardBlock[], wiring: Wiring): Map<string, number> {
