@@ -572,6 +572,33 @@ test.each<[string, Record<string, string>, Record<string, string | null>, string
   expect(plan.warnings.flatMap((text) => /^(.+) kept (?:as|\()/.exec(text)?.[1] ?? [])).toEqual(kept);
 });
 
+test.each([
+  ["one part's", "SOD323", "", ["MP", "DESCRIPTION"]],
+  ["a general", "", "SOD123", ["MP", "DESCRIPTION"]],
+  ["a general", "", "", []],
+])(
+  "what came with %s symbol (“%s”) goes with it, where the next has “%s”, and the person's own stays",
+  (_, was, now, gone) => {
+    const fields = { MP: "BAS16J", DESCRIPTION: "Switching diode", Height: "0.9 mm", Check: "yes" };
+    const design = drawn([{ ...place("Device:R", "D1", 101.6, 101.6), fields } as SheetOp]);
+    const own = `(property "MP" "BAS16J") (property "Height" "0.8 mm") (property "Description" "Switching diode")`;
+    const text = design.project
+      .sheet(design.root)
+      .text.replace(
+        /\(symbol "Device:R"[\s\S]*?(?=\(symbol "R_0_1")/,
+        `(symbol "Device:R" (property "Footprint" "${was}") ${own} `,
+      );
+    const { project } = writeSheets(design, new Map([[design.root, text]]));
+    const next = { libId: "New:D", text: `(symbol "D" (property "Footprint" "${now}"))` };
+    const plan = planSwap(
+      project,
+      { ref: "D1", lib: "New:D" },
+      { library: new Map([["New:D", next]]), pinNets: new Map() },
+    );
+    expect(plan.fields.filter(({ to }) => to === null).map(({ name }) => name)).toEqual(gone);
+  },
+);
+
 test("a simulation model that is kept goes by the new symbol's pin numbers", () => {
   const fields = { "Sim.Library": "bat46.lib", "Sim.Name": "BAT46", "Sim.Pins": "1=A 2=K" };
   const { project } = drawn([{ ...place("Made:OLD", "D1", 101.6, 101.6), fields } as SheetOp]);

@@ -415,6 +415,9 @@ const isBlank = (value = ""): boolean => value === "" || value === "~";
 const isOnePart = (fields: ReadonlyMap<string, string>): boolean =>
   ["Footprint", "Datasheet"].some((name) => !isBlank(fields.get(name)));
 
+/** Symbols from elsewhere have a "DESCRIPTION" beside KiCad's own field, with the same text. */
+const sameField = (name: string, value: string): string => `${name.toLowerCase()}\n${value}`;
+
 const isModelField = (name: string): boolean => /^(?:Sim\.|Spice_)/.test(name);
 
 function fieldChanges(
@@ -455,6 +458,14 @@ function fieldChanges(
   for (const [name, value] of own) {
     if (!changing || !isSourcingField(name) || !followsLibrary(name)) continue;
     wanted.set(name, offered.get(name) ?? (isBlank(value) ? value : null));
+  }
+  // Whatever else came with the old part's symbol tells of that part, under any name: its package, height or price.
+  if (changing && (isOther || isOnePart(old))) {
+    const came = new Set([...old].map(([name, value]) => sameField(name, value)));
+    for (const [name, value] of own) {
+      const isPlain = !USUAL_FIELDS.includes(name) && !isModelField(name) && !wanted.has(name);
+      if (isPlain && !isBlank(value) && came.has(sameField(name, value))) wanted.set(name, offered.get(name) ?? null);
+    }
   }
   // A model's fields belong together, and name the pins of its own symbol.
   const model = [...own.keys()].filter(isModelField);

@@ -251,6 +251,9 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
   const unmendable = errors.filter((text) => !pinErrors.includes(text));
   const footprints = plan && footprintNames(plan.footprint.from ?? "", plan.footprint.to ?? "");
   const footprint = footprints && [...new Set(footprints)].join(" → ");
+  // A symbol from elsewhere may have a dozen fields about its part, which go with it.
+  const further = plan ? otherFields(plan, changes) : [];
+  const removed = further.filter(({ to }) => to === null);
   return (
     <fieldset
       className="group replace"
@@ -290,12 +293,15 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onGiveUp(): vo
         <Fact name="Footprint">
           <Breakable text={footprint ?? "…"} />
         </Fact>
-        {plan &&
-          otherFields(plan, changes).map(({ name, to }) => (
-            <Fact key={name} name={name}>
-              <Breakable text={to === "~" ? "—" : to || "—"} />
-            </Fact>
-          ))}
+        {further.map(
+          ({ name, to }) =>
+            to !== null && (
+              <Fact key={name} name={name}>
+                <Breakable text={to === "~" ? "—" : to || "—"} />
+              </Fact>
+            ),
+        )}
+        <Fact name="Removed">{removed.map(({ name }) => name).join(", ")}</Fact>
       </dl>
       <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />
       {plan && (
