@@ -369,7 +369,13 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
           {from} <span className="faint">{fromName}</span>
         </td>
         <td title={by ? `Matched by ${by}` : "Not matched"}>
-          <Targets oldPin={from} targets={targets} newPins={newPins} onChange={(targets) => onChange(from, targets)} />
+          <Targets
+            oldPin={from}
+            targets={targets}
+            none={isRealNet(net) ? "Choose…" : "—"}
+            newPins={newPins}
+            onChange={(targets) => onChange(from, targets)}
+          />
         </td>
         <td>
           <PinNet net={net} />
@@ -396,10 +402,12 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
 function Targets(props: {
   oldPin: string;
   targets: readonly string[];
+  /** What stands there while no pin is chosen. */
+  none: string;
   newPins: SwapView["newPins"];
   onChange(targets: readonly string[]): void;
 }) {
-  const { oldPin, targets, newPins, onChange } = props;
+  const { oldPin, targets, none, newPins, onChange } = props;
   // Every row offers every pin, which for a large BGA is a million entries: a list is filled when it is reached for.
   const [reached, setReached] = useState(false);
   const reach = () => setReached(true);
@@ -424,7 +432,7 @@ function Targets(props: {
         label={`Add a new pin to old pin ${oldPin}`}
         value=""
         options={[
-          { value: "", label: targets.length > 0 ? "+" : "—" },
+          { value: "", label: targets.length > 0 ? "+" : none },
           ...others.map((value) => ({ value, label: newPinLabel(newPins, value) })),
         ]}
         onChange={(number: string) => onChange([...targets, number])}

@@ -79,7 +79,7 @@ test("a part is replaced with every connection, and Undo brings back the same by
   await page.locator("tr.dropped").waitFor();
   await look(page, "parts-replace");
   // Only the row that was touched lists its pins.
-  expect(await page.locator(".swap-pins option").allTextContents()).toEqual(["+", "—", "1", "2"]);
+  expect(await page.locator(".swap-pins option").allTextContents()).toEqual(["+", "Choose…", "1", "2"]);
   await page.getByLabel("Add a new pin to old pin 2").selectOption("2");
   await field(page, "Value").fill("47k");
   await page.getByRole("button", { name: /^Enclosure/ }).click();
