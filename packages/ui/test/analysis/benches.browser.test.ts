@@ -12,6 +12,8 @@ const OUT = "V(/subsheet1/in)";
 
 test("a low-pass goes from the form to its plot, is swept and checked, and a long run is stopped", async () => {
   const { page, ask, projectId } = await openWorkbench({ demo, stage: "simulate" });
+  const ops = [{ op: "requirement" as const, text: "The filter passes 900 Hz" }];
+  expect(await ask("brief.edit", { projectId, ops })).toMatchObject({ ok: true });
   const group = (name: string) => page.getByRole("region", { name, exact: true });
   const save = async () => {
     await button(page, "Save").click();
@@ -95,6 +97,9 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await look(page, "bench-sweep");
   await button(page, "Edit").click();
   await page.getByRole("checkbox", { name: "Judge the design with R1’s own value alone" }).check();
+  // The Brief's requirements are offered by their words.
+  await enter(combo(group("Checks"), "Brief"), "passes");
+  await button(group("Checks"), "REQ-1").waitFor();
   await look(page, "bench-sweep-form");
   await button(page, "Run").click();
   await page.locator(".setup").getByText("1 pass").waitFor();

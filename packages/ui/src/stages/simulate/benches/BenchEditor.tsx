@@ -317,7 +317,13 @@ function Readings({ form, change }: FormProps) {
             <SelectField label="Measure" options={measures} value={measure} onChange={(measure) => set({ measure })} />
             <BenchField label="Min" value={min} onChange={(min) => set({ min })} />
             <BenchField label="Max" value={max} onChange={(max) => set({ max })} />
-            <BenchField label="Brief" value={requirement} onChange={(requirement) => set({ requirement })} />
+            <Picker
+              wide
+              label="Brief"
+              of="requirements"
+              value={requirement}
+              onChange={(requirement) => set({ requirement })}
+            />
           </>
         )}
       </Entries>

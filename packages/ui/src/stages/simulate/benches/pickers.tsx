@@ -1,9 +1,10 @@
-// Naming nets, parts and probes in a bench's form: by a search of the design, or by typing what it doesn't have.
+// Naming nets, parts, probes and requirements in a bench's form: by a search of what there is, or by typing another.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type KeyboardEvent, useId, useMemo, useState } from "react";
 import {
+  BriefChip,
   chipFor,
   Field,
   Icon,
@@ -14,7 +15,7 @@ import {
   takeFocus,
   useDesign,
 } from "../../../kit.js";
-import { netByAlias } from "../../../lib/design-index.js";
+import { briefChipLabel, netByAlias } from "../../../lib/design-index.js";
 import { probeOf } from "../../../lib/probe.js";
 
 const MOST_OPTIONS = 8;
@@ -38,13 +39,17 @@ export function ProbeLabel({ probe }: { probe: string }) {
   );
 }
 
-function useOptions(of: "nets" | "parts"): SelectOption[] {
-  const { index } = useDesign();
+function useOptions(of: "nets" | "parts" | "requirements"): SelectOption[] {
+  const { index, brief } = useDesign();
   return useMemo(() => {
+    if (of === "requirements") {
+      const items = [...(brief ?? [])].filter(([, { kind, status }]) => kind === "requirement" && status !== "dropped");
+      return items.map(([value, { label }]) => ({ value, label: briefChipLabel(value, label) }));
+    }
     if (of === "nets") return [...(index?.display ?? [])].map(([value, label]) => ({ value, label }));
     const parts = [...(index?.parts.values() ?? [])].sort((a, b) => naturalOrder(a.ref, b.ref));
     return parts.map(({ ref, value }) => ({ value: ref, label: `${ref} ${value}` }));
-  }, [index, of]);
+  }, [index, brief, of]);
 }
 
 /** The list has the nets; a current is typed. */
@@ -55,16 +60,16 @@ export const NODE_HINT = "Net or bench:a";
 interface PickerProps {
   label: string;
   wide?: boolean;
-  of: "nets" | "parts" | "probes";
+  of: "nets" | "parts" | "probes" | "requirements";
   /** What it takes, where the label doesn't say that. */
   hint?: string;
   value: string;
   onChange(value: string): void;
 }
 
-/** One net, part or probe; the empty text is none. */
+/** One net, part, probe or requirement; the empty text is none. */
 export function Picker({ label, wide, of, hint, value, onChange }: PickerProps) {
-  const options = useOptions(of === "parts" ? "parts" : "nets");
+  const options = useOptions(of === "probes" ? "nets" : of);
   const { index } = useDesign();
   const [cleared, setCleared] = useState(false);
   const clear = () => {
@@ -77,6 +82,8 @@ export function Picker({ label, wide, of, hint, value, onChange }: PickerProps) 
         <div className="row picked">
           {of === "parts" ? (
             <RefChip part={value} />
+          ) : of === "requirements" ? (
+            <BriefChip id={value} />
           ) : of === "nets" ? (
             <NameChip name={value} />
           ) : (
