@@ -46,7 +46,7 @@ function WelcomeSetup({ shell, rows, busy }: { shell: Shell; rows: SetupRow[]; b
     <div className="card">
       {rows.map((row) => (
         <SetupRowView key={row.id} row={row} busy={busy} onAct={(action, value) => act(row.id, action, value)}>
-          {row.id === WELCOME_AGENT_ROW && (
+          {row.group === "agents" && row.dot === "missing" && !row.button && (
             <button type="button" className="button" onClick={choose}>
               Choose…
             </button>
@@ -77,9 +77,6 @@ export function RecentProjects({ recent, onOpen }: { recent: readonly RecentProj
   );
 }
 
-/** The id of the Agent row where no agent program lends it its own. */
-const WELCOME_AGENT_ROW = "welcome:agent";
-
 /** KiCad, git and one row for all agents, without their finer controls; null once all three are ready. */
 export function welcomeRows(all: readonly SetupRow[]): SetupRow[] | null {
   const plain = (row: SetupRow): SetupRow => ({ ...row, choose: undefined, menu: [] });
@@ -90,7 +87,7 @@ export function welcomeRows(all: readonly SetupRow[]): SetupRow[] | null {
   const agentThat = (dot: string) => all.find((row) => row.group === "agents" && row.dot === dot);
   const pending = agentThat("running") ?? agentThat("missing");
   const none: SetupRow = {
-    id: WELCOME_AGENT_ROW,
+    id: "welcome:agent",
     group: "agents",
     name: "Agent",
     dot: "missing",
