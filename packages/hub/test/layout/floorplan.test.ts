@@ -241,6 +241,16 @@ describe("a floorplan", () => {
     expect(lacksFor(fromBox(regions[0]!.box), feed)).toEqual([]);
   });
 
+  it("leaves a chip's parts their room where the board has it, though its neighbours then stand a little farther", () => {
+    const blocks = [block("mcu", 12), block("bus", 6), block("io", 6)];
+    const small = { at: [0, 99] as [number, number], box: box(0, 99, 3, 2), onBoard: false };
+    const parts = new Map<string, typeof small>(blocks.flatMap(({ refs }) => refs.map((ref) => [ref, small] as const)));
+    parts.set("mcu1", { at: [20, 2], box: box(18, 1, 4, 2), onBoard: true });
+    const links = [link("mcu", "bus", 3), link("mcu", "io", 3)];
+    const { regions } = plan(40, 36, { blocks, links }, { parts, pinned: new Set(["mcu1"]) });
+    expect(areaOf(fromBox(regions.find(({ id }) => id === "mcu")!.box))).toBeGreaterThan(300);
+  });
+
   it("gives a region more of an empty stretch beside it, but leaves the others their channel", () => {
     const outline = box(0, 0, 60, 30);
     const floor = { usable: outline, chords: edgesOf(outline), edge: 1, gap: 2 };

@@ -51,7 +51,7 @@ const LEAST_GAP = 0.5;
 const PACKED = -0.25;
 
 /** How much dearer a plan with tight regions has to be taken for; the first room that goes is missed the least. */
-const TIGHTNESS = 0.25;
+const TIGHTNESS = 1;
 /** The least room round a key part's pads, and how far its courtyard may reach beyond them, in mm. */
 const BESIDE = 4;
 const BORDER = 2;
