@@ -3,7 +3,7 @@
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isOutputPin, isTerminal, takesSupply } from "./classify/names.js";
+import { CELL, isOutputPin, isTerminal, pinType, takesSupply } from "./classify/names.js";
 import {
   isFuse,
   isHighOhmic,
@@ -63,16 +63,19 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
  */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
+  const regulators = parts.toReversed().filter((ref) => isRegulator(t, ref));
+  const chargers = regulators.filter((ref) => isCharger(t, ref));
+  const others = regulators.filter((ref) => !chargers.includes(ref));
   const regulatorOn = new Map(
-    parts
-      .toReversed()
-      .flatMap((ref) => (isRegulator(t, ref) ? inputsOf(t, ref).map((net) => [net, ref] as const) : [])),
+    [...chargers, ...others].flatMap((ref) => inputsOf(t, ref).map((net) => [net, ref] as const)),
   );
   const stretchesFrom = (net: string) =>
     refsOn(t, net, () => true).flatMap((ref) => passedTo(t, ref, net).map((next): Stretch => ({ ref, net: next })));
   // From outside, a diode alone leads into a supply that is made here as well.
   const isWayIn = ({ ref, net }: Stretch) => prefixOf(ref) === "D" || !isMade(t, net);
-  const onwards = (net: string) => (regulatorOn.has(net) ? [] : stretchesFrom(net).filter(isWayIn));
+  // What comes in often feeds the board past the cell's charger.
+  const endsAt = (net: string) => regulatorOn.has(net) && !chargers.includes(regulatorOn.get(net)!);
+  const onwards = (net: string) => (endsAt(net) ? [] : stretchesFrom(net).filter(isWayIn));
 
   const behindResistors = (net: string) =>
     refsOn(t, net, (ref) => partIs(t, ref, isRes)).flatMap((ref) => netsOf(t, ref).filter((other) => other !== net));
@@ -203,8 +206,16 @@ const switchPinsOf = (t: NetTopology, ref: string): NetPin[] =>
 
 const liveNets = (t: NetTopology, ref: string) => unique(netsOf(t, ref)).filter((net) => !t.isGround(net));
 
-const inputsOf = (t: NetTopology, ref: string) =>
-  pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) ? pin.net : []));
+const isCharger = (t: NetTopology, ref: string): boolean =>
+  pinsOfPart(t, ref).some(({ node, fn }) => pinType(node) === "power_out" && CELL.test(fn));
+
+/** Many chargers, as MCP73831 and TP4056, call their input VDD or VCC. */
+function inputsOf(t: NetTopology, ref: string): string[] {
+  const pins = pinsOfPart(t, ref);
+  const named = pins.filter((pin) => isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn));
+  const isFed = ({ node, net }: NetPin) => takesSupply(node) && !t.isGround(net);
+  return (named.length === 0 && isCharger(t, ref) ? pins.filter(isFed) : named).map(({ net }) => net);
+}
 
 const outputsOf = (t: NetTopology, ref: string) =>
   pinsOfPart(t, ref).flatMap((pin) => (isOutputPin(pin.node) && !t.isGround(pin.net) ? pin.net : []));

@@ -447,6 +447,17 @@ describe("what parts are for", () => {
     };
     const shunts = { R1: { value: "10m" }, R2: { value: "10m" } };
     expect(powerChain(modelsOf(netlistOf(pumps, shunts)).t)).toEqual(["J1", "F1", "U1", "U2"]);
+    // A charger's input is called VDD, and its cell feeds the board; or the terminal does, past a diode.
+    const cell = {
+      VBUS: "J1.1 U1.1:V_{DD}:power_in",
+      "+BATT": "U1.2:V_{BAT}:power_out J2.1 U2.1:VIN:power_in",
+      "+3V3": "U2.2:VOUT:power_out U3.1:VDD:power_in",
+      GND: "J1.2 J2.2 U1.3:V_{SS}:power_in U2.3:GND:power_in U3.2:GND:power_in",
+    };
+    expect(powerChain(modelsOf(netlistOf(cell)).t)).toEqual(["J1", "U1", "U2"]);
+    const past = { ...cell, VBUS: `${cell.VBUS} D1.2:A`, "+BATT": "U1.2:V_{BAT}:power_out J2.1" };
+    const fed = { ...past, VSYS: "D1.1:K U2.1:VIN:power_in" };
+    expect(powerChain(modelsOf(netlistOf(fed)).t)).toEqual(["J1", "D1", "U2", "U3"]);
     const fromModule = {
       "+12V": "PS1.1:VOUT:power_out J1.1 U1.1:VIN:power_in",
       "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",

@@ -5,7 +5,7 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { isRfPort, takesSupply } from "../classify/names.js";
+import { CELL, isRfPort, takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
@@ -86,8 +86,7 @@ const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|[AB]?HB|VB)(?:(?:_?[
 /** Where an isolated gate driver has its outputs' own supplies, and these their returns. */
 const FLOATING = /^VDD[A-D]$/i;
 const RETURN = /^VSS[A-D]$/i;
-/** Where a charger has its cell, and where it reads how warm that is. */
-const CELL = /^V?BATT?\d*$/i;
+/** Where a charger reads how warm its cell is. */
 const WARMTH = /^(?:V?TS\d?|V?NTC|V?TH(?:ERM|M|B)?|TBATT?|BTS)$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
 const HELD = /^(?:~\{)?(?:CSN?|SS|CE|(?:CHIP_)?EN|CHIP_PU|DE|RE|OE|N?RST|N?RESET|SHDN|STBY|CTRL)\d*\}?$/i;
