@@ -2554,6 +2554,30 @@ it("sends a header to no place beside an antenna", () => {
   expect(beside).toBeGreaterThan(6);
 });
 
+it("leaves most room on the side of a chip that most of its parts belong to, also a transistor that it drives", () => {
+  const nets = {
+    VSUP: "U1.1:VSUP:power_in C1.1 Q1.2:E J1.1",
+    BASE: "U1.2:BASE:output Q1.1:B",
+    AVDD: "U1.4:AVDD:power_in C2.1 Q1.3:C R1.1",
+    VFB: "U1.3:VFB:input R1.2 R2.1 C3.1 R3.1",
+    DOUT: "U1.5:DOUT:output J1.2",
+    GND: "U1.8:GND:power_in C1.2 C2.2 R2.2 C3.2 R3.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "10u" }, C2: { value: "10u" }, C3: { value: "100n" } });
+  const parts = inARow(netlist, (ref) => (ref === "J1" ? 3 : 1.2)).map((text) =>
+    text.includes('"Q1"') ? part("Q1", "200 60", ["BASE", "-1 -1", 1], ["VSUP", "-1 1", 1], ["AVDD", "1 0", 1]) : text,
+  );
+  const [x1, x2] = [10, 34];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [x1, 10, x2, 20], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+  const { board } = tryOut(design.board!, ops as unknown as SpotOp[], fromBox([x1, 10, x2, 20]), { avoid: [] });
+  const [chip, driven] = ["U1", "Q1"].map((ref) => board.footprint(ref)!.at[0]);
+
+  expect(chip).toBeGreaterThan((x1 + x2) / 2);
+  expect(driven).toBeLessThan(chip! - 3);
+});
+
 it("sends a header to no place that is too near to another block's chip by the rule for that", () => {
   const netlist = netlistOf({
     ...{ SWDIO: "U2.1:PA13:bidirectional J1.1", SWCLK: "U2.2:PA14:bidirectional J1.2" },

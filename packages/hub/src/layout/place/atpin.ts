@@ -1,14 +1,14 @@
 // Places one part: by the pin that it serves, else by its strongest partner, else anywhere in the region.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isCrystal } from "../classify/names.js";
 import { WIDE } from "../regions.js";
 import { coilPin, isUnhurried } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isBalun, isCap, isCoil, isInductor, isRelay } from "../roles/parts.js";
-import { type NetTopology, netsOf, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
+import { isControl, type NetTopology, netsOf, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import type { NetPin, PassiveRole, PinRef } from "../roles.js";
 import type { Compass } from "../slots.js";
 import { ROUND_CRYSTAL } from "./laying.js";
@@ -141,4 +141,13 @@ export function pumpedPin(t: NetTopology, ref: string): NetPin | undefined {
   return pins
     .flatMap((own) => (own.length === 1 && isIc(own[0]!.ref) ? own : []))
     .find((pin) => pins.every((others) => others.some((other) => other.ref === pin.ref)));
+}
+
+/** The pin by which a chip drives a transistor all of whose lines lead to it. */
+export function drivingPin(t: NetTopology, ref: string): NetPin | undefined {
+  const pins = prefixOf(ref) === "Q" ? pinsOfPart(t, ref) : [];
+  const lines = unique(pins.map(({ net }) => net));
+  const driving = pins.filter(isControl).flatMap(({ net }) => t.on(net).filter((pin) => isIc(pin.ref)));
+  const isWhole = (chip: string) => lines.every((net) => !t.isGround(net) && netsOf(t, chip).includes(net));
+  return lines.length > 2 ? driving.find((pin) => isWhole(pin.ref)) : undefined;
 }

@@ -1,22 +1,39 @@
 // Finds the place of a block's key part, with room beside it for the small parts that serve its pins.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { BoardBlock } from "../blocks.js";
-import type { EdgeSide } from "../floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
 import { regionName } from "../model.js";
 import { isConnector } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf, type NetPin } from "../roles.js";
 import { rule } from "../rules.js";
-import { boxTaken, type PartSpot, type Pull, type SpotOptions, spotFor, yielding } from "../slots.js";
+import {
+  boxTaken,
+  isFine,
+  type PartSpot,
+  type Pull,
+  type SpotOptions,
+  sideOfPad,
+  spotFor,
+  yielding,
+} from "../slots.js";
+import { drivingPin } from "./atpin.js";
 import { asideOf, FEED, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "./feed.js";
 import { depthOn, largeBeside, sidesWith } from "./largebeside.js";
 import { BEHIND, BESIDE } from "./laying.js";
 import type { LineRow } from "./line.js";
 import type { Progress } from "./progress.js";
 import { hasPair, linesHere, pullsFor } from "./pulls.js";
+import { FEW_PADS } from "./walled.js";
+
+/** Between the small parts at a chip, in mm, and how much more room they take than they cover. */
+const APART = 0.5;
+const LOOSE = 1.25;
+/** Farther from their pins, in mm, they may as well stand beside the next side. */
+const DEEPEST = 8;
 
 export function placeKey(progress: Progress, ref: string, block: BoardBlock): void {
   const name = regionName(progress.region);
@@ -170,8 +187,33 @@ export function roomBeside(progress: Progress, ref: string): Box[][] {
     return fed.length > 0 ? [[withRoom(fed, 0, deep)], [withRoom(fed, 0, BESIDE)]] : [];
   }
   const sides = sidesOf((pin) => isServed(pin) || isAtLarge(pin) || progress.isFeed(pin.net));
+  const asked = depthsAsked(progress, ref);
+  // Pins at a fine pitch need room for their lines on all sides.
+  const uneven =
+    !isFine(part) && EDGE_SIDES.some((side) => asked(side) > deep)
+      ? [[withMargins((side) => Math.max(asked(side), sides.includes(side) ? BESIDE : 0))]]
+      : [];
   const rooms = [deep, BESIDE].map((there) => [withRoom(sides, BESIDE, there), withRoom(sides, 0, there)]);
   // A crystal's lines, a radio's through its balun and a converter's have no other way, while small parts find theirs.
   const last = [[coil, crystal, balun], [crystal, balun], [balun]].filter(([first]) => first!.sides.length > 0);
-  return [...rooms, ...last.map((kept) => [withMargins((side) => depthOn(kept, side))])];
+  return [...uneven, ...rooms, ...last.map((kept) => [withMargins((side) => depthOn(kept, side))])];
+}
+
+/** How deep the parts of a chip's block need the board beside each of its sides, by those that belong at a pin there. */
+function depthsAsked(progress: Progress, chip: string): (side: EdgeSide) => number {
+  const { t, roles } = progress.shared;
+  const part = progress.footprints.get(chip)!;
+  const [width, height] = sizeOf(boxTaken(progress.board, part)!);
+  const areas = new Map<EdgeSide, number>();
+  for (const ref of progress.toPlace) {
+    const own = progress.footprints.get(ref)!;
+    const box = ref === chip || own.pads.length > FEW_PADS ? null : boxTaken(progress.board, own);
+    const anchor = roles.find((each) => each.ref === ref)?.anchor ?? drivingPin(t, ref);
+    const pad = anchor?.ref === chip && part.pads.find(({ number }) => number === anchor.pin);
+    if (!box || !pad) continue;
+    const side = sideOfPad(part, pad);
+    areas.set(side, (areas.get(side) ?? 0) + areaOf(grow(box, APART / 2)));
+  }
+  const along = (side: EdgeSide) => (OUTWARDS[side][0] === 0 ? width : height);
+  return (side) => Math.min((LOOSE * (areas.get(side) ?? 0)) / along(side), DEEPEST);
 }

@@ -7,6 +7,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import type { BoardBlock } from "../blocks.js";
 import { isCrystal } from "../classify/names.js";
+import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
 import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { isMatching, matchParts } from "../roles/match.js";
@@ -14,8 +15,8 @@ import { isBalun, isCap, isChip, isCoil, isInductor, isRes, type Told } from "..
 import { isOwnSwitch, isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type NetPin, type NetTopology, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { type Compass, isFine } from "../slots.js";
-import { AIR, partnerOf, placePart, pumpedPin } from "./atpin.js";
+import { type Compass, isFine, sideOfPad, turn } from "../slots.js";
+import { AIR, drivingPin, partnerOf, placePart, pumpedPin } from "./atpin.js";
 import { headerLines } from "./headers.js";
 import type { Progress } from "./progress.js";
 import { linesHere } from "./pulls.js";
@@ -143,6 +144,11 @@ export function placeServing(
   // A pin's further capacitors can stand back.
   for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
   place(serving("filter").filter((each) => isAtChip(each) && !isUnhurried(t, each)));
+  // What a chip drives and reads back belongs at these pins, before its larger capacitors.
+  for (const ref of sortedNames(refs)) {
+    const pin = drivingPin(t, ref);
+    if (pin) placePart(progress, ref, pin, ownSide(progress, pin));
+  }
   for (const { ref, anchor, beside, net } of serving("decoupling", "bulk")) {
     const pin =
       anchor ??
@@ -315,6 +321,14 @@ function quietSide(progress: Progress, feedback: PinRef): Compass | undefined {
   const switching = pinsOfPart(t, feedback.ref).find((pin) => isSwitchPin(t, pin));
   const [from, to] = [switching && progress.pointOf(switching), progress.pointOf(feedback)];
   return from && to ? away(from, to) : undefined;
+}
+
+/** The side of its chip that a pin is on. */
+function ownSide({ planned, footprints }: Progress, { ref, pin }: PinRef): Compass | undefined {
+  const chip = footprints.get(ref);
+  const pad = chip?.pads.find(({ number }) => number === pin);
+  const rotation = planned.get(ref)?.rotation ?? chip?.angle ?? 0;
+  return chip && pad && away([0, 0], turn(OUTWARDS[sideOfPad(chip, pad)], rotation - chip.angle));
 }
 
 /** The headers that wait for their places, each with its chip. */
