@@ -81,10 +81,10 @@ export function cutOffNote(
 }
 
 /** A capacitor whose current comes back to its chip far round. */
-interface FarBack extends PlanePad, WayBack {}
+export interface FarBack extends PlanePad, WayBack {}
 
 /** Those near some tracks. */
-function farBackOn(board: BoardFile, routed: readonly Pick<RoutedConnection, "path">[]): FarBack[] {
+export function farBackOn(board: BoardFile, routed: readonly Pick<RoutedConnection, "path">[]): FarBack[] {
   const near = boxesRound(routed);
   return board.footprints().flatMap((part) => {
     const ground = isCapacitor(part) ? part.pads.find(({ net = "" }) => isGround(net)) : undefined;
@@ -95,7 +95,7 @@ function farBackOn(board: BoardFile, routed: readonly Pick<RoutedConnection, "pa
   });
 }
 
-function farBackFrom(board: BoardFile, pad: PlanePad, chip: string): FarBack | null {
+export function farBackFrom(board: BoardFile, pad: PlanePad, chip: string): FarBack | null {
   const { max } = rule("LW-504").params;
   const found = wayBack(board, pad, chip);
   const down = shortestWay(copperWays(board, pad.net), pad.at, max);

@@ -2,13 +2,15 @@
 // still part it between the two, and the chip's own ground may have no way down to it.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { islandsByNet } from "@gavrovesk/kicad/connectivity";
+import { filledArea, islandsByNet, islandsOf, itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { isFarRound, mostRound } from "./checks/routing/farfed.js";
 import { isPlane, type Plane, referencesOf } from "./checks/routing/planes.js";
+import { isHole } from "./checks/routing/sheet.js";
 import { copperWays, shortestWay } from "./checks/routing/ways.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
 import type { PlanePad } from "./planeways.js";
@@ -63,6 +65,19 @@ export const leadsFarRound = (
     islandsByNet(board, [net])
       .get(net)!
       .some((items) => [name, padName(back)].every((pad) => items.some(({ id }) => id === pad))));
+
+/**
+ * Whether a chip's vias lead to a piece of ground that only tracks join to the most of it: mostly they are as thin as
+ * the pin that they lead to.
+ */
+export function hangsOnTracks(board: BoardFile, net: string, chip: string): boolean {
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
+  const pieces = islandsOf(items.filter(({ kind }) => kind !== "track"));
+  const isOwn = ({ kind, id }: NetItem) => kind === "pad" && refOf(id) === chip;
+  const own = pieces.filter((piece) => piece.some(isOwn) && piece.some(isHole));
+  const most = Math.max(0, ...own.map(filledArea));
+  return most > 0 && most < Math.max(...pieces.map(filledArea)) / 2;
+}
 
 /** The inner planes of ground in which no track runs: they lead everywhere, and no way has to be looked for. */
 const wholePlanes = once((board: BoardFile): Plane[] => {

@@ -8,6 +8,7 @@ import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { drivenReturns, padCurrents } from "@gavrovesk/hub/layout/padvias";
+import { partedGrounds, partedNote } from "@gavrovesk/hub/layout/partedgrounds";
 import { hotGrounds, returnPaths } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
@@ -712,6 +713,24 @@ describe("a capacitor's current that a step leaves a long way back to its chip",
       );
     const led = boardOf(edge, ...ends, ...down("0 0", "0 -1"), ...down("0 5", "0 6"), plane);
     expect([near(board), near(board, 0), near(led)]).toEqual([["U1.2"], [], []]);
+  });
+
+  it("is told, with the call that leads what runs between the two elsewhere", () => {
+    const on = (...fills: string[]) => boardOf(edge, ...ends, ...down("0 0", "0 -1"), ...down("0 5", "0 6"), ...fills);
+    const parts = [filled("GND", "B.Cu", "", -30, -30, 30, 2), filled("GND", "B.Cu", "", -30, 3, 30, 30)];
+    const cut = on(...parts, filled("GND", "B.Cu", "", 20, 1, 21, 4));
+    const note = (before: BoardFile, after: BoardFile) => {
+      const [ground, ...more] = partedGrounds(before, after, routed);
+      return partedNote(after, [ground!, ...more], ground!);
+    };
+    expect(note(on(plane), cut)).toEqual({
+      text: expect.stringContaining(": C1.2 → U1.2 (GND, more than 20 mm for 5, across A). "),
+      call: 'pcb_edit with remove_copper {net: "A"}, keepout {id: "ground_C1", polygon: [[-0.4, 0], [-0.4, 5], [0.4, 5], [0.4, 0]], layers: ["B.Cu"], no: {tracks: true}}, route_step {nets: ["A"]}, in this order',
+    });
+    expect([on(plane), cut].map((same) => partedGrounds(same, same, routed))).toEqual([[], []]);
+    const island = filled("GND", "B.Cu", "", -30, 3, 30, 10);
+    const hanging = on(parts[0]!, island, via("GND", "0 5"), track("GND", "20 1", "20 4", { layer: "B.Cu" }));
+    expect(note(on(plane), hanging).text).toContain(" All ground of U1 hangs on the rest by thin tracks. ");
   });
 });
 

@@ -68,7 +68,7 @@ export async function roomFor(
 }
 
 /** Draws some nets anew on the board as the step leaves it, after further operations. */
-type RouteAfter = (
+export type RouteAfter = (
   after: readonly PcbOp[],
   nets: readonly string[],
   limit: Partial<RouteStepSpec>,

@@ -40,6 +40,7 @@ import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { nodeOf } from "../../layout/padvias.js";
+import { partedGrounds, partedNote } from "../../layout/partedgrounds.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
   acrossCrystalsNote,
@@ -76,6 +77,7 @@ import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
 import { carryOut, filled, keepsFills, Refusal, readStart, refuse } from "./operations.js";
 import { isStarved, relieved, type Starved, starvedPads } from "./relief.js";
+import { freeRound } from "./roundgrounds.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets, lacksVia } from "./steps.js";
@@ -284,7 +286,11 @@ async function draw(
   const untried = result.failed.some(isAwaited) ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, routed, served, draws);
-  const vias = [...feet.ops, ...back.ops, ...bypass];
+  const parted = partedGrounds(board, bypass.board, [...routed, ...rejoined]);
+  // While ways are missing, the advice is on these.
+  const free = result.failed.length > 0 ? null : await freeRound(parted, routed, tryAfter, signal, spec);
+  tellMade("");
+  const vias = [...feet.ops, ...back.ops, ...bypass.ops];
   const more = [...opsOf(added), ...vias];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
@@ -316,7 +322,7 @@ async function draw(
       `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
     feet.ops.length > 0 && matchNote(feet.ops),
     back.ops.length > 0 && returnNote(back.ops),
-    bypass.length > 0 && bypassNote(bypass),
+    bypass.ops.length > 0 && bypassNote(bypass.ops),
   ];
   const told = [
     ...widthNotes(routed, settings, narrow),
@@ -352,8 +358,9 @@ async function draw(
       board,
       result.board,
       [...routed, ...rejoined],
-      rejoined.map(({ from }) => from),
+      [...rejoined.map(({ from }) => from), ...parted.map(({ name }) => name)],
     ),
+    parted.length > 0 && toAgent(partedNote(bypass.board, parted, free)),
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     aloneNote(routed, spec),
@@ -486,8 +493,8 @@ function bypassOn(
   const back = backVias(chips.board, step, routed, (on, via) => {
     const { ops, board } = fitting(served([via]), on, draw);
     return ops.length > 0 ? board : null;
-  }).ops;
-  return [...caps.ops, ...chips.ops, ...back];
+  });
+  return { ops: [...caps.ops, ...chips.ops, ...back.ops], board: back.board };
 }
 
 /** Whether a net belongs to a chip's pin that neither hears nor tells a signal. */
