@@ -63,6 +63,8 @@ export interface EdgeCandidate extends EdgePart, SidePosition {
   nearest: number;
   /** The sides that it may be used from; `edge` is the nearest of them. */
   faces: readonly EdgeSide[];
+  /** The inset at which `edgePlacement` puts it where it stands: that of its own mark of the board's edge, if it has one. */
+  placedInset: number;
 }
 
 interface SidePosition {
@@ -440,7 +442,9 @@ export function edgeFacts(board: BoardFile, refs?: readonly string[]): EdgeFacts
     const body = libId.startsWith(CARD_SOCKETS) ? [] : bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]);
     const extent = boxOf([...boxCorners(box), ...body]);
     const nearest = sideOf(extent, edge).inset;
-    const used = { ...sideOf(box, edge, faces), nearest, faces };
+    const side = sideOf(box, edge, faces);
+    const placedInset = markInset(board, footprint, side.edge) ?? side.inset;
+    const used = { ...side, nearest, faces, placedInset };
     const candidate: EdgeCandidate = { ref, ...part, libId, box, extent, ...used, padsInside };
     return { footprint, candidate };
   });
@@ -761,6 +765,14 @@ function markAt({ at, angle, pads }: FootprintInfo, { a, b, cut }: Mark, edge: E
     isAlong: Math.abs(reach(a) - reach(b)) <= STRAIGHT,
     off: pads.filter((pad) => isOff(pad.at)).length,
   };
+}
+
+/** How far inside a side a part's mark lies; null where it has none, or it doesn't lie along that side. */
+function markInset(board: BoardFile, footprint: FootprintInfo, edge: EdgeSide): number | null {
+  const mark = edgeMark(board, footprint);
+  const outline = mark && outlineFor(board, footprint.reference).box;
+  if (!outline || !markAt(footprint, mark, edge, footprint.angle).isAlong) return null;
+  return round3(insetsOf(boxOf([mark.a]), outline)[edge]);
 }
 
 /** The angle at which a part's mark lies along a side with the most pads on the board; of equally good ones its own. */

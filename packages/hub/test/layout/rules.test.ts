@@ -681,6 +681,16 @@ describe("Edges", () => {
       return [fact("Farther in or out than planned (negative over the edge)"), fact("Turned otherwise than planned")];
     };
     expect(standing(-1.5, 90)).toEqual([expect.stringMatching(/^J1 .* planned -1\.5 mm\)$/), "J1 by 0° (planned 90°)"]);
+    // Clamps the board's edge at its pad's end, where "pcb_edit edge" puts it with an inset of 0.
+    const clamped = part("J1", "0.5 20", ["A", "0 0"])
+      .replace("L:P", "L:SMA_EdgeMount")
+      .replace(/\)$/, ' (fp_rect (start -9 -1) (end 1 1) (layer "F.CrtYd")))');
+    const off = [0, -8.5].map((inset) => {
+      const edges = [item<EdgeItem>({ id: "J1", edge: "left", inset })];
+      const { fact } = check("edges", { board: boardOf(OUTLINE, clamped) }, { edges });
+      return fact("Farther in or out than planned (negative over the edge)");
+    });
+    expect(off).toEqual([undefined, "J1 0 mm (left, planned -8.5 mm)"]);
     expect(on(OUTLINE, jack("J1", 30, 80)).said(302)).toEqual([
       "warning edges: J1 (connector) is not on the board yet (limit 1 mm).",
     ]);

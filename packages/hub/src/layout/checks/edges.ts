@@ -63,8 +63,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     const isThere = planned === part.edge && standing.includes(part);
     if (isThere && along !== null && Math.abs(part.along - along) > SHIFTED)
       shifted.push(`${part.ref} at ${mm(part.along)} (${planned}, planned ${mm(along)})`);
-    if (isThere && inset !== null && Math.abs(part.inset - inset) > DEEPER)
-      deeper.push(`${part.ref} ${mm(part.inset)} (${planned}, planned ${mm(inset)})`);
+    if (isThere && inset !== null && Math.abs(part.placedInset - inset) > DEEPER)
+      deeper.push(`${part.ref} ${mm(part.placedInset)} (${planned}, planned ${mm(inset)})`);
     const { angle = 0 } = board.footprint(part.ref) ?? {};
     if (isThere && rotation !== null && Math.abs(turnTo(angle, rotation)) > TURNED)
       turned.push(`${part.ref} by ${figure(angle)}° (planned ${figure(rotation)}°)`);

@@ -43,7 +43,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     edgeReadings: new Map(
       candidates.flatMap((part): [string, EdgeReading][] => {
-        const { ref, kind, edge, along, inset } = part;
+        const { ref, kind, edge, along, placedInset: inset } = part;
         if (kind === "excluded") return [];
         const rotation = places.get(ref)?.rotation ?? null;
         return [[ref, { kind, ...(standsAtEdge(part) && { edge, along, inset, rotation }) }]];

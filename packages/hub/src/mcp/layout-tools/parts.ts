@@ -38,7 +38,7 @@ export const edges: Reading = ({ board }) => {
     outlineLine(outline),
     tableOf(
       ["Ref", "Kind", "Why", "Edge", "Inset (mm, negative over)", "Along", "Pads on board"],
-      candidates.map((c) => [c.ref, c.kind, c.why, c.edge, n(c.inset), n(c.along), c.padsInside ? "yes" : "no"]),
+      candidates.map((c) => [c.ref, c.kind, c.why, c.edge, n(c.placedInset), n(c.along), c.padsInside ? "yes" : "no"]),
     ),
     tableOf(
       ["Hole", "Size", "Drill", "Keepout r", "Inset"],
