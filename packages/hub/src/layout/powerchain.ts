@@ -55,13 +55,25 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
   return ways;
 }
 
+/** The chain as the supply takes it: `way` in turn, and at its end the loads side by side, which feed nothing. */
+export interface PowerWay {
+  way: string[];
+  loads: string[];
+}
+
+/** All parts of it in one row. */
+export function powerChain(t: NetTopology): string[] {
+  const { way, loads } = powerWay(t);
+  return [...way, ...loads];
+}
+
 /**
  * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A
  * connector on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the
  * board turns on is an output where another connector brings the supply, and so are several that hang on another's
  * supply by a fuse or a shunt each.
  */
-export function powerChain(t: NetTopology): string[] {
+export function powerWay(t: NetTopology): PowerWay {
   const parts = sortedNames(t.parts.keys());
   const regulators = parts.toReversed().filter((ref) => isRegulator(t, ref));
   const chargers = regulators.filter((ref) => isCharger(t, ref));
@@ -92,7 +104,7 @@ export function powerChain(t: NetTopology): string[] {
   const outputs = new Set([...entered].flatMap(sharedOut));
   const isBrought = (net: string) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net) && !outputs.has(net);
 
-  let best: string[] = [];
+  let best: PowerWay = { way: [], loads: [] };
   let fewest = Number.POSITIVE_INFINITY;
   for (const entry of entries) {
     for (const start of liveNets(t, entry).filter(isBrought)) {
@@ -100,9 +112,10 @@ export function powerChain(t: NetTopology): string[] {
         const regulator = regulatorOn.get(net);
         if (regulator === undefined) continue;
         const through = way.map(({ ref }) => ref);
-        const chain = [entry, ...through, regulator, ...behind(t, regulator)];
+        const { outlet, loads } = behind(t, regulator);
+        const chain = { way: [entry, ...through, regulator, ...outlet], loads };
         const switches = through.filter(isOffAtFirst).length;
-        if (switches > fewest || (switches === fewest && chain.length <= best.length)) continue;
+        if (switches > fewest || (switches === fewest && lengthOf(chain) <= lengthOf(best))) continue;
         best = chain;
         fewest = switches;
       }
@@ -110,6 +123,8 @@ export function powerChain(t: NetTopology): string[] {
   }
   return best;
 }
+
+const lengthOf = ({ way, loads }: PowerWay): number => way.length + loads.length;
 
 /**
  * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate
@@ -180,7 +195,7 @@ export const isRegulator = (t: NetTopology, ref: string): boolean =>
   isConverter(ref) && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
 
 /** A regulator's coil or diode, where it switches, and its loads. */
-function behind(t: NetTopology, regulator: string): string[] {
+function behind(t: NetTopology, regulator: string): { outlet: string[]; loads: string[] } {
   const loadsOn = (net: string) =>
     sortedNames(
       t.supplyPins
@@ -191,10 +206,10 @@ function behind(t: NetTopology, regulator: string): string[] {
   const outputs = outputsOf(t, regulator);
   for (const outlet of outputs.flatMap((net) => refsOn(t, net, (ref) => isOutlet(t, ref)))) {
     const rail = liveNets(t, outlet).find((net) => t.rails.has(net) && !outputs.includes(net) && !inputs.includes(net));
-    if (rail !== undefined) return [outlet, ...loadsOn(rail)];
+    if (rail !== undefined) return { outlet: [outlet], loads: loadsOn(rail) };
   }
   // A charger feeds its battery, too.
-  return outputs.map(loadsOn).find((loads) => loads.length > 0) ?? [];
+  return { outlet: [], loads: outputs.map(loadsOn).find((loads) => loads.length > 0) ?? [] };
 }
 
 const isGuard = (part: Told) => isFuse(part) || isShunt(part);

@@ -312,6 +312,13 @@ describe("Anchors", () => {
     const own = [item<LayoutAnchor>({ ref: "J1", region: "mcu" })];
     const told = check("anchors", gadget({ J1: "2 10", F1: "40 10" }), { classes, regions, anchors: own }).said(404);
     expect(told, "but that of a part's own").toHaveLength(1);
+    // U1 and U3 are loads side by side: nothing leads from one to the other, across the region between them.
+    const places = gadget({ J1: "2 10", F1: "8 10", U2: "12 10", L1: "30 30", U1: "14 30", U3: "50 30" });
+    const between = check("anchors", places, { classes, regions: [region("entry", [20, 25, 25, 35])] });
+    expect([between.fact("Power chain"), between.said(404)]).toEqual([
+      "J1 → F1 → U2 → L1 → U1, U3",
+      ["info L1–U1: The power chain L1 → U1 crosses the ENTRY region."],
+    ]);
   });
 
   it("stand where the Brief says", () => {

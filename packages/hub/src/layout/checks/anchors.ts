@@ -19,7 +19,7 @@ import type { LayoutFacts } from "../context.js";
 import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
-import { powerChain } from "../powerchain.js";
+import { powerWay } from "../powerchain.js";
 import { isBalun } from "../roles/parts.js";
 import { apart, isSupply, type NetPin, netsOf, type Pin, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
@@ -246,17 +246,22 @@ function powerFlow(
   regions: readonly LayoutRegion[],
   { regionOf }: Pick<PlacedAnew, "regionOf">,
 ) {
-  const chain = powerChain(t);
+  const { way, loads } = powerWay(t);
+  const chain = [...way, ...loads];
   if (chain.length < 2)
     return out.skip("LW-404", "No power chain (an entry connector and a regulator) in the netlist.");
-  out.fact("Power chain", chain.join(" → "));
+  out.fact("Power chain", [...way, ...(loads.length > 0 ? [loads.join(", ")] : [])].join(" → "));
   const absent = chain.filter((ref) => !stands(board, ref));
   if (absent.length > 0) out.skip("LW-404", `Not on the board yet: ${absent.join(", ")}.`);
   for (const [i, to] of chain.slice(1).entries()) {
-    const from = chain[i]!;
+    const from = way[i] ?? way.at(-1)!;
     const [a, b] = [from, to].map((ref) => (absent.includes(ref) ? undefined : partsOf(board).get(ref)!.at));
     // A connector at the edge may stand outside its own region, whose parts its power passes first.
-    const own = [from, to].map((ref) => regionOf(ref)?.id);
+    // A supply may reach one load past others that take it, too.
+    const shared = loads.includes(to)
+      ? netsOf(t, from).filter((net) => !t.isGround(net) && netsOf(t, to).includes(net))
+      : [];
+    const own = [from, to, ...shared.flatMap(t.on).map(({ ref }) => ref)].map((ref) => regionOf(ref)?.id);
     const others = regions.filter(({ id }) => !own.includes(id));
     const crossed = a && b && others.find(({ box }) => passesThrough(a, b, fromBox(box)));
     if (crossed)
