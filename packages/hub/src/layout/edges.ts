@@ -61,6 +61,8 @@ export interface EdgeCandidate extends EdgePart, SidePosition {
   padsInside: boolean;
   /** From its extent to the nearest side, whether it is used from there or not. */
   nearest: number;
+  /** How far its body reaches over `edge`, or its courtyard where no body is drawn; negative inside. */
+  over: number;
   /** The sides that it may be used from; `edge` is the nearest of them. */
   faces: readonly EdgeSide[];
   /** The inset at which `edgePlacement` puts it where it stands: that of its own mark of the board's edge, if it has one. */
@@ -325,19 +327,35 @@ const BARRELED = /^Connector_Coaxial:(?!.*edge)/i;
  * for other parts, and for those that mark the board's edge themselves.
  */
 export function shoulderInset(board: BoardFile, ref: string, edge: EdgeSide): number | null {
-  const footprint = board.footprint(ref);
-  const outline = outlineFor(board, ref).box;
-  if (!footprint || !outline || !BARRELED.test(footprint.libId) || edgeMark(board, footprint)) return null;
-  const box = courtyardOf(board, footprint) ?? padBox(footprint);
-  const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
-  if (face !== edge || others.length > 0) return null;
-  const points = bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]);
-  const body = boxOf(points);
+  const faced = facedBody(board, ref, edge, BARRELED);
+  if (!faced || edgeMark(board, faced.footprint)) return null;
+  const { points, body, outline } = faced;
   const flanks = EDGE_SIDES.filter((side) => isUpright(side) !== isUpright(edge)).map((side) =>
     boxOf(points.filter((point) => insetsOf(boxOf([point]), body)[side] < AT_END)),
   );
   const inset = Math.max(...flanks.map((flank) => insetsOf(flank, outline)[edge]));
   return inset - insetsOf(body, outline)[edge] < LONG_BODY ? null : round3(inset);
+}
+
+/** Sockets whose plugs have a housing that reaches below the board's top, and so can't be over the board. */
+const HOUSED = /^(?!.*(?:vertical|plug)).*(?:usb|hdmi)/i;
+
+/** How far inside a side the mouth of such a socket is, which faces that; negative over it, null for other parts. */
+export function mouthInset(board: BoardFile, ref: string, edge: EdgeSide): number | null {
+  const faced = facedBody(board, ref, edge, HOUSED);
+  return faced && round3(insetsOf(faced.body, faced.outline)[edge]);
+}
+
+/** The body of a socket of some kinds, as its footprint draws it, where a plug comes to it from a side. */
+function facedBody(board: BoardFile, ref: string, edge: EdgeSide, kinds: RegExp) {
+  const footprint = board.footprint(ref);
+  const outline = outlineFor(board, ref).box;
+  if (!footprint || !outline || !kinds.test(footprint.libId)) return null;
+  const box = courtyardOf(board, footprint) ?? padBox(footprint);
+  const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
+  const points = bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]);
+  if (face !== edge || others.length > 0 || points.length === 0) return null;
+  return { footprint, outline, points, body: boxOf(points) };
 }
 
 /** How much farther out at a side a part may go before its pads are nearer than `clearance` to the board's edge. */
@@ -444,7 +462,8 @@ export function edgeFacts(board: BoardFile, refs?: readonly string[]): EdgeFacts
     const nearest = sideOf(extent, edge).inset;
     const side = sideOf(box, edge, faces);
     const placedInset = markInset(board, footprint, side.edge) ?? side.inset;
-    const used = { ...side, nearest, faces, placedInset };
+    const over = round3(0 - insetsOf(body.length > 0 ? boxOf(body) : box, edge)[side.edge]);
+    const used = { ...side, nearest, faces, placedInset, over };
     const candidate: EdgeCandidate = { ref, ...part, libId, box, extent, ...used, padsInside };
     return { footprint, candidate };
   });
@@ -543,9 +562,9 @@ export function overhangs(
   return EDGE_SIDES.flatMap((edge) => {
     const parts = candidates
       .filter(
-        ({ kind, ...part }) => part.edge === edge && part.inset <= -MOVED && kind !== "excluded" && kind !== "mount",
+        ({ kind, ...part }) => part.edge === edge && part.over >= MOVED && kind !== "excluded" && kind !== "mount",
       )
-      .map(({ ref, inset }) => ({ ref, by: round3(-inset) }))
+      .map(({ ref, over }) => ({ ref, by: over }))
       .sort((a, b) => b.by - a.by || naturalOrder(a.ref, b.ref));
     return parts.length > 0 ? { edge, parts } : [];
   });

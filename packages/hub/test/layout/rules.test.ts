@@ -755,6 +755,24 @@ describe("Edges", () => {
     }
   });
 
+  it("are met by a socket's mouth, not by the courtyard before it", () => {
+    const usb = (y: number, name = "USB_C_Receptacle") => {
+      const drawn =
+        '(fp_rect (start -4 -6.5) (end 4 1.5) (layer "F.CrtYd")) (fp_rect (start -3 -6) (end 3 1) (layer "F.Fab"))';
+      return part("J1", `30 ${y}`, ["A", "-1 0"], ["GND", "1 0"])
+        .replace("L:P", `Connector_USB:${name}`)
+        .replace(/\)$/, ` ${drawn})`);
+    };
+    const said = (...its: Parameters<typeof usb>) => on(OUTLINE, usb(...its)).said(302, 307);
+    const none = ["skipped: Nothing overhangs."];
+    expect([said(6), said(6.5), said(7.3, "USB_A_Plug")]).toEqual([none, none, none]);
+    expect(said(5)).toEqual(["info top: top: J1 1 mm over the edge."]);
+    expect(said(7.3)).toEqual([
+      "warning edges: J1 (connector) has its mouth 1.3 mm from the top edge (limit 1 mm).",
+      ...none,
+    ]);
+  });
+
   it("are where an antenna's arm ends, not the pad that feeds it", () => {
     const said = (...arm: string[]) => on(OUTLINE, part("AE1", "30 8", ["RF", "0 0"]), ...arm).said(302).length;
     expect([said(), said(track("RF", "30 8", "30 1")), said(track("RF", "30 8", "30 4"))]).toEqual([0, 0, 1]);

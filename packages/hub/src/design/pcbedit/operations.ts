@@ -38,7 +38,7 @@ import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { drainedPads } from "../../layout/drained.js";
-import { clearInset, hidesFace, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
+import { clearInset, hidesFace, leftByOutline, mouthInset, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
@@ -478,6 +478,8 @@ export async function filled(job: EditJob, board: BoardFile, hub: HubCalls): Pro
 
 /** How long the search for one connection may take. */
 const SEARCH_MS = 5000;
+/** How far inside the board's edge, in mm, a socket's mouth may be without a word. */
+const AT_EDGE = 0.2;
 
 /** How wide the tracks were that had joined the same pads, for one that tells no width of its own. */
 function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: CopperSettings, op: ConnectOp | TrackOp) {
@@ -578,7 +580,10 @@ class Operations {
         );
       const done = op.op === "edge" ? this.#offEdge(board, op) : op;
       await this.#item(board, done);
-      if (done.op === "edge") this.#tellBarrel(done);
+      if (done.op === "edge") {
+        this.#tellBarrel(done);
+        this.#tellMouth(done);
+      }
       return stood(this.edited.board!, done);
     }
     return op;
@@ -609,6 +614,16 @@ class Operations {
     const there = room < within ? "brings it as near as its pads allow" : "puts that end on the edge";
     warnings.push(
       `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. Inset ${round1(inset - room)} ${there}.`,
+    );
+  }
+
+  /** A courtyard reaches beyond the mouth of the socket. */
+  #tellMouth({ ref, edge, inset }: EdgeOp): void {
+    const { board, warnings } = this.edited;
+    const within = board && mouthInset(board, ref, edge);
+    if (!within || within < AT_EDGE) return;
+    warnings.push(
+      `${ref}’s mouth is ${round1(within)} mm inside the ${edge} edge, where the housing of a plug may meet the board first. Inset ${round1(inset - within)} puts it on the edge.`,
     );
   }
 

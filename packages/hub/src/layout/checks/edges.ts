@@ -12,7 +12,15 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampedEdge, overhangs } from "../edges.js";
+import {
+  EDGE_SIDES,
+  type EdgeCandidate,
+  isForEdge,
+  mouthInset,
+  type OutlineLoops,
+  offClampedEdge,
+  overhangs,
+} from "../edges.js";
 import { insetsOf, OUTWARDS, overlaps, sizeOf } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -239,8 +247,12 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate, isStanding: boolean): 
   const clamped = offClampedEdge(board, ref);
   if (clamped !== null && clamped > limit)
     return told(`is made to clamp the board’s edge, which lies ${mm(clamped)} from its face`, clamped);
-  if (inset <= limit) return [];
+  const mouth = mouthInset(board, ref, edge);
   // The outline may be no rectangle.
+  if (inset <= limit) {
+    const within = mouth === null || mouth <= limit ? 0 : mouth + Math.min(0, ahead(board, part) - inset);
+    return within > limit ? told(`has its mouth ${mm(within)} from the ${edge} edge`, within) : [];
+  }
   const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, extent);
   const gap = Math.min(inset, own, kind === "antenna" ? armToOutline(board, ref) : own);
   const facing = part.nearest <= limit ? `the ${edge} edge, which it faces` : `the ${edge} edge`;
