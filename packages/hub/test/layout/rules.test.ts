@@ -712,6 +712,9 @@ describe("Edges", () => {
       "info H1 edge: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
+    expect(on(OUTLINE, hole("H1", "30 0.8", 3.2)).said(304)).toContain(
+      "warning H1 edge: H1 (M3): the board’s edge cuts its hole, whose middle is 0.8 mm from the edge; it needs 3.7 mm.",
+    );
   });
 
   it("have copper as near as it is drawn, whatever the rule allows", () => {

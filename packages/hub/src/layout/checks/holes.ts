@@ -84,7 +84,7 @@ export function mountingHoles(
         missed: [keepout!, need.keepout],
       });
     if (inset < need.inset - SHORT_BY)
-      tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`, {
+      tell(`${toEdge(hole)}; it needs ${mm(need.inset)}`, {
         about: "edge",
         missed: [inset, need.inset],
       });
@@ -94,6 +94,12 @@ export function mountingHoles(
       `${ref} ${size ?? mm(drill)}${bracketed(keepout !== null && `keepout r ${mm(keepout)}`)}`,
   );
   out.fact("Mounting holes", told.join(", "));
+}
+
+/** KiCad's DRC lets the board's edge cut a bare hole. */
+function toEdge({ inset, drill }: MountHole): string {
+  const far = `${mm(Math.abs(inset))} ${inset < 0 ? "beyond" : "from"} the edge`;
+  return Math.abs(inset) < drill / 2 ? `: the board’s edge cuts its hole, whose middle is ${far}` : ` is ${far}`;
 }
 
 /** The layers that a hole's keepout on both sides leaves out: KiCad doesn't extend it to those that a board gets. */
