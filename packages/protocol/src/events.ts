@@ -553,8 +553,10 @@ export interface OverKicad {
   open: readonly string[];
   /** Those in which KiCad's save took the change back. */
   lost: readonly string[];
+  /** Of these, the ones that had nothing left of the change: what they have of it later, somebody made anew. */
+  bare?: readonly string[];
   /**
-   * Of these, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this.
+   * Of `lost`, the ones that somebody has changed so anew: that is another change, whose Undo leaves nothing of this.
    */
   anew?: readonly string[];
   /** Of `lost`, the ones that have the change again since a Redo or an older version brought it back there. */

@@ -275,10 +275,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
-        const { before, after, open, lost, anew, back, gone } = event;
+        const { before, after, open, lost, bare, anew, back, gone } = event;
         const others = (project.overKicad ?? []).filter((change) => change.after !== after);
         const isOver = open.length + lost.length === 0;
-        const made = { before, after, open, lost, ...(anew && { anew }), ...(back && { back }), ...(gone && { gone }) };
+        const more = { ...(bare && { bare }), ...(anew && { anew }), ...(back && { back }), ...(gone && { gone }) };
+        const made = { before, after, open, lost, ...more };
         return { ...project, overKicad: isOver ? others : [...others, made] };
       });
     case "BoardLeftApart":

@@ -113,9 +113,7 @@ export async function lacksChange(path: string, text: string, before: string, af
  * change was about is looked at.
  */
 export function isAllGone(kind: TextKind, text: string, before: string, after: string): boolean {
-  const made = withoutRedrawn(compareTexts(kind, before, after) ?? []).filter(
-    (change) => change.type !== "changed" || change.after.kind !== "zone",
-  );
+  const made = withoutFills(kind, before, after);
   const since = made.length > 0 && compareTexts(kind, before, text);
   if (!since) return false;
   const differing = new Map(since.map((change) => [keyOf(change), change]));
@@ -123,11 +121,50 @@ export function isAllGone(kind: TextKind, text: string, before: string, after: s
     const other = differing.get(keyOf(change));
     if (other?.type !== "changed") return !other;
     if (change.type !== "changed") return true;
-    const [was, made, is] = [change.before, change.after, other.after].map(wordsOf);
-    const names = unique([...was!.keys(), ...made!.keys()]).filter((name) => was!.get(name) !== made!.get(name));
+    const [was, is] = [change.before, other.after].map(wordsOf);
+    const names = namesChanged(change);
     return names.length > 0 && names.every((name) => is!.get(name) === was!.get(name));
   });
 }
+
+/**
+ * Whether a sheet or board that was saved without the change from `before` to `after` has something of it again;
+ * false where that can't be told.
+ */
+export async function hasSomeAgain(path: string, text: string, before: string, after: string): Promise<boolean> {
+  const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
+  return kind !== undefined && text !== before && ask(isSomeThere, kind, text, before, after);
+}
+
+/** A part that was put on the board once more has another uuid there, and the same symbol. */
+export function isSomeThere(kind: TextKind, text: string, before: string, after: string): boolean {
+  const made = withoutFills(kind, before, after);
+  const since = (made.length > 0 && compareTexts(kind, before, text)) || [];
+  const differing = new Map(since.map((change) => [keyOf(change), change]));
+  const placed = new Set(since.flatMap((change) => (change.type === "added" ? symbolOf(change.after) : [])));
+  return made.some((change) => {
+    const other = differing.get(keyOf(change));
+    if (change.type === "added") return other?.type === "added" || symbolOf(change.after).some((it) => placed.has(it));
+    if (change.type === "removed" || other?.type !== "changed") return other?.type === change.type;
+    const [is, isMade] = [other.after, change.after].map(wordsOf);
+    return namesChanged(change).some((name) => is!.get(name) === isMade!.get(name));
+  });
+}
+
+const withoutFills = (kind: TextKind, before: string, after: string): ItemChange[] =>
+  withoutRedrawn(compareTexts(kind, before, after) ?? []).filter(
+    (change) => change.type !== "changed" || change.after.kind !== "zone",
+  );
+
+/** Of an item's lists and fields, those that a change was about. */
+function namesChanged({ before, after }: Extract<ItemChange, { type: "changed" }>): string[] {
+  const [was, made] = [wordsOf(before), wordsOf(after)];
+  return unique([...was.keys(), ...made.keys()]).filter((name) => was.get(name) !== made.get(name));
+}
+
+/** The path of a footprint's symbol; none for any other item. */
+const symbolOf = ({ kind, form }: CompareItem): string[] =>
+  kind === "footprint" ? atoms(child(form, "path")).slice(0, 1) : [];
 
 /**
  * What differs in a text since the change from `before` to `after`, but for wires and junctions

@@ -550,6 +550,30 @@ it("takes a change that KiCad's save took back for another one once somebody mak
   expect(await undone()).toEqual([gone, null]);
 });
 
+it("knows a change that KiCad's save took back for made anew though its part has another uuid then", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const { hub, projectId, root } = scene;
+  const part = (uuid: string, ref: string, x: number) =>
+    `(footprint "C" (layer "F.Cu") (uuid "${uuid}") (at ${x} 0) (property "Reference" "${ref}") (path "/${ref}"))`;
+  const track = (uuid: string) => `(segment (start 0 0) (end 5 0) (width 0.2) (layer "F.Cu") (uuid "${uuid}"))`;
+  const board = (...items: string[]) => `(kicad_pcb (version 20241229) ${part("c1", "C1", 9)}${items.join("")})`;
+  const paths = ["amp.kicad_pcb"];
+  save(scene, { "amp.kicad_pcb": board() });
+  writeFileSync(join(root, "~amp.kicad_pcb.lck"), "{}");
+  const threadId = hub.createThread(projectId);
+  await edit(scene, threadId, { "amp.kicad_pcb": board(part("c2", "C2", 0), track("t1")) }, paths);
+  await hub.approveDraft(threadId, { force: true });
+  const told = async (...items: string[]) => {
+    save(scene, { "amp.kicad_pcb": board(...items) });
+    await followOverKicad(hub, projectId);
+    const { lost, anew } = hub.state.projects[projectId]!.overKicad![0]!;
+    return { lost, anew };
+  };
+  expect(await told()).toEqual({ lost: paths, anew: undefined });
+  expect(await told(part("c3", "C3", 5), track("t3")), "something else").toEqual({ lost: paths, anew: undefined });
+  expect(await told(part("c4", "C2", 0))).toEqual({ lost: paths, anew: paths });
+});
+
 it("leaves what was made anew after KiCad's save to that, also once an older version has come and gone", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;

@@ -165,6 +165,7 @@ const LOG = [
   {"type":"ThreadCreated","threadId":"t-left","projectId":"p-own","title":"Left","harness":"claude","mode":"direct","seq":169,"at":169000},
   {"type":"TurnStarted","threadId":"t-left","turnId":"u1","seq":170,"at":170000},
   {"type":"TurnEnded","threadId":"t-left","turnId":"u1","status":"interrupted","error":"hub restarted","heardAt":170000,"seq":171,"at":171000},
+  {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"8888888888888888888888888888888888888888","open":[],"lost":["amp.kicad_pcb"],"bare":["amp.kicad_pcb"],"seq":172,"at":172000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

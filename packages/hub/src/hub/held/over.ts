@@ -8,7 +8,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { heldBeyondKicad } from "../held.js";
-import { holdsChange } from "../texts.js";
+import { hasSomeAgain, holdsChange } from "../texts.js";
 import { overBetween } from "../underway.js";
 import { approvalsIn } from "../writers.js";
 import { kicadHolds } from "./files.js";
@@ -73,21 +73,25 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
     const held = await kicadHolds(hub, projectId, change.open);
     const open: string[] = [];
     const lost = [...change.lost];
+    const bare = [...(change.bare ?? [])];
     const anew = [...(change.anew ?? [])];
     for (const path of change.lost)
-      if (!anew.includes(path) && !back.includes(path) && (await holds(hub, projectId, path, change)) !== "nothing")
+      if (!anew.includes(path) && !back.includes(path) && (await isMadeAnew(hub, projectId, path, change)))
         anew.push(path);
     for (const path of change.open) {
       // What Vesk wrote there since is no save of KiCad's.
       const [ours] = await hub.writers.asWritten(project.root, [path]);
       const found = ours ? "as written" : await holds(hub, projectId, path, change);
-      if (found === "nothing") lost.push(path);
-      else if (found === "as written" && held.includes(path)) open.push(path);
+      if (found === "nothing") {
+        lost.push(path);
+        if (!(await hasSome(hub, projectId, path, change))) bare.push(path);
+      } else if (found === "as written" && held.includes(path)) open.push(path);
     }
     if (String([open, lost, anew]) === String([change.open, change.lost, change.anew ?? []])) continue;
     taken.push(...lost.filter((path) => !change.lost.includes(path)));
     const isGone = made?.files.every(({ path }) => lost.includes(path));
     const more = {
+      ...(bare.length > 0 && { bare }),
       ...(anew.length > 0 && { anew }),
       ...(back.length > 0 && { back }),
       ...(isGone && { gone: true as const }),
@@ -148,6 +152,16 @@ const madeBy = (hub: Hub, projectId: string, { after }: OverKicad) =>
 function isUndone(project: ProjectState, { before, after }: OverKicad, made: { at: number } | undefined): boolean {
   const undone = undoneBy(project, before, after, made && made.at + 1);
   return undone !== null && !undone.gone;
+}
+
+/** Nobody who makes a change anew makes all of it alike: a part that is put on the board again has another uuid. */
+const isMadeAnew = async (hub: Hub, projectId: string, path: string, change: OverKicad): Promise<boolean> =>
+  (await holds(hub, projectId, path, change)) !== "nothing" ||
+  (change.bare?.includes(path) === true && (await hasSome(hub, projectId, path, change)));
+
+async function hasSome(hub: Hub, projectId: string, path: string, change: OverKicad): Promise<boolean> {
+  const [now, was, made] = await textsOf(hub, projectId, path, change);
+  return now !== null && was !== null && made !== null && hasSomeAgain(path, now, was, made);
 }
 
 /**
