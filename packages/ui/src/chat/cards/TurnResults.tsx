@@ -51,8 +51,8 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const { own, staged } = changesOf(counts);
   const place = endedAt === null || own === 0 ? null : turnPlace(project, thread, turnId, endedAt);
   const end = thread.items.find((item) => item.kind === "turn-end" && item.turnId === turnId);
-  const approval = !place && end && counts.wasStaged ? approvalUndone(project, thread, end) : null;
-  const undone = place?.place === "undone" ? place : approval;
+  const approval = end && counts.wasStaged ? approvalUndone(project, thread, end) : null;
+  const undone = place?.place === "undone" ? place : !place && approval;
   const word = undone && revertedWord(undone);
   const checked = endedAt !== null && !undone && !counts.stale;
   // They went into a design that may have had other faults than the copy that was checked.
@@ -66,13 +66,14 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       keptFaults(thread, turnId, kind) &&
       (isStaged || (layout.faults !== null && layout.faults[kind] >= (counts[kind]?.[1] ?? 0))),
   });
+  const below = `${approval ? revertedWord(approval).toLowerCase() : "applied"} below`;
   const what = (
     <>
       {/* What a comparison lists as changed are items, of which one step may change hundreds. */}
       {plural(own || staged, "step")}
       {own === 0 && !counts.wasStaged && ", staged"}
       {word && `, ${word}`}
-      {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
+      {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? below : "staged"}`}
       {checked && <Counter name={name("DRC errors")} {...counter("drc")} />}
       {checked && <Counter name={name("Unconnected")} {...counter("open")} />}
     </>
