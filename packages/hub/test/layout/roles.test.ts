@@ -1020,9 +1020,15 @@ describe("blocks", () => {
       DRIVE: "R2.2 U2.1:PA0:output",
       VALVE: "J3.1 Q2.3:D",
       OPEN: "Q2.1:G U2.3:PA1:output",
-      GND: "J2.1 R1.2 R3.2 U1.2 U2.2 Q2.2:S",
+      // A lamp's two colours, each behind a resistor.
+      LAMPS: "Q3.3:D R4.1 R5.1",
+      WHITE: "R4.2 J4.1",
+      RED: "R5.2 J4.2",
+      LIGHT: "Q3.1:G R6.1 U2.4:PA2:output",
+      GND: "J2.1 R1.2 R3.2 R6.2 U1.2 U2.2 Q2.2:S Q3.2:S",
     };
     const { blocks } = modelsOf(netlistOf(nets, { R1: { value: "50m" } })).model;
+    expect(blocks.find(({ id }) => id === "j4")!.refs).toEqual(["J4", "Q3", "R4", "R5", "R6"]);
     expect(blocks.find(({ id }) => id === "j1")!.refs).toEqual(["J1", "Q1", "R1", "R2", "R3"]);
     expect(blocks.find(({ id }) => id === "j3")!.refs).toEqual(["J3", "Q2"]);
   });

@@ -2,11 +2,11 @@
 // functions, the ICs and the connectors.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { takesSupply } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { coilPin, hangingGroups } from "../roles/hanging.js";
-import { isCard, isCoil, isFuse, isSounder } from "../roles/parts.js";
+import { isCard, isCoil, isFuse, isRes, isShunt, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
@@ -102,13 +102,18 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
       join(ref, seedOf.get(regulatorOn(fitted, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
+  const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
+  const terminalsOn = (nets: readonly string[]) =>
+    unique(nets.flatMap(wiring.partsOn)).filter((other) => root.has(other) && wiring.isConnector(other));
   for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
-    const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
-    const switched = pinsOfPart(t, ref).flatMap((pin) =>
-      isControl(pin) || isFixed(pin.net) ? [] : wiring.partsOn(pin.net),
+    const switched = pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) || isFixed(pin.net) ? [] : pin.net));
+    // A lamp's current is often limited on the way. A chip that has two of its pins sets the current itself.
+    const limits = unique(switched.length === 1 ? wiring.partsOn(switched[0]!) : []).filter((other) =>
+      partIs(t, other, (part) => isRes(part) && !isShunt(part)),
     );
-    const ends = switched.filter((other) => root.has(other) && wiring.isConnector(other));
-    if (new Set(ends).size === 1) join(ref, seedOf.get(ends[0]!));
+    const behind = limits.flatMap((limit) => netsOf(t, limit)).filter((net) => !isFixed(net));
+    const ends = [switched, behind].map(terminalsOn).find((found) => found.length > 0) ?? [];
+    if (ends.length === 1) join(ref, seedOf.get(ends[0]!));
   }
 
   const besides = (ref: string, isOne: (net: string) => boolean = () => true) =>
