@@ -3,6 +3,7 @@
 export { layersFor, type PlannedStep, proposePlan } from "./connectpool/plan.js";
 export {
   activeStep,
+  leftToPlanes,
   ownLinks,
   planesDone,
   type StepProgress,

@@ -545,6 +545,7 @@ describe("Steps of the routing plan", () => {
       step("RS-8", ["NEW"], { state: "planned" }),
       step("RS-9", ["A"], { state: "planned", refs: ["U9"] }),
       step("RS-10", ["GONE"], { state: "done" }),
+      step("RS-11", ["GND"], { state: "deferred" }),
     );
     const moves = [
       { id: "RS-1", state: "done" },
@@ -559,7 +560,16 @@ describe("Steps of the routing plan", () => {
     const floats = { state: "done", open: [{ net: "GND", count: 1 }] };
     const told = [moves[1], { id: "RS-3", ...floats }, { id: "RS-6", ...floats }, moves[5]];
     expect(stepsOnBoard(layout, board, found), "by KiCad's word").toEqual(told);
-    const planes = plan(step("RS-1", ["GND"], { kind: "planes" }));
-    expect(judge(planes, ["GND"]).summary.at(-1)).toBe("RS-1 done, as its zones are filled, with 2 connections open.");
+    // Pads are led to their planes by the steps that have their nets, and where none has them, by that of the planes.
+    const [planes, others] = [step("RS-1", ["GND"], { kind: "planes" }), step("RS-2", ["GND"], { state: "planned" })];
+    expect([plan(planes, others), plan(planes)].map((each) => judge(each, ["GND"]).summary)).toEqual([
+      expect.arrayContaining(["RS-1 done, as its zones are filled, with 2 connections open."]),
+      expect.arrayContaining(["RS-1 active: 2 connections open."]),
+    ]);
+    const done = { ...planes, state: "done" as const };
+    expect([plan(done, others), plan(done)].map((each) => stepsOnBoard(each, board))).toEqual([
+      [],
+      [{ id: "RS-1", state: "active" }],
+    ]);
   });
 });

@@ -6,6 +6,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { pours } from "@gavrovesk/kicad/zones";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { activeStepId } from "@gavrovesk/protocol/layout";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 
@@ -46,6 +47,27 @@ export function missingPlanes(
 export function planesDone(board: BoardFile, step: Pick<RoutingStep, "nets" | "layers">): boolean {
   const { nets, layers } = missingPlanes(board, step);
   return nets.length === 0 && layers.length === 0;
+}
+
+/**
+ * The parts whose pads a step of planes has to lead there itself, since no other step does; empty for all parts on its
+ * nets, null where nothing is left to it.
+ */
+export function leftToPlanes(board: BoardFile, layout: LayoutRecord, { kind, nets }: RoutingStep): string[] | null {
+  if (kind !== "planes") return null;
+  const others = layout.steps.filter((step) => step.kind !== "planes" && step.nets.some((net) => nets.includes(net)));
+  if (others.length === 0) return [];
+  const left = nets.flatMap((net) => {
+    const leading = others.filter((step) => step.nets.includes(net));
+    if (leading.some(({ refs }) => refs.length === 0)) return [];
+    const served = new Set(leading.flatMap((step) => [...stepParts(board, layout, step)!]));
+    return board
+      .footprints()
+      .flatMap(({ reference, pads }) =>
+        !served.has(reference) && pads.some((pad) => pad.net === net) ? reference : [],
+      );
+  });
+  return left.length > 0 ? unique(left) : null;
 }
 
 /** The parts that a step serves; null for every pad of its nets. */

@@ -54,6 +54,7 @@ import {
   roundaboutNote,
   routedOps,
   routeNotes,
+  signalLayers,
   stepGeometry,
   stepSpec,
   throughGapsNote,
@@ -62,7 +63,7 @@ import {
   underNodesNote,
   untriedNote,
 } from "../../layout/routestep.js";
-import { missingPlanes, planesDone, stepProgress } from "../connectpool/progress.js";
+import { leftToPlanes, missingPlanes, planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
 import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
@@ -163,8 +164,10 @@ async function draw(
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const { call, layout, kicadClasses, antennas } = job;
-  const step = stepOf(call, layout, start, project);
-  if (step.kind === "planes" && arePlanesAlone(step, start))
+  const asked = stepOf(call, layout, start, project);
+  const isAlone = asked.kind === "planes" && arePlanesAlone(asked, start);
+  const step = withOwnPads(asked, layout, start);
+  if (isAlone && step === asked)
     return nothing(
       `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
     );
@@ -587,6 +590,12 @@ function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
   return layers.length > 0 && layers.every((layer) => layer.startsWith("In"));
 }
 
+/** A step of planes also draws what no other step leads to them, wherever that lies. */
+function withOwnPads(step: RoutingStep, layout: LayoutRecord, board: BoardFile): RoutingStep {
+  const refs = leftToPlanes(board, layout, step);
+  return refs ? { ...step, kind: "signals", layers: signalLayers(board, layout), refs } : step;
+}
+
 /** The pads that the call joins first, all of one net that it draws. */
 function padsFirst(first: string[], board: BoardFile, nets: readonly string[]): string[] {
   const netsOf = (name: string) =>
@@ -633,9 +642,10 @@ function stepOf(
 function stepToDraw(layout: LayoutRecord, board: BoardFile, project: string | null): RoutingStep | undefined {
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const known = connectivity(board, new Set(steps.flatMap(({ nets }) => nets)));
-  return steps.find((step) =>
-    step.kind === "planes"
-      ? !planesDone(board, step)
-      : stepProgress(board, step, known, layout).drawable > 0 || lacksVia(layout, board, step, project) !== undefined,
-  );
+  const isOpen = (step: RoutingStep) => stepProgress(board, step, known, layout).drawable > 0;
+  return steps.find((step) => {
+    if (step.kind !== "planes") return isOpen(step) || lacksVia(layout, board, step, project) !== undefined;
+    const refs = leftToPlanes(board, layout, step);
+    return !planesDone(board, step) || (refs !== null && isOpen({ ...step, refs }));
+  });
 }

@@ -20,7 +20,7 @@ import { isOnlyReported } from "../../layout/classify.js";
 import { isServed } from "../../layout/handrouted.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
+import { leftToPlanes, ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
 import { copperOps } from "../copper.js";
 import type { ViaOp } from "../pcbops/types.js";
 import type { StepMove } from "../types.js";
@@ -105,10 +105,12 @@ function stepFacts(
 ): StepVerdict<RoutingStepFacts> {
   const { id, title, kind } = step;
   const had = before && openCounter(layout, start ?? board, step.nets)(step, before);
-  const has = openCounter(layout, board, step.nets)(step, after);
+  const openIn = openCounter(layout, board, step.nets);
+  const has = openIn(step, after);
+  const holding = openFor(layout, board, step, (own) => openIn(own, after));
 
   const shorted = shortedIn(step, after);
-  const { done, hits, measured, missing, short, unled } = judge(layout, board, step, has, shorted, mask, project);
+  const { done, hits, measured, missing, short, unled } = judge(layout, board, step, holding, shorted, mask, project);
   const blocking = hits.filter(isLostImpedance);
   const impedance = measured.map(({ line, value }) => `${line}: ${value}`);
   // Notes on the step's earlier lines would leave a warning no room.
@@ -192,6 +194,21 @@ function openCounter(layout: LayoutRecord, board: BoardFile, nets: Iterable<stri
   };
 }
 
+/**
+ * How many open connections keep a step from being done. Pads are led to their planes by the steps of their own parts,
+ * so that one of planes waits only for those that no other leads there.
+ */
+function openFor(
+  layout: LayoutRecord,
+  board: BoardFile,
+  step: RoutingStep,
+  openIn: (step: RoutingStep) => number,
+): number {
+  if (step.kind !== "planes") return openIn(step);
+  const refs = leftToPlanes(board, layout, step);
+  return refs ? openIn({ ...step, refs }) : 0;
+}
+
 /** The nets of a step that KiCad finds shorted to others, where it was asked. */
 export function shortedIn({ nets }: Pick<RoutingStep, "nets">, found: readonly Finding[] | null): string[] {
   const shorted = shortedNets(found ?? []);
@@ -213,7 +230,8 @@ function judge(
   const measured = facts.flatMap(({ line, value }) => (line === undefined ? [] : { line, value }));
   const { missing, short } = unmeasuredIn(layout, board, nets, { hits, lines: measured.map(({ line }) => line) });
   const isClean = open === 0 && shorted.length === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
-  const isDrawn = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
+  const isDrawn =
+    goneNets(board, step).length === 0 && (kind === "planes" ? open === 0 && planesDone(board, step) : isClean);
   const unled = isDrawn ? lacksVia(layout, board, step, project) : undefined;
   return { done: isDrawn && unled === undefined, hits, measured, missing, short, unled };
 }
@@ -312,13 +330,14 @@ export function stepsOnBoard(
   const steps = layout.steps.filter(({ state }) => state !== "deferred").sort((a, b) => a.order - b.order);
   const routed = steps.filter(({ kind }) => kind !== "planes");
   if (steps.length === 0) return [];
-  const openIn = openCounter(layout, board, new Set(routed.flatMap(({ nets }) => nets)));
+  const counted = steps.filter((step) => step.kind !== "planes" || leftToPlanes(board, layout, step));
+  const openIn = openCounter(layout, board, new Set(counted.flatMap(({ nets }) => nets)));
   const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
   const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn, mask).hits);
   const there = namesOn(board);
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
-    const open = kind === "planes" ? 0 : openIn(step, found);
+    const open = openFor(layout, board, step, (own) => openIn(own, found));
     const shorted = shortedIn(step, found);
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
@@ -332,7 +351,7 @@ export function stepsOnBoard(
     if (gone.length > 0) return { id, state: gone.length === nets.length ? "planned" : "active" };
     const holds =
       kind === "planes"
-        ? planesDone(board, step)
+        ? open === 0 && planesDone(board, step)
         : open === 0 && shorted.length === 0 && !broken.some(({ target }) => nets.some((net) => hitOn(target, net)));
     return holds ? [] : { id, state: "active" };
   });
