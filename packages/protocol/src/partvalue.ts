@@ -152,8 +152,10 @@ export const isPassive = (ref: string): boolean => /^[RCL]\d/.test(ref);
 
 /**
  * Whether a part's value is often what it is for ("12V IN"), not what is bought: connectors, switches and test points.
+ * What was exchanged for one keeps its reference, so its footprint's library tells it, too.
  */
-export const isNamed = (ref: string): boolean => /^(?:J|CN|CON|USB|SW|TP)\d/.test(ref);
+export const isNamed = (ref: string, footprint = ""): boolean =>
+  /^(?:J|CN|CON|USB|SW|TP)\d/.test(ref) || /^(?:Connector|TerminalBlock|TestPoint|Button_Switch)/.test(footprint);
 
 export interface Valued {
   ref?: string;

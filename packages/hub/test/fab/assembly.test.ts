@@ -59,6 +59,7 @@ function part(
   ref: string,
   {
     at = "0 0",
+    lib = "Lib",
     name = "R_0402",
     value = "10k",
     side = "F",
@@ -73,7 +74,7 @@ function part(
   const properties = Object.entries({ Reference: ref, Value: value, ...fields });
   const pad = (x: number) =>
     `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu" "${side}.${paste}") (net "${net}"))`;
-  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr ${type} ${attr}) ${pad(1)} ${pad(3)} ${model}
+  return `(footprint "${lib}:${name}" (layer "${side}.Cu") (at ${at}) (attr ${type} ${attr}) ${pad(1)} ${pad(3)} ${model}
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
 
@@ -271,6 +272,13 @@ describe("the assembly files", () => {
     const text = `X0 is used with different values (${Object.values(values).join(", ")}): ${Object.keys(values).join(", ")}.`;
     const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X0", value }));
     expect(await ofValues(parts)).toMatchObject([{ severity: "warning", short: "X0: mixed values", text }]);
+  });
+
+  it("take a connector's value for what it is for, whatever letter its reference has", async () => {
+    const probes = (lib: string) =>
+      Object.entries({ J3: "PROBE", U4: "PROBE 2" }).map(([ref, value]) => part(ref, { MPN: "B4B-XH-A", lib, value }));
+    expect(await ofValues(probes("Connector_JST"))).toEqual([]);
+    expect(await ofValues(probes("Sensor"))).toMatchObject([{ short: "B4B-XH-A: mixed values" }]);
   });
 
   it("say nothing where one value is written in several ways", async () => {

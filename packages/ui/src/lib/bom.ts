@@ -72,7 +72,8 @@ export const kindOf = ({ ref, symbol = "" }: Pick<Row, "ref" | "symbol">): strin
  * Whether two parts of one number are drawn as one, too: "100n" and "0.1uF", or terminal blocks
  * that are called TC1 and TC2.
  */
-const isOnePart = (a: Row, b: Row) => (isNamed(a.ref) && isNamed(b.ref)) || readsAlike(a.value, b.value);
+const isOnePart = (a: Row, b: Row) =>
+  [a, b].every(({ ref, footprint }) => isNamed(ref, footprint)) || readsAlike(a.value, b.value);
 
 export const valuesOf = (parts: readonly Pick<Row, "value">[]): string =>
   unique(parts.map(({ value }) => value)).join(", ");

@@ -501,16 +501,24 @@ test("a bill of materials is grouped and compared in natural order", () => {
   expect(groupBom(drawn).map(({ refs }) => refs.join())).toEqual(["R2,R10,R11", "R3", "R4", "R9"]);
   // As the order files have them: a connector's value is its name, and a capacitor's may be written in two ways.
   const numbered = (ref: string, value: string, mpn = "M1") => ({ ...part(ref, value), mpn });
+  const inPlace = { ...numbered("U4", "TC3"), footprint: "Connector_JST:XH" };
   const bought = [numbered("J3", "TC1"), numbered("J4", "TC2"), numbered("C1", "100n"), numbered("C2", "0.1uF")];
   const others = [numbered("C3", "1u"), numbered("J5", "Alarm", ""), numbered("J6", "Fan", "")];
   const ordered = (ref: string, number: string) => ({ ...part(ref), suppliers: { LCSC: number } });
-  others.push(ordered("R5", "C1"), ordered("R6", "C2"), ordered("R7", "C1"));
+  others.push(
+    { ...inPlace, ref: "J7", value: "TC4" },
+    inPlace,
+    ordered("R5", "C1"),
+    ordered("R6", "C2"),
+    ordered("R7", "C1"),
+  );
   expect(groupBom([...bought, ...others]).map(({ refs, value }) => `${refs}: ${value}`)).toEqual([
     "C1,C2: 100n, 0.1uF",
     "C3: 1u",
     "J3,J4: TC1, TC2",
     "J5: Alarm",
     "J6: Fan",
+    "J7,U4: TC4, TC3",
     "R5,R7: 1k",
     "R6: 1k",
   ]);

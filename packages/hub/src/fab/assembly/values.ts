@@ -25,6 +25,8 @@ import { byLine, isPartRef, partNumber } from "./parts.js";
 interface OrderedPart {
   ref: string;
   value: string;
+  /** Its library and name. */
+  footprint: string;
   fields: ReadonlyMap<string, string>;
   /** The number that the fab buys it by. */
   part: string;
@@ -38,11 +40,11 @@ export async function valueFindings(
   fab: Fab,
 ): Promise<FabFinding[]> {
   const inSchematic = new Map(drawn.map((one) => [one.ref, one]));
-  const ordered = placed.flatMap(({ ref, value, fields, out }): OrderedPart[] => {
+  const ordered = placed.flatMap(({ ref, value, fields, footprint, out }): OrderedPart[] => {
     const part = partNumber(fields, fab);
     if (out || part === "" || !isPartRef(ref)) return [];
     const own = inSchematic.get(ref);
-    return [{ ref, fields, part, value: own && partNumber(own.fields, fab) === part ? own.value : value }];
+    return [{ ref, fields, footprint, part, value: own && partNumber(own.fields, fab) === part ? own.value : value }];
   });
   const mixed = byLine(ordered, fab).filter(isMixed);
   const strays = new Set(mixed.flatMap((line) => strayParts(line).parts));
@@ -58,7 +60,7 @@ function isMixed(line: readonly OrderedPart[]): boolean {
   const values = unique(line.map(({ value }) => value));
   // Each with each: "100n" may be either of "100n 16V" and "100n 50V".
   const isOne = kindsOf(line).length === 1 && values.every((one) => values.every((other) => readsAlike(one, other)));
-  return values.length > 1 && !isOne && !line.every(({ ref }) => isNamed(ref));
+  return values.length > 1 && !isOne && !line.every(({ ref, footprint }) => isNamed(ref, footprint));
 }
 
 /** `before` has the values that the numbers of some parts were for: each of these is told of by itself. */
