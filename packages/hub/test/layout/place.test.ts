@@ -2393,6 +2393,22 @@ it("leaves the parts that have tracks where others of their block wait, unless t
   expect(made({ tracks: "remove" }).refs).toContain("C2");
 });
 
+it("leaves a region's larger block as it stands where the key part of another is placed anew", () => {
+  const nets = {
+    ...{ VDD: "U1.1:VDD:power_in C1.1 C2.1", A: "U1.2:A R1.1", B: "U1.4:B R2.1" },
+    ...{ VCC: "U2.1:VCC:power_in C3.1", GND: "U1.3:GND:power_in C1.2 C2.2 R1.2 R2.2 U2.3:GND:power_in C3.2" },
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" }, C3: { value: "100n" } });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1", "u2"] })];
+  const made = (board: BoardFile, also: string[]) =>
+    madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { also, tracks: "remove" })).ops;
+  const waiting = boardOf(OUTLINE, ...inARow(netlist, () => 0.8));
+  const { board } = tryOut(waiting, made(waiting, []) as unknown as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] });
+  const moved = (also: string[]) => sortedNames(made(board, also).map(({ ref }) => `${ref}`));
+  expect(moved(["U2"])).toEqual(["C3", "U2"]);
+  expect(moved(["U1"])).toContain("U2");
+});
+
 it("tells which of a block's parts stand too far from their pins, but not from those of a chip that waits", () => {
   const netlist = netlistOf({ VDD: "U1.1:VDD:power_in U2.1:VDD:power_in C1.1", GND: "U1.2:GND U2.2:GND C1.2" });
   const told = (x: number) => {

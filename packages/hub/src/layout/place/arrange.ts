@@ -4,7 +4,7 @@
 import { EditError } from "@gavrovesk/kicad/errors";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { standsAt } from "../../design/pcbops/items.js";
 import type { BoardBlock } from "../blocks.js";
@@ -116,15 +116,17 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
       standsAt(partsOf(given.board).get(ref)!, at, rotation, side),
     );
     if (given.alone || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
-    const unnamed = moving.filter((ref) => !given.also.includes(ref));
+    // A block's others stand round its key part, and all of a region round that of its largest block.
+    const largest = greatest(members, (block) => block.refs.length);
+    const keyed = members.filter(({ anchor }) => anchor !== null && given.also.includes(anchor));
+    const also = unique([...given.also, ...keyed.flatMap((block) => (block === largest ? refs : block.refs))]);
+    const unnamed = moving.filter((ref) => !also.includes(ref));
     if (!hasPlaces(given.board, unnamed)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
     if (given.also.length > 0) {
-      // The others stand round the key part.
-      if (members.some(({ anchor }) => anchor !== null && given.also.includes(anchor))) return anew;
-      const alone = arranged({ ...given, alone: true }, members);
-      const clear = { avoid, offCopper: offTracks(given, given.also) };
+      const alone = arranged({ ...given, also, alone: true }, members);
+      const clear = { avoid, offCopper: offTracks(given, also) };
       const beside = tryOut(given.board, alone.ops as SpotOp[], box, clear).board;
       if (gain(beside, after, measured) !== null) return anew;
       const rest = `${firstFew(unnamed, 8, ", ")} ${stay(unnamed)}: the block gains nothing if they are placed anew, which also: [refs] does.`;
