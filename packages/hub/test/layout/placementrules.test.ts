@@ -713,6 +713,28 @@ describe("Placement", () => {
     expect(check("placement", { netlist: pair, board }).said(512)).toEqual([]);
   });
 
+  it("tells of a balun whose pair has to go round it, sideways or the other way round, until both are drawn alike", () => {
+    // The chip's pair is at its right side, and the balun's at one end of its two rows.
+    const chip = part("U1", "10 20", ["/P", "3 0.5"], ["/N", "3 0"], ["", "-3 0"]);
+    const told = (angle: number, [one, other]: [string, string], ...more: string[]) => {
+      const nets = { [one]: "T1.3", [other]: "T1.4" };
+      const netlist = netlistOf(
+        { "/P": `U1.1:RF_P ${nets["/P"]}`, "/N": `U1.2:RF_N ${nets["/N"]}` },
+        { T1: { lib: "RF_Converter:Balun" } },
+      );
+      const balun = part("T1", `16 20 ${angle}`, ["", "-1 1"], ["", "1 1"], [one, "1 -1"], [other, "-1 -1"]);
+      return check("placement", { netlist, board: boardOf(OUTLINE, chip, balun, ...more) }).said(512);
+    };
+    const crossed =
+      "warning T1 pair: /P and /N cross between U1 and T1, wherever T1 stands: one has to go round it. A balun’s two balanced pins are alike: exchange T1.3 and T1.4 in the schematic, and place T1 again.";
+    expect([0, 90].map((angle) => told(angle, ["/P", "/N"]))).toEqual([[crossed], [crossed]]);
+    expect(told(90, ["/P", "/N"], track("/P", "13 20.5", "15 19"), track("/N", "13 20", "15 21"))).toEqual([]);
+    expect(told(90, ["/N", "/P"])).toEqual([]);
+    expect(told(0, ["/N", "/P"])).toEqual([
+      'warning T1 pair: T1 stands sideways to U1: /N would have to go round it. Turn it by 90°. Call pcb_edit with place {ref: "T1", at: [16, 20], rotation: 90, tracks: "remove", reason}.',
+    ]);
+  });
+
   it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {
     const netlist = netlistOf({
       SDA: "U1.1:P1:bidirectional U2.1:SDA:bidirectional R1.1",
