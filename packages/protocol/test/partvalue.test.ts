@@ -58,7 +58,7 @@ it("takes a kept number for right where another kept one names the new value", (
 });
 
 it("tells also the number of a further part that was bought in the old one's place", () => {
-  const further = { MPN_ALT: "B-1", "LCSC 2": "C7", "Part Number": "D-1", "Digikey Part Number": "E-1" };
+  const further = { MPN_ALT: "B-1", "LCSC 2": "C7", "Part Number": "D-1", "Digikey Part Number 2": "E-1" };
   const fields = { MPN: "A-1", LCSC: "C1", Manufacturer: "A", "Manufacturer 2": "B", Note2: "1", ...further };
   const changed = { ...fields, MPN: "A-2", LCSC: "C2" };
   const kept = Object.entries(further);
