@@ -21,6 +21,7 @@ export {
 } from "./steproute/open.js";
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
 export { isDirect } from "./steproute/pincap.js";
+export { type ShortWay, shortWays } from "./steproute/regardless.js";
 export { asObstacles, CORRIDORS, crossedBy, lengthWithin, route, search } from "./steproute/search.js";
 export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";

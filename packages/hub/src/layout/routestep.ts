@@ -13,6 +13,7 @@ import {
   type RouteStepResult,
   type RouteStepSpec,
   refOf,
+  type ShortWay,
   uncrossing,
   waysOut,
 } from "@gavrovesk/kicad/steproute";
@@ -411,22 +412,59 @@ export function groundLostNote(
 const ROUNDABOUT = { times: 4, mm: 20 };
 /** The same to a crystal, whose tracks are to be short. */
 const TO_CRYSTAL = { times: 2, mm: 3 };
+/** So many tracks a note names. */
+const SHOWN = 6;
 
-/** The tracks whose way is many times the distance of their ends; null for none. */
-export const roundaboutNote = (routed: readonly RoutedConnection[]): string | null =>
-  detourNote(
-    "These ways go far round, as nothing shorter is free",
-    routed,
-    ({ from, to, path, length }) => {
-      const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
-      const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
-      const straight = distance(points[0]!, points.at(-1)!);
-      const isFar = length > times * straight + mm;
-      return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
-    },
-    // No place mends two lines that cross between the same two parts.
-    "move parts to give them one, or exchange equal pins in the schematic where two lines cross, and draw them again",
+/**
+ * The tracks whose way is many times the distance of their ends; null for none. `shortWay` gives one that is only left
+ * for what it would cut: that may matter less than the length.
+ */
+export function roundaboutNote(
+  routed: readonly RoutedConnection[],
+  shortWay: (way: RoutedConnection) => ShortWay | null = () => null,
+): string | null {
+  const far = routed.flatMap((way) => {
+    const { from, to, path, length } = way;
+    const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
+    const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+    const straight = distance(points[0]!, points.at(-1)!);
+    return length > times * straight + mm
+      ? [[way, `${Math.round(length)} mm for ${Math.round(straight)}`] as const]
+      : [];
+  });
+  const told = new Map(far);
+  const sparing = new Map(
+    far.slice(0, SHOWN).flatMap(([way, what]) => {
+      const short = shortWay(way);
+      return short
+        ? [[way, `${what}; one of ${Math.round(short.length)} mm would run ${sparedBy(short)}`] as const]
+        : [];
+    }),
   );
+  const notes = [
+    detourNote(
+      "These ways go far round, as no better one was found",
+      routed,
+      (way) => (sparing.has(way) ? "" : (told.get(way) ?? "")),
+      // No place mends two lines that cross between the same two parts.
+      "move parts to give them one, or exchange equal pins in the schematic where two lines cross, and draw them again",
+    ),
+    detourNote(
+      "These ways go far round what other nets need whole or clear",
+      routed,
+      (way) => sparing.get(way) ?? "",
+      "move parts to give them a better one, or draw the short one by hand where its length matters more",
+    ),
+  ];
+  return joined(notes, " ") || null;
+}
+
+/** Right below a line with an impedance, and else through what is kept for a net or below a part. */
+function sparedBy({ through }: ShortWay): string {
+  const closed = through.filter(({ isClosed }) => isClosed);
+  const places = (closed.length > 0 ? closed : through).map(({ net, layer }) => `${net || "a part"} on ${layer}`);
+  return `${closed.length > 0 ? "through the ground below" : "through what is kept for"} ${unique(places).join(", ")}`;
+}
 
 /** Lists the tracks that want another way, by what `why` tells of each; null for none. */
 function detourNote(
@@ -440,7 +478,7 @@ function detourNote(
     const what = why(track);
     return what ? `${net} ${from} → ${to || "its plane"} (${what})` : [];
   });
-  return found.length > 0 ? `${lead}; ${advice}: ${firstFew(found, 6, "; ")}.` : null;
+  return found.length > 0 ? `${lead}; ${advice}: ${firstFew(found, SHOWN, "; ")}.` : null;
 }
 
 /** The lines that had to run through pads which only hang on them; null for none. */

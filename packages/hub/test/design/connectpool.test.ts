@@ -33,7 +33,7 @@ import {
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { lengthWithin, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import { lengthWithin, type RoutedConnection, routeStep, shortWays } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
@@ -1190,4 +1190,21 @@ it("tells the ways that go far round", () => {
   const less = way("B", [0, 0], [0, 9], [8, 9], [8, 0]);
   expect(roundaboutNote([round, less])).toMatch(/: A R1\.1 → R2\.1 \(68 mm for 8\)\.$/);
   expect(roundaboutNote([{ ...less, to: "Y1.1" }])).toMatch(/: B R1\.1 → Y1\.1 \(26 mm for 8\)\.$/);
+});
+
+it.each([
+  [
+    true,
+    /^These ways go far round what .* \(\d+ mm for 3; one of 3 mm would run through the ground below RF on In1\.Cu\)\.$/,
+  ],
+  [false, null],
+])("tells what a way goes far round where a short one is free: a line that is controlled (%s)", (controlled, told) => {
+  const ends = ["U1", "Y1"].map((ref, i) => part(ref, `${3.5 + 3 * i} 0`, ["A", "0 0", 1, THROUGH]));
+  const board = boardOf(edge, ...ends, track("RF", "5 -9", "5 6"), filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: controlled && net === "RF" });
+  const step = namedStep(["A"], ["In1.Cu"], null);
+  const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  const note = roundaboutNote(routeStep(board, spec, rules).routed, shortWays(board, spec, rules));
+  expect(note).toEqual(told && expect.stringMatching(told));
 });

@@ -69,7 +69,7 @@ it("tells of a chip's pin that its supply reaches by a long way round, though an
   const { far } = farPins(boardOf(...items, ...round, cap), ["+3V3"], () => rail);
   expect([[], ["U1.1", "U2.2"]].map((first) => farPinNote(far[0]!, first))).toEqual([
     expect.stringMatching(/: join them directly\. Call pcb_edit /),
-    expect.stringMatching(/ 22 mm off; no shorter way is free: move parts to give it one\.$/),
+    expect.stringMatching(/ 22 mm off; no better way was found: move parts to give it one\.$/),
   ]);
   // Half of it comes by that pin.
   expect(told(0.5, ...round)).toEqual([expect.stringMatching(/part to part: .* 121 mm to U2\.2, .* up to 0\.07 V /)]);

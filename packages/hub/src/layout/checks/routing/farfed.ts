@@ -182,10 +182,10 @@ interface FarPin extends FarFed {
 
 /**
  * What a routing step's answer says of a pin that is still far from its supply. One that the call has joined first got
- * the shortest way there was: the same call again would draw the same.
+ * the best way there was: the same call again would draw the same.
  */
 export const farPinNote = (far: FarPin, first: readonly string[] = []): string =>
-  first.includes(far.pin) ? `${far.found}; no shorter way is free: move parts to give it one.` : toAgent(far);
+  first.includes(far.pin) ? `${far.found}; no better way was found: move parts to give it one.` : toAgent(far);
 
 /**
  * The chips with a pin that stands near a capacitor or the source of its supply, and whose tracks lead far round to all
