@@ -377,6 +377,20 @@ describe("a floorplan", () => {
     expect(guess!.why).toMatch(/; a guess, as no thermal case lists the watts of buck$/);
   });
 
+  it("knows a corner for warmer than the middle of an edge, as heat leaves no board over its edges", () => {
+    const parts = new Map([
+      ["radio1", standing(70, 20)],
+      ["buck1", standing(40, 30)],
+    ]);
+    const blocks = ["radio", "buck", "air"].map((id) => block(id, 1));
+    const from = new Map(Object.entries({ radio: 4, buck: 4 }));
+    // Room is left in the corner, which is farther from both, and at the edge between them.
+    const keepouts = [box(0, 0, 40, 60), box(50, 0, 30, 60), box(40, 10, 50, 50)];
+    const more = { parts, pinned: new Set(parts.keys()), keepouts };
+    const [air] = plan(90, 60, { blocks, cool: [{ id: "air", ref: "air1", from }] }, more).regions;
+    expect(air!.box[2]).toBeLessThanOrEqual(50);
+  });
+
   it("puts a converter between the entry that feeds it and the radio that it keeps from, not behind that", () => {
     const blocks = [block("radio", 16, { kind: "rf" }), block("buck", 8, { kind: "converter" }), block("entry", 8)];
     const parts = new Map([

@@ -41,6 +41,8 @@ export interface Neighbour {
   apart: number;
   /** Where one of the two measures the air, how much the other heats the board, beside a processor. */
   heat?: number | undefined;
+  /** Where that heat seems to come from, where there is any. */
+  warmAt?: Point[] | undefined;
 }
 
 /** A part that stays, by the two ends of its longer middle line: its region lies along the whole of it where it can. */
@@ -80,6 +82,8 @@ const CRAMPED = 40;
 const WARMTH = 100;
 /** How far its warmth reaches over the board, in mm. */
 const SPREAD = 25;
+/** So many times as far away it is no longer felt. */
+const FAINT = 3;
 /** The pull of a copy towards the one before it. */
 const NEXT = 2;
 const SLACK = 1e-9;
@@ -120,8 +124,22 @@ export const gapTo = (box: Box, { boxes }: Neighbour): number =>
   boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
 
 /** What it costs that one of the two warms the air which the other measures. */
-export const warmthOf = (centre: Point, { heat = 0, centre: other }: Neighbour): number =>
-  heat > 0 ? heat * WARMTH * Math.exp(-between(centre, other) / SPREAD) : 0;
+export function warmthOf(centre: Point, { heat = 0, warmAt = [] }: Neighbour): number {
+  let felt = 0;
+  for (const at of warmAt) felt += Math.exp(-between(centre, at) / SPREAD);
+  return heat * WARMTH * felt;
+}
+
+/**
+ * Where the heat of what stands on a board seems to come from. None leaves it over an edge, so that a corner gets as
+ * warm as if there were more board behind both edges, with the same on it as in a mirror.
+ */
+export function mirrored([x, y]: Point, board: Box): Point[] {
+  const xs = [x, 2 * board.x1 - x, 2 * board.x2 - x];
+  const ys = [y, 2 * board.y1 - y, 2 * board.y2 - y];
+  const all = xs.flatMap((x) => ys.map((y): Point => [x, y]));
+  return all.filter((at) => rectGap(boxOf([at]), board) < FAINT * SPREAD);
+}
 
 /** Room enough is not all: a long part needs a long region, and so do those that belong along one. */
 function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {

@@ -14,6 +14,7 @@ import {
   type Floor,
   gapTo,
   gapToPin,
+  mirrored,
   type Neighbour,
   SHORT,
   type Site,
@@ -447,7 +448,9 @@ function siteOf(
         section.apart[other.index]!,
       ];
       const heat = section.heat[other.index]!;
-      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, heat };
+      const centre = meanOf(boxes.map(centreOf));
+      const warmAt = heat > 0 ? mirrored(centre, input.outline!) : undefined;
+      return { name: other.name, centre, boxes, weight, direct, apart, heat, warmAt };
     }),
     pins: unique([...section.pinned, section.key ?? []].flat()).map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
@@ -503,7 +506,7 @@ function reasonFor(
   if (warmest && warmest.heat! > 0) {
     const gap = Math.round(gapTo(box, warmest));
     const unknown = labelled("; a guess, as no thermal case lists the watts of ", firstFew(guessed, 3, ", "));
-    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more${unknown}`;
+    return `it measures the air, so away from what gets warm: ${gap} mm from ${warmest.name}; a slot between them keeps off more${unknown}`;
   }
   return heaviest
     ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)
