@@ -15,6 +15,7 @@ export {
   shortText,
   standsAt,
   thatMove,
+  withLeads,
 } from "./pcbops/items.js";
 export { checkFields, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";

@@ -1,5 +1,7 @@
 import { boardView } from "@gavrovesk/hub/design/swap";
 import { boardChange } from "@gavrovesk/hub/design/swap/boardchange";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 
@@ -24,6 +26,25 @@ it("tells at which angle an exchanged part's pads lie on the tracks of the old o
   ]);
   expect(notes(["A", "-1.2 -1"], ["B", "-1.2 1"], ["C", "1.2 1"]), "as it stands").toEqual([]);
   expect(notes(["A", "-1 1"], ["B", "-1 -1"], ["C", "1 1"]), "at none").toEqual([]);
+});
+
+it("takes along the tracks that lead to a pad alone which is on another net now, as KiCad does when it opens the board", () => {
+  const u1 = part("U1", "5 5", ["A", "-1 0", 0.5], ["B", "1 0", 0.5]);
+  const nets = new Map([
+    ["1", { net: "B" }],
+    ["2", { net: "A" }],
+  ]);
+  const change = boardChange({
+    ...{ board: boardOf(u1, part("R1", "9 5", ["B", "0 0"]), track("A", "4 5", "4 9"), track("B", "6 5", "9 5")) },
+    ...{ refs: ["U1"], newSymbol: true, fpTo: null, fpText: null, asked: "symbol", fields: [], pins: () => nets },
+    ...{ renames: new Map(), values: () => null, flags: () => null },
+  });
+  if ("error" in change) throw new Error(change.error);
+  expect(copperItems(new BoardFile("amp.kicad_pcb", change.edit.text)).map(({ net }) => net)).toEqual(["B", "B"]);
+  expect(boardView(change, ["U1"]).unconnected).toEqual([
+    expect.stringContaining("(4.00, 5.00) on F.Cu, A, now on pad 1 (B); KiCad moves copper"),
+    expect.stringContaining("(6.00, 5.00) on F.Cu, B, now on pad 2 (A); KiCad moves copper"),
+  ]);
 });
 
 it("sends a part back to its old place only where that is free", () => {

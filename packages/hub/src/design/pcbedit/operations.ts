@@ -12,7 +12,7 @@ import {
   editItems,
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
-import { editBoard, followPads, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
+import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
 import {
   type ConnectResult,
   copperCutOff,
@@ -70,6 +70,7 @@ import {
   shortText,
   standsAt,
   thatMove,
+  withLeads,
 } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
@@ -859,9 +860,7 @@ class Operations {
     }
     const done = editBoard(board, ops, this.#project);
     const rewired = ops.flatMap((op) => (op.op === "set_pad_nets" ? op.ref : []));
-    const made = new BoardFile(board.file, done.text);
-    const under = rewired.flatMap((ref) => freshShorts(shortsAt, board, made, ref));
-    edited.board = followPads(made, new Set(under.map(({ net }) => net)));
+    edited.board = withLeads(board, new BoardFile(board.file, done.text), rewired);
     this.#arms = null;
     // The person may have moved parts in KiCad without filling the zones anew.
     edited.needsFill = true;

@@ -5,6 +5,7 @@ import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, footprintOf, hasRuleArea } from "@gavrovesk/kicad/pcbops";
+import { followPads } from "@gavrovesk/kicad/pcbsync";
 import {
   type BoardPad,
   boxOfShape,
@@ -490,6 +491,10 @@ export function freshShorts<T extends Short>(
   const had = now.length > 0 ? shortsOn(start, ref).map(({ id }) => id) : [];
   return now.filter(({ id }) => !had.includes(id));
 }
+
+/** A board on which pads of some parts have other nets now, with the tracks and vias along that lead to these alone. */
+export const withLeads = (start: BoardFile, board: BoardFile, refs: readonly string[]): BoardFile =>
+  followPads(board, new Set(refs.flatMap((ref) => freshShorts(shortsAt, start, board, ref).map(({ net }) => net))));
 
 /**
  * Of some tracks and vias those of other nets that a part's pads and holes lie on, or are nearer to than the router may

@@ -27,7 +27,7 @@ import {
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { hiddenNotes, movedNotes } from "../pcbedit/references.js";
-import { padsOnPads, shortsAt } from "../pcbops/items.js";
+import { padsOnPads, shortsAt, withLeads } from "../pcbops/items.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -142,13 +142,13 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       }
     }
     const edit = editBoard(board, ops, project === undefined ? {} : { project });
-    const after = new BoardFile(board.file, edit.text);
+    const after = withLeads(board, new BoardFile(board.file, edit.text), refs);
     const refill = changesPads(board, after, ops);
     // A larger part may lie under its own reference now.
     const exchanged = new Set(ops.flatMap((op) => (op.op === "swap_footprint" ? op.ref : [])));
     const settled = exchanged.size > 0 ? settleReferences(after, exchanged, project) : null;
     if (settled) notes.push(...movedNotes(after, settled.moved, exchanged).notes, ...hiddenNotes(settled.hidden));
-    return { edit: settled ? { ...edit, text: settled.board.text } : edit, refill, board, notes, renames };
+    return { edit: { ...edit, text: (settled?.board ?? after).text }, refill, board, notes, renames };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { error: error.message };
