@@ -214,6 +214,11 @@ describe("Anchors", () => {
     expect(gapAt(325)).toBeGreaterThanOrEqual(6);
   });
 
+  it("tell of each crystal pin how far it is from the chip's", () => {
+    const { fact } = check("anchors", gadget({ U1: "10 28", Y1: "10 25" }), { classes });
+    expect(fact("Y1.1 to U1.4")).toBe("3.0 mm");
+  });
+
   it("tell of a crystal whose tracks go a long way round", () => {
     const net = "Net-(U1-XIN)";
     const to = (...ends: string[]) => ends.slice(1).map((end, i) => track(net, ends[i]!, end));

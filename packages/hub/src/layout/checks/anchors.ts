@@ -201,7 +201,7 @@ function crystalsAtPins(out: Verdicts, scene: Scene) {
     const d = gap(own, ic);
     if (!at) absent.add(ref);
     else if (!placedPad(scene, ic)) absent.add(ic.ref);
-    else if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
+    else if (d <= max) out.fact(`${ref}.${pin} to ${ic.ref}.${ic.pin}`, tenths(d));
     else if (d > (far.get(ref)?.d ?? 0))
       far.set(ref, {
         d,
