@@ -88,7 +88,7 @@ describe("Copper operations", () => {
       { op: "connect" as const, net: "ANT", ...ends },
     ]) {
       const { summary, board } = copperOps(fine, [op], settings);
-      expect(summary[0]).toBe("ANT necks to 0.25 mm over 0.55 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)");
+      expect(summary[0]).toBe("ANT necks to 0.25 mm over 0.425 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)");
       expect(
         copperItems(board)
           .map(({ width }) => width)
@@ -109,7 +109,7 @@ describe("Copper operations", () => {
     const beside = boardOf(chip, chip.replace('"U1"', '"U2"').replace("(at 0 0)", "(at 1 0)"));
     expect(copperOps(beside, [{ ...wire("ANT", [0, 0], [1, 0]), from: "U1.2", to: "U2.2" }], settings).summary).toEqual(
       [
-        "ANT necks to 0.25 mm over 1 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)",
+        "ANT necks to 0.25 mm over 0.75 mm into U1.2 (0.25 mm wide; the class is 0.67 mm)",
         "track ANT on F.Cu: 1 segment, 1 mm, W 0.25, 0 vias",
       ],
     );
@@ -179,11 +179,11 @@ describe("Copper operations", () => {
   it.each<[CopperOp, string]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.2 },
-      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm). 0.2 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 0.8, 0, 0.8 mm long.",
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck into U1.1 is no narrower than the pad (0.3 mm). 0.2 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 0.8, 0, 0.8 mm long, 0.65 mm of it beyond its pads.",
     ],
     [
       { ...wire("VCC", [0, 0], [1.2, 0]), from: "U1.1", width: 0.3 },
-      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck of 1 mm or less (3 mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad. 0.3 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 1.2, 0, 1.2 mm long.",
+      "VCC is in a power class: its tracks are at least 0.5 mm wide; a neck that reaches 1 mm or less beyond the pad (3 mm from a chip’s pin to a capacitor, and to a pour or a wide pad of the net where its recorded current leaves it cool), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad. 0.3 mm carry its 0.6 A, but lose more voltage: set its class’s width first (layout_edit class) where that may be. This is the track from U1.1 to 1.2, 0, 1.2 mm long, 1.05 mm of it beyond its pads.",
     ],
     [{ ...wire("A", [0, 3], [1, 3]), width: 0.05 }, "A: 0.05 mm is under the board's narrowest track (0.1 mm)."],
     [
@@ -248,33 +248,49 @@ describe("Copper operations", () => {
     expect(() => run(op)).toThrow(expect.objectContaining({ name: "EditError", message: refusal }));
   });
 
+  it("join a power chip's long pin to the pour before it by a neck that stays cool", () => {
+    const pin = part("U1", "0 0", ["MOT", "0 0", 0.8]).replace("(size 0.8 0.8)", "(size 4.6 0.8)");
+    const on = boardOf(pin, filled("MOT", "F.Cu", "mot", 3.7, -5, 13, 5));
+    const draw = (current: number, width: number, x1: number, x2: number) => {
+      const motor: NetGeometry = { ...plain, kind: "high-current", width: 3.5, row: { current } as ClassRow };
+      const op = { ...wire("MOT", [x1, 0], [x2, 0]), from: "U1.1", width };
+      return copperOps(on, [op], { ...settings, geometry: () => motor }).segments;
+    };
+    // The pin ends at 2.3 mm, and its pour begins 1.4 mm before it.
+    for (const [current, from, to] of [[8, 0, 3.3], [8, 2, 3.3], [8, 0, 3.8], [8, 2, 3.8]] as const) // biome-ignore format: a table
+      expect(draw(current, 0.8, from, to), `${current} A from ${from} to ${to}`).toBe(1);
+    // It ends in no other copper, gets hot, is too long, or narrower than the pin.
+    for (const [current, width, to] of [[8, 0.8, 3.5], [30, 0.8, 3.8], [8, 0.8, 5.4], [8, 0.7, 3.8]] as const) // biome-ignore format: a table
+      expect(() => draw(current, width, 0, to), `${current} A by ${width} mm to ${to}`).toThrow("at least 3.5 mm wide");
+  });
+
   it.each<[CopperOp, string[]]>([
     [
       { ...wire("VCC", [0, 0], [0.8, 0]), from: "U1.1", width: 0.3 },
       [
         "track VCC on F.Cu: 1 segment, 0.8 mm, W 0.3, 0 vias",
-        "VCC necks to 0.3 mm over 0.8 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+        "VCC necks to 0.3 mm over 0.65 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     [
       { ...wire("VCC", [0, 0], [-2, 0]), from: "U1.1", to: "C1.1", width: 0.3 },
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
-        "VCC necks to 0.3 mm over 2 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+        "VCC necks to 0.3 mm over 1.35 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     [
       { ...wire("VCC", [-4, 0], [-2, 0]), from: "IC1.1", to: "C1.1", width: 0.3 },
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
-        "VCC necks to 0.3 mm over 2 mm into IC1.1 (0.3 mm wide; the class is 0.5 mm)",
+        "VCC necks to 0.3 mm over 1.35 mm into IC1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     [
       { ...wire("VCC", [-2, 0], [0, 0]), from: "C1.1", to: "U1.1", width: 0.2 },
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.2, 0 vias",
-        "VCC necks to 0.2 mm over 2 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+        "VCC necks to 0.2 mm over 1.35 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     // Into a large pad a track runs as it was given, not to its middle.

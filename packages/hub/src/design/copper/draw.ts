@@ -56,7 +56,8 @@ export function track(run: CopperRun, op: TrackOp): void {
   const geometry = op.routed ? usual : singly(usual);
   const neck = neckOf(run.board, op, geometry, pinWidth(run.settings, net));
   const isFree = op.repeated || op.routed || isThinTap(run.board, run.settings, op);
-  const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, whichTrack(op));
+  const width =
+    (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, () => whichTrack(run.board, op));
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   // What is wider than its class asks for is somebody's choice, or a signal's narrower track, also where the router

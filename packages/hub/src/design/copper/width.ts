@@ -8,10 +8,11 @@ import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest } from "@gavrovesk/protocol/lists";
-import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { isSupply } from "../../layout/acrossparts.js";
 import { CARRYING, COOL, classWidth } from "../../layout/ipc.js";
+import { isCoolNeck, lengthOffPads } from "../../layout/shortnecks.js";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
@@ -24,11 +25,11 @@ export interface Neck {
   narrow: number;
   /** How narrow the leg may be. */
   least: number;
-  /** The leg's. */
+  /** The leg's beyond its pads. */
   length: number;
 }
 
-/** The longest leg that counts as a neck, in mm. */
+/** How long a leg may be beyond its pads and count as a neck, in mm. */
 const NECK = 1;
 const EPS = 1e-9;
 /** How far a controlled line may be off its class's geometry, in mm. */
@@ -68,7 +69,7 @@ export function widthFor(
   geometry: NetGeometry,
   settings: Pick<CopperSettings, "minWidth">,
   neck: Neck | null = null,
-  which = "",
+  which = () => "",
 ): number {
   const { width, kind, controlled, row, like } = geometry;
   if (asked === undefined) return width;
@@ -85,23 +86,29 @@ export function widthFor(
     ? neck.least < neck.narrow
       ? `from ${neck.pad} to its capacitor ${neck.least} mm will do`
       : `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
-    : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
+    : `a neck that reaches ${NECK} mm or less beyond the pad (${PIN_NECK} mm from a chip’s pin to a capacitor, and to a pour or a wide pad of the net where its recorded current leaves it cool), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
   const needed = row?.current ? classWidth(row.current, COOL, settings.minWidth) : width;
   const wayOut =
     asked >= needed - EPS
       ? ` ${asked} mm carry its ${row!.current} A, but lose more voltage: set its class’s width first (layout_edit class) where that may be.`
       : "";
   throw new EditError(
-    `${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${wayOut}${which}`,
+    `${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${wayOut}${which()}`,
   );
 }
 
 /** The ends and the length of a track as it was asked for. */
-export function whichTrack({ path, from, to }: TrackOp): string {
+export function whichTrack(board: BoardFile, { path, from, to }: TrackOp): string {
   const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+  const long = round3(lineLength(points));
+  const beyond = lengthOffPads(points, padsAtEnds(board, [from, to], points));
   const end = (name: string | undefined, at: Point | undefined) => (isPadName(name) ? name : (at?.join(", ") ?? ""));
-  return ` This is the track from ${end(from, points[0])} to ${end(to, points.at(-1))}, ${round3(lineLength(points))} mm long.`;
+  return ` This is the track from ${end(from, points[0])} to ${end(to, points.at(-1))}, ${long} mm long${beyond < long ? `, ${beyond} mm of it beyond its pads` : ""}.`;
 }
+
+/** The pads that a track's ends name. */
+const padsAtEnds = (board: BoardFile, ends: readonly (string | undefined)[], points: readonly Point[]) =>
+  ends.flatMap((end, i) => (isPadName(end) ? padByName(board, end, i === 0 ? points[0] : points.at(-1)) : []));
 
 const isPadName = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
 
@@ -124,16 +131,19 @@ export function isThinTap(
 /** `leastAtPin` is the net's `pinWidth`. */
 export function neckOf(
   board: BoardFile,
-  { net, path, from, to }: TrackOp,
-  { width }: NetGeometry,
+  { net, path, from, to, width: asked = 0 }: TrackOp,
+  { width, controlled, row }: NetGeometry,
   leastAtPin = width,
 ): Neck | null {
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
-  const length = lineLength(leg.points);
+  const pads = padsAtEnds(board, [from, to], leg.points);
+  const length = lengthOffPads(leg.points, pads);
   const ends = [from ?? "", to ?? ""];
   const isPinToCapacitor = ends.some(isIc) && ends.some((end) => prefixOf(end) === "C");
-  if (length > (isPinToCapacitor ? PIN_NECK : NECK) + EPS) return null;
+  const most = isPinToCapacitor ? PIN_NECK : NECK;
+  const isCool = () =>
+    !controlled && !!row?.current && isCoolNeck(board, { ...leg, net, width: asked }, pads, row.current);
   // A chip's pin tells more than its capacitor's pad.
   for (const pad of isPinToCapacitor && isIc(to ?? "") ? [to, from] : [from, to]) {
     if (!isPadName(pad)) continue;
@@ -141,7 +151,8 @@ export function neckOf(
     const found = board.footprint(pad.slice(0, dot))?.pads.find(({ number }) => number === pad.slice(dot + 1));
     const narrow = found ? Math.min(...found.size) : width;
     const least = isPinToCapacitor ? Math.min(narrow, leastAtPin) : narrow;
-    if (found?.net === net && least < width - EPS) return { pad, narrow, least, length };
+    if (found?.net !== net || least >= width - EPS) continue;
+    return length <= most || (asked >= least - 1e-6 && isCool()) ? { pad, narrow, least, length } : null;
   }
   return null;
 }
@@ -160,7 +171,7 @@ export function necked(
   const { board, settings, rules } = run;
   const [from, to] = [built.segments[0]?.from, built.segments.at(-1)?.to];
   if (!from || !to) return built;
-  const pads = () => ends.flatMap((end, i) => (isPadName(end) ? padByName(board, end, i === 0 ? from : to) : []));
+  const pads = () => padsAtEnds(board, ends, [from, to]);
   const segments = isRouted
     ? built.segments
     : withNecks(built.segments, net, pads(), standingOn(board), rules, settings.minWidth);
@@ -168,7 +179,9 @@ export function necked(
   const necks = ends.flatMap((pad, i) => {
     const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
     if (!isPadName(pad) || !neck[0]) return [];
-    const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
+    const own = i === 0 ? neck : neck.toReversed();
+    const points = [own[0]!.from, ...own.map(({ to }) => to)];
+    const length = lengthOffPads(points, pads());
     const { narrow } = padByName(board, pad, i === 0 ? from : to);
     return { drawn: neck[0].width, pad, narrow, length, isWhole: neck.length === segments.length };
   });

@@ -1,5 +1,6 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import {
   islandsOf,
   isPour,
@@ -9,6 +10,7 @@ import {
   type TrackItem,
   touch,
 } from "@gavrovesk/kicad/connectivity";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
@@ -20,12 +22,14 @@ import { COOL, MOST_PER_VIA, viaCurrent } from "../../ipc.js";
 import { drivenReturns, isEnd, isOpenLink, padLimits, passedOnTo, switchedLoads } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
+import { isCoolNeck, type NeckPad } from "../../shortnecks.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
 import { currentsOf, drawsOn, limitsOn, returnsOn, sourcesOn } from "./feed.js";
 import { flowsThrough, padsIn, type Terminals, type Through, throughAround, type WeakPlace } from "./flow.js";
-import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
+import { padCopper } from "./lands.js";
+import { neckTest, type Routed, type RoutedNet, runsOf, type Seg, type Via } from "./nets.js";
 import { heightOf, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
 /** A track of no length conducts no better than one of so many mm. */
@@ -47,7 +51,9 @@ export function widths(out: Verdicts, routed: Routed) {
     // What runs on past a capacitor or a clamp has no neck there.
     const idle = [...limitsOn(routed, name)].flatMap(([pad, amps]) => (amps === 0 ? pad : []));
     const isNeck = neckTest(board, net, new Set(idle));
-    const segs = net.segs.filter((seg) => !isNeck(seg));
+    const below = net.segs.filter((seg) => isAnyBelow([seg]));
+    const cool = coolNecks(board, name, below, all);
+    const segs = net.segs.filter((seg) => !isNeck(seg) && !cool.has(placeOf(seg.a, seg.b, seg.layer)));
     if (!isAnyBelow(segs)) continue;
     const flowOf = flowsIn(routed, net, coolWidths(routed, net));
     const carrying = segs.map((seg) => ({ ...seg, ...flowOf(seg) }));
@@ -120,6 +126,22 @@ export function widths(out: Verdicts, routed: Routed) {
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
     }
   }
+}
+
+/** The places of those narrow pieces that make a short neck between a pad and wide copper. */
+function coolNecks(board: BoardFile, net: string, narrow: readonly Seg[], amps: number): Set<string> {
+  // Ground has thousands of both.
+  const pads = new SpatialIndex<NeckPad>();
+  for (const pad of padCopper(board).get(net) ?? []) pads.add(pad, pad.box, pad.layers);
+  const necks = [...groupBy(narrow, ({ layer }) => layer)].flatMap(([layer, segs]) =>
+    runsOf(segs).filter((run) => {
+      const points = [run[0]!.a, ...run.map(({ b }) => b)];
+      const width = Math.min(...run.map((seg) => seg.width));
+      const own = [points[0]!, points.at(-1)!].flatMap((at) => pads.near(at, 0, layer));
+      return isCoolNeck(board, { net, layer, points, width }, own, amps);
+    }),
+  );
+  return new Set(necks.flat().flatMap(({ a, b, layer }) => [placeOf(a, b, layer), placeOf(b, a, layer)]));
 }
 
 /**

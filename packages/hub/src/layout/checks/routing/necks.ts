@@ -16,7 +16,7 @@ import { figure, mm, spot } from "../words.js";
 import { feedOf } from "./feed.js";
 import type { Routed } from "./nets.js";
 import { CELL, type Flow, isHole, middleOf, nodeOf, type Sheets, sheetsOf, spread } from "./sheet.js";
-import { RESISTIVITY, STRONG, thicknessOn, widthsFor } from "./sizes.js";
+import { coolLength, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
 interface Neck {
   layer: string;
@@ -50,7 +50,7 @@ export function pourNecks(out: Verdicts, routed: Routed) {
     measured.add(name);
     const [warm, cool] = [true, false].map((isWarm) =>
       greatest(
-        necks.filter((neck) => neck.length > coolLength(neck, thickness(neck.layer), deltaT) === isWarm),
+        necks.filter((neck) => neck.length > coolLength(neck.density, thickness(neck.layer), deltaT) === isWarm),
         ({ needed, width }) => needed / width,
       ),
     );
@@ -91,13 +91,6 @@ function cutPours({ board, rows }: Routed): string[] {
   );
   return unique(cut.map(({ net }) => net));
 }
-
-/** Of copper, in W/(K·mm). */
-const CONDUCTIVITY = 0.385;
-
-/** How long a neck may be, in mm, and warm by no more than `rise` if all its heat leaves by its ends. */
-const coolLength = ({ density }: Neck, thickness: number, rise: number): number =>
-  (Math.sqrt((8 * CONDUCTIVITY * rise) / RESISTIVITY) * thickness) / density;
 
 /** A width that misses less than this share is left alone: what flows there is worked out to about a tenth. */
 const SLIGHT = 0.2;

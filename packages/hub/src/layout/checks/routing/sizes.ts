@@ -12,6 +12,8 @@ import type { Routed } from "./nets.js";
 export const STRONG = 1;
 /** Of copper at 20 °C, in Ω·mm. */
 export const RESISTIVITY = 1.72e-5;
+/** The same copper's, in W/(K·mm). */
+const CONDUCTIVITY = 0.385;
 /** What share of its voltage a supply may lose on one way. */
 export const MOST_LOST = 0.01;
 
@@ -24,9 +26,16 @@ export function widthsFor(routed: Routed, { kind }: Pick<ClassRow, "kind">) {
     leastWidth(kind, amps, rise, isOuter(layer) ? "outer" : "inner", thickness(layer) / OUNCE);
 }
 
-export function thicknessOn({ board, layers }: Routed) {
+export function thicknessOn({ board, layers }: Pick<Routed, "board" | "layers">) {
   const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
   return (layer: string): number => plies[layers.indexOf(layer)]?.thickness || (isOuter(layer) ? OUNCE : OUNCE / 2);
 }
 
 export const heightOf = (board: BoardFile): number => boardStack(board).thickness ?? USUAL_THICKNESS;
+
+/**
+ * How long a neck may be, in mm, and warm by no more than `rise` if all its heat leaves by its ends; `density` is what
+ * flows there, in A for each mm across.
+ */
+export const coolLength = (density: number, thickness: number, rise: number): number =>
+  (Math.sqrt((8 * CONDUCTIVITY * rise) / RESISTIVITY) * thickness) / density;
