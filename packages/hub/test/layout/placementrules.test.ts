@@ -216,7 +216,7 @@ describe("Anchors", () => {
 
   it("tell of each crystal pin how far it is from the chip's", () => {
     const { fact } = check("anchors", gadget({ U1: "10 28", Y1: "10 25" }), { classes });
-    expect(fact("Y1.1 to U1.4")).toBe("3.0 mm");
+    expect(fact("Y1.1 to U1.4")).toBe("2.0 mm");
   });
 
   it("tell of a crystal whose tracks go a long way round", () => {
