@@ -181,7 +181,10 @@ test("an agent's benches of every kind are saved untouched without a request, an
   await page.getByText("Schematic changed").waitFor();
   await button(page, /^Review/).click();
   await page.getByText(/^The design has changed since Simulation ran at /).waitFor();
-  await button(page, /^Simulate/).click();
+  await ask("sim.run", { projectId, benchId: "SB-2" });
+  await page.getByText(/^The design has changed since SB-1 op ran at /).waitFor();
+  await look(page, "review-old-bench");
+  await button(page, "Open Simulate").click();
   // The last run shows, and the card still opens its own.
   await ask("sim.run", { projectId, benchId: "SB-1" });
   await page.getByText("Schematic changed").waitFor({ state: "detached" });

@@ -10,6 +10,7 @@ import {
   checkFailText,
   foldRows,
   isOutdated,
+  oldBenchRuns,
   outdatedText,
   placeTexts,
   problemCounts,
@@ -538,13 +539,30 @@ test("a comment follows its pin when KiCad renames the net", () => {
 
 test("each check that ran before the design changed is told with its own time", () => {
   const [early, late] = [20, 30].map((minutes) => new Date(2026, 0, 5, 4, minutes).getTime()) as [number, number];
-  const kicads = (["erc", "drc"] as const).map((id) => ({ id, at: late }));
+  const kicads = ["ERC", "DRC"].map((name) => ({ name, at: late }));
   const since = `The design has changed since ERC and DRC ran at ${dateTimeText(late)}`;
   expect(outdatedText(kicads)).toBe(`${since}.`);
-  expect(outdatedText([...kicads, { id: "sim", at: early }])).toBe(
+  expect(outdatedText([...kicads, { name: "Simulation", at: early }])).toBe(
     `${since} and Simulation at ${dateTimeText(early)}.`,
   );
   expect(outdatedText(kicads.map((run) => ({ ...run, by: "9.0.2" })))).toBe(
     `ERC and DRC ran at ${dateTimeText(late)} with KiCad 9.0.2, which is not in use now.`,
   );
+});
+
+test("a bench whose run is of an earlier design is told by its name while another's still holds", () => {
+  type Changed = JudgedAnalysis["last"]["changed"];
+  const told = (...changes: Changed[]) =>
+    oldBenchRuns(
+      changes.map((changed, i) => {
+        const last = { at: i, status: changed ? "stale" : "ok", verdict: null, changed } as const;
+        return { kind: "bench", setupId: `SB-${i + 1}`, name: "Supply", failed: false, last };
+      }),
+    ).map(({ benchId, name, at }) => `${benchId}: ${name} at ${at}`);
+  expect(told(null, "schematic")).toEqual(["SB-2: SB-2 Supply at 1"]);
+  // Edited itself, it says nothing of the design.
+  expect(told("models", "bench")).toEqual(["SB-1: SB-1 Supply at 0"]);
+  expect(told("schematic", "schematic")).toEqual(["SB-1: Simulation at 1"]);
+  expect(told(null, ...Array<Changed>(4).fill("schematic"))[0]).toBe("SB-2: SB-2 at 1");
+  expect(told(null)).toEqual([]);
 });

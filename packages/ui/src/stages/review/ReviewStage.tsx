@@ -1,5 +1,6 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
+import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { useMemo } from "react";
 import { useAsk, useClient, useFileKey } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
@@ -25,7 +26,7 @@ import { onClock } from "../../lib/time.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { checkFailText, isBlank, outdatedText, underWay } from "./groups.js";
+import { CHECK_FAMILY_LABELS, checkFailText, isBlank, oldBenchRuns, outdatedText, underWay } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -49,10 +50,6 @@ export function ReviewStage(inputs: ReviewStageProps) {
   useOnChange(`${listed} ${fab}`, () => listed && fab !== state.bomFab && generateBom());
   // As the open chat found it, which may be another one than when the list was made.
   const base = useAsk("review.bom", listed && baseCommit !== null && { projectId: project.id, commit: baseCommit });
-  // The times of the benches' runs that were of another design.
-  const oldRuns = (inputs.analyses ?? []).flatMap(({ last }) =>
-    last.changed && last.changed !== "bench" ? [onClock(last.at)] : [],
-  );
   // A change may have been taken back, and a reconnection changes every version.
   const schematic = useAsk("design.schematicSha", listed && { projectId: project.id }, {
     version: designVersion,
@@ -152,7 +149,9 @@ export function ReviewStage(inputs: ReviewStageProps) {
         />
       </StageBar>
       <ErrorNotice error={running.error ?? generating.error ?? waiving.error ?? base.error} />
-      {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} oldRuns={oldRuns} />}
+      {section === "checks" && !asking && (
+        <Outdated checks={checks} now={designVersion} analyses={inputs.analyses ?? []} onOpen={onOpen} />
+      )}
       {listed && schematic.answer && !schematic.loading && schematic.answer !== state.bomOf && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
@@ -173,16 +172,29 @@ export function ReviewStage(inputs: ReviewStageProps) {
 
 /**
  * Tells of results that were found in an earlier state of the design. One of a check that could not run tells nothing.
+ * "Run checks" runs no bench, so the way to those stands beside what is said of them.
  */
-function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: readonly number[] }) {
-  const { checks, now, oldRuns } = props;
+function Outdated(
+  props: Pick<ReviewStageProps, "checks" | "onOpen"> & { now: string; analyses: readonly JudgedAnalysis[] },
+) {
+  const { checks, now, analyses, onOpen } = props;
   const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);
-  if (old.length + oldRuns.length === 0) return null;
+  const benches = oldBenchRuns(analyses);
+  const [bench] = benches;
+  if (old.length + benches.length === 0) return null;
   const ran = [
-    ...old.map((id) => ({ id, at: checks[id]!.ranAt, by: checks[id]!.by })),
-    ...(oldRuns.length > 0 ? [{ id: "sim" as const, at: Math.min(...oldRuns) }] : []),
+    ...old.map((id) => ({ name: CHECK_FAMILY_LABELS[id], at: checks[id]!.ranAt, by: checks[id]!.by })),
+    ...benches.map(({ name, at }) => ({ name, at: onClock(at) })),
   ];
-  return <Notice tone="warn" text={outdatedText(ran)} />;
+  return (
+    <Notice tone="warn" text={outdatedText(ran)}>
+      {bench && (
+        <button type="button" className="button sm" onClick={() => onOpen({ kind: "bench", benchId: bench.benchId })}>
+          Open Simulate
+        </button>
+      )}
+    </Notice>
+  );
 }
 
 /** What the person can ask of the hub here. */

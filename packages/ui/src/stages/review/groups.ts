@@ -239,7 +239,8 @@ export function placeTexts(places: readonly ReviewRow[]): string[] {
 }
 
 interface OldRun {
-  id: CheckGroup["id"];
+  /** Of the check or the bench. */
+  name: string;
   at: number;
   /** The KiCad that ran it, where another or none is in use now: then nobody knows whether the design has changed. */
   by?: string | undefined;
@@ -249,7 +250,7 @@ interface OldRun {
 export function outdatedText(ran: readonly OldRun[]): string {
   const told = [...groupBy(ran, ({ by }) => by)].map(([by, runs]) => {
     const times = [...groupBy(runs, ({ at }) => dateTimeText(at))].map(([time, own], i) => {
-      const names = allOf(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
+      const names = allOf(own.map(({ name }) => name));
       return `${names}${i === 0 ? " ran" : ""} at ${time}`;
     });
     return by === undefined
@@ -257,6 +258,30 @@ export function outdatedText(ran: readonly OldRun[]): string {
       : `${allOf(times)} with KiCad ${by}, which is not in use now.`;
   });
   return told.join(" ");
+}
+
+/** More benches than these go by their numbers alone. */
+const MOST_NAMED = 3;
+
+/**
+ * The benches' last runs that were of another design. While some bench's still holds, each is told by its name: nobody
+ * could tell otherwise which to run again.
+ */
+export function oldBenchRuns(analyses: readonly JudgedAnalysis[]): (OldRun & { benchId: string })[] {
+  const benches = analyses.flatMap(({ kind, setupId, name, last: { at, changed } }) =>
+    kind === "bench" && setupId !== null ? [{ benchId: setupId, name, at, changed }] : [],
+  );
+  const old = benches.filter(({ changed }) => changed && changed !== "bench");
+  const [first] = old;
+  if (first && old.length === benches.length) {
+    const at = Math.max(...old.map(({ at }) => at));
+    return [{ benchId: first.benchId, name: CHECK_FAMILY_LABELS.sim, at }];
+  }
+  return old.map(({ benchId, name, at }) => ({
+    benchId,
+    name: joined([benchId, old.length <= MOST_NAMED && name], " "),
+    at,
+  }));
 }
 
 /** A check that did not run, in a few words. */
