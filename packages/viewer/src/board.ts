@@ -75,6 +75,7 @@ export function boardScene(root: Form, fileName: string): Scene {
   return {
     outline: { background: BACKGROUND, page, board: hasArea ? board : undefined, layers: stack.list },
     layers: stack.ordered(),
+    raised: new Map(stack.copper.slice(1).map((name) => [name, stack.ordered(name)])),
     copper: stack.copper,
     nets: new Map([...nets].map(([number, name]) => [name, number])),
     targets: site.targets,

@@ -38,6 +38,8 @@ export interface Look {
   zones: boolean;
   /** The drawing sheet. */
   sheet: boolean;
+  /** The copper layer that lies on the others. */
+  top: string;
   /** The names of the nets that stand out. */
   nets: readonly string[];
 }
@@ -63,7 +65,7 @@ export function paint(surface: Surface, scene: Scene, view: View, look: Look): v
     surface.fillStyle = scene.outline.background;
     surface.fillRect(0, 0, view.width, view.height);
   };
-  const layers = scene.layers.filter(
+  const layers = (scene.raised.get(look.top) ?? scene.layers).filter(
     ({ follows, role }) =>
       !(follows && look.hidden.includes(follows)) &&
       (role !== "zones" || look.zones) &&

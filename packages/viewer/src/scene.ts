@@ -45,6 +45,8 @@ export interface Scene {
   outline: Outline;
   /** The lowest first. */
   layers: Layer[];
+  /** The same with another copper layer than the front on top, by its name. */
+  raised: ReadonlyMap<string, Layer[]>;
   /** The copper layers' names; each has the bit of its place here. */
   copper: string[];
   /** The nets' numbers by name. */

@@ -51,6 +51,7 @@ export function sheetScene(root: Form, fileName: string, place: SheetPlace): Sce
   return {
     outline: { background: COLORS.background, page, layers: [] },
     layers: [back, frame, bodies, front, top],
+    raised: new Map(),
     copper: [],
     nets: new Map(),
     targets: site.targets,

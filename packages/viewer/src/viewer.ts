@@ -35,7 +35,7 @@ export class Viewer {
   readonly camera = new Camera();
   /** Of the text that was loaded last. */
   outline: Outline | undefined;
-  private currentLook: Look = { hidden: [], zones: true, sheet: true, nets: [] };
+  private currentLook: Look = { hidden: [], zones: true, sheet: true, top: "F.Cu", nets: [] };
   private readonly thread = new Thread<ViewerJobs>(
     () => new Worker(new URL("./worker.js", import.meta.url), { type: "module" }),
   );

@@ -80,6 +80,7 @@ async function likeness(what: string, scene: Scene, hidden: string[], svg: strin
     hidden,
     zones: true,
     sheet: false,
+    top: "F.Cu",
     nets: [],
   });
 

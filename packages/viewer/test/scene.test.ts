@@ -99,7 +99,7 @@ test("nothing but broken brackets makes it throw or hang", () => {
       const damaged = text
         .replace(/(?<= )-?[\d.]+(?=[ )])/g, (number) => (next() < 0.1 ? odd[Math.floor(next() * odd.length)]! : number))
         .replace(/\([^()]*\)/g, (list) => (next() < 0.05 ? "" : list));
-      const look = { hidden: [], zones: true, sheet: true, nets: ["1"] };
+      const look = { hidden: [], zones: true, sheet: true, top: "B.Cu", nets: ["1"] };
       paint(surface, readScene(kind, "a", damaged), { x: 10, y: 10, scale: 3, width: 60, height: 60 }, look);
     }
   }

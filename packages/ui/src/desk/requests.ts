@@ -22,6 +22,8 @@ export type CameraTarget =
        * Tracks, wires or edges that the file's view looks up: they stand for the points wherever it has any of them.
        */
       lineIds?: readonly string[] | undefined;
+      /** The part that the points are about. */
+      ref?: string | undefined;
       /** KiCad's finding about them: where its place on a track can be told, that one point stands for all. */
       finding?: Pick<Finding, "type" | "items"> | undefined;
     }

@@ -125,7 +125,7 @@ export function useDesignViews(
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "brief") selection.openBrief(target.id, false);
       else if (target.kind === "locate") {
-        const { file, x, y, ref = "", places = [[[x, y] as const]], lineIds, finding } = target;
+        const { file, x, y, ref, places = [[[x, y] as const]], lineIds, finding } = target;
         selection.pickHere();
         desk.ask("camera", {
           kind: "place",
@@ -133,10 +133,11 @@ export function useDesignViews(
           at: places.filter(({ length }) => length === 1).flat(),
           lines: places.filter(({ length }) => length > 1),
           lineIds,
+          ref,
           finding,
         });
         if (file.endsWith(".kicad_pcb")) look(true, there);
-        else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });
+        else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref ?? "")?.sheetName ?? null });
       } else if (target.kind === "regions") {
         selection.pickHere(...target.refs.map((ref) => ({ kind: "part", ref }) as const));
         desk.ask("camera", target);

@@ -150,6 +150,11 @@ export class ViewerHost {
     if (this.kind === "pcb") this.viewer.setLook({ sheet: shown });
   }
 
+  /** The copper layer that lies on the others: without a name the front's, as usual. */
+  setTop(layer = "F.Cu"): void {
+    if (this.kind === "pcb") this.viewer.setLook({ top: layer });
+  }
+
   highlightNets(names: readonly string[]): void {
     if (this.kind === "pcb") this.viewer.setLook({ nets: names });
   }

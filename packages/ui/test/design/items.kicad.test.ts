@@ -131,6 +131,41 @@ test("a finding about a track is marked where the track comes too close, and not
   expect([at("track", "near"), at("track")]).toEqual([[5, 10], undefined]);
 });
 
+test("what is marked under the front tells the copper layer that shows it on top", () => {
+  const part = (ref: string, x: number, side: string) =>
+    PART.replace("R1", ref).replace('"part"', ref).replace("(at 10 10)", `(layer "${side}.Cu") (at ${x} 10)`);
+  const track = (id: string, layer: string) => TRACK.replaceAll("10", "30").replace("F.Cu", layer).replace("track", id);
+  const pour = '(zone (layers "F.Cu" "B.Cu") (uuid "pour") (polygon (pts (xy 0 0) (xy 99 0) (xy 99 99))))';
+  const via = '(via (at 4 30) (size 1) (layers "F.Cu" "B.Cu") (uuid "via"))';
+  const parts = [part("R1", 10, "F"), part("R2", 10, "B"), part("R3", 40, "B")];
+  const items = new FileItems("pcb", board(...parts, track("back", "B.Cu"), track("inner", "In1.Cu"), pour, via));
+  const picked = (...picks: string[]) =>
+    items.topLayer(
+      null,
+      picks.map((pick) => (pick.startsWith("R") ? { ref: pick } : { uuid: pick })),
+    );
+  expect([picked("R1"), picked("R2"), picked("R2", "R3"), picked("R1", "R2")]).toEqual([
+    ...[undefined, "B.Cu", "B.Cu", undefined],
+  ]);
+  expect([picked("inner"), picked("back", "via"), picked("back", "pour"), picked("via")]).toEqual([
+    ...["In1.Cu", "B.Cu", "B.Cu", undefined],
+  ]);
+  const at = (x: number, y: number, ref?: string) => items.topLayer({ kind: "place", file: "", at: [[x, y]], ref }, []);
+  // Two parts stand there, back to back.
+  expect([at(11, 10), at(11, 10, "R2"), at(11, 10, "R1"), at(41, 10), at(70, 70)]).toEqual([
+    ...[undefined, "B.Cu", undefined, "B.Cu", undefined],
+  ]);
+  const found = (...descriptions: string[]) => {
+    const about = descriptions.map((description) => ({ description, uuid: description, x: 0, y: 0 }));
+    return items.topLayer({ kind: "place", file: "", at: [], finding: { type: "clearance", items: about } }, []);
+  };
+  expect([
+    found("Pad 1 [A] of R2 on B.Cu", "back"),
+    found("PTH pad 1 [A] of R1", "inner"),
+    found("back", "R1"),
+  ]).toEqual([...["B.Cu", "In1.Cu", undefined]]);
+});
+
 test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {
   const project = (gap: number, rev: string) =>
     JSON.stringify({ board: { design_settings: { rules: { min_clearance: gap } } }, text_variables: { REV: rev } });

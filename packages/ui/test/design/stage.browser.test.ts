@@ -2,6 +2,8 @@ import { copyFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { padsOf } from "@gavrovesk/kicad/route";
+import { centreOf } from "@gavrovesk/protocol/box";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import { distance } from "@gavrovesk/protocol/point";
 import { pointOf } from "@gavrovesk/viewer/forms";
@@ -22,6 +24,7 @@ const FOUND: [number, number, number] = [0xe5, 0x53, 0x4b];
 const FOUND_TRACKS: [number, number, number] = [0xff, 0xff, 0xff];
 const CHANGED: [number, number, number] = [0xe0, 0xa6, 0x3a];
 const HOLE = "26,196,210,255";
+const BACK_COPPER = "77,127,196,255";
 
 function itemsIn(root: string, file: string) {
   const items = itemsOf(file.endsWith("pcb") ? "pcb" : "sch", readFileSync(join(root, file), "utf8"))!;
@@ -154,6 +157,38 @@ test("a finding shows its own place, also after another part was inspected", asy
   };
   await expect.poll(pick, { interval: 500 }).toBe(1);
   await expect.poll(() => main.getByRole("button", { name: "Replace…" }).isDisabled()).toBe(true);
+});
+
+test("what is marked on the back lies on the front’s pour, until the person chooses layers", async () => {
+  const { page, root } = await openDesign("review", { demo: "stickhub" });
+  const main = page.getByRole("main");
+  const board = join(root, "StickHub.kicad_pcb");
+  const text = readFileSync(board, "utf8");
+  const { items, middleOf } = itemsIn(root, "StickHub.kicad_pcb");
+  const track = items.find(({ key }) => key === "54b9458d-ded4-4501-9c5f-27c8f84253ad")!;
+  writeFileSync(
+    board,
+    text.replace(/\(width 0\.4\)(?=\s*\(layer "B\.Cu"\)\s*\(net \d+\)\s*\(uuid "54b9458d)/, "(width 0.1)"),
+  );
+  await main.getByRole("button", { name: "Run checks" }).first().click();
+  await page
+    .getByRole("region", { name: "DRC" })
+    .getByRole("button", { name: /^Track width/ })
+    .click();
+  const [x, y] = centreOf(track.box!);
+  await expect.poll(() => colorAt(page, x, y)).toBe(BACK_COPPER);
+  await look(page, "finding-on-back");
+  await page.getByRole("button", { name: "Layers" }).click();
+  await main.getByRole("button", { name: "All", exact: true }).click();
+  await expect.poll(() => colorAt(page, x, y)).not.toBe(BACK_COPPER);
+
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await main.getByRole("button", { name: "Y1", exact: true }).first().click();
+  await page.getByRole("button", { name: /^Layout/ }).click();
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("Y1"), 1));
+  // The corner of a pad that is turned by 45°, beside its number.
+  const { x1, y1, x2, y2 } = padsOf(new BoardFile("", text)).find(({ ref }) => ref === "Y1")!.box;
+  await expect.poll(() => colorAt(page, 0.85 * x1 + 0.15 * x2, (y1 + y2) / 2)).toBe(BACK_COPPER);
 });
 
 test("a sheet that is drawn twice shows the use whose part is sought, and the other on demand", async () => {

@@ -188,6 +188,10 @@ test.each([
     { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2, places: TRACKS },
   ],
   [
+    { target: "R9.2", at: [1, 2] as const },
+    { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2, ref: "R9" },
+  ],
+  [
     { target: "u3", names: ["D6", "Q9"], regions: [REGION] },
     { kind: "regions", file: "a.kicad_pcb", regions: [REGION], refs: ["D6"] },
   ],

@@ -115,24 +115,30 @@ export class Stack {
     return names.reduce((bits, name) => bits | (this.plies.get(name)?.bit ?? 0), 0);
   }
 
-  /** The lowest first. The front's zones lie under its print, which they would only make hard to read. */
-  ordered(): Layer[] {
+  /**
+   * The lowest first. An outer side's zones lie under its print, which they would only make hard to read.
+   * @param top the copper layer that lies on the others
+   */
+  ordered(top = "F.Cu"): Layer[] {
     const whole = (name: string) => {
       const ply = this.plies.get(name);
       return ply ? [ply.labels, ply.items, ply.outlines, ply.zones] : [];
     };
     const side = (prefix: string) => TECHNICAL.map((name) => `${prefix}.${name}`);
     const sided = new Set([...this.copper, ...side("F"), ...side("B")]);
-    const front = whole("F.Cu");
-    const topFirst = [
+    const face = (name: string) => {
+      const copper = whole(name);
+      const print = name === "F.Cu" || name === "B.Cu" ? side(name[0]!).flatMap(whole) : [];
+      return [...copper.slice(0, 2), ...print, ...copper.slice(2)];
+    };
+    const topFirst = new Set([
       ...[...this.plies.keys()].filter((name) => !sided.has(name)).flatMap(whole),
       ...[this.throughLabels, this.holes, this.vias, this.throughPads],
-      ...front.slice(0, 2),
-      ...side("F").flatMap(whole),
-      ...front.slice(2),
-      ...[...this.copper.filter((name) => name !== "F.Cu"), ...side("B")].flatMap(whole),
+      ...face(top),
+      ...face("F.Cu"),
+      ...[...this.copper, ...side("B")].flatMap(whole),
       this.sheet,
-    ];
-    return topFirst.reverse().filter((layer) => layer.count > 0);
+    ]);
+    return [...topFirst].reverse().filter((layer) => layer.count > 0);
   }
 }

@@ -148,6 +148,13 @@ export function FileView(props: FileViewProps) {
     thread.ask("boxesOf", picked),
   );
   const located = open && props.located;
+  // What is marked is to be seen, until the person chooses layers. While comparing, none of it is marked.
+  const marked = !changes && (located || picked.length > 0) ? JSON.stringify([located, picked]) : null;
+  const [top, isTopKnown] = useAnswer(open, marked, (thread) => thread.ask("topLayer", located, picked));
+  const [chosen] = useKeyedState(marked, layers);
+  useEffect(() => {
+    if (isTopKnown) host?.setTop((chosen === layers && top) || undefined);
+  }, [host, isTopKnown, top, chosen, layers]);
   const marks = useMemo(() => {
     if (changes) return changeMarks(changes, focused);
     const strong = (boxes: Box[] | null, color: string) =>

@@ -94,6 +94,11 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
       return target.kind === "marked";
     }
     const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
+    if (!changes && "file" in shown) {
+      // Before the picture moves there, or it would be drawn with the front on top first.
+      const top = await open?.thread.ask("topLayer", shown, picked).catch(unlessFailed(open.thread));
+      host?.setTop(top || undefined);
+    }
     host?.zoomTo(box, target.kind === "box" ? margin : undefined);
     if ("file" in shown) onLocated(shown);
   });

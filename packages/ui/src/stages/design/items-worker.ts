@@ -25,6 +25,7 @@ const jobs = {
   linesOf: (...args: Parameters<FileItems["linesOf"]>) => items.linesOf(...args),
   troubleOn: (...args: Parameters<FileItems["troubleOn"]>) => items.troubleOn(...args),
   netBoxes: (...args: Parameters<FileItems["netBoxes"]>) => items.netBoxes(...args),
+  topLayer: (...args: Parameters<FileItems["topLayer"]>) => items.topLayer(...args),
   outOfSight: (...args: Parameters<FileItems["outOfSight"]>) => items.outOfSight(...args),
   focusBox: (...args: Parameters<FileItems["focusBox"]>) => items.focusBox(...args),
 

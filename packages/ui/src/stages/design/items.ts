@@ -4,7 +4,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { projectChanges } from "@gavrovesk/kicad/projectchanges";
 import { troubleOn } from "@gavrovesk/kicad/trouble";
-import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, boxOf, centreOf } from "@gavrovesk/protocol/box";
 import {
   boardPads,
   type CompareItem,
@@ -21,11 +21,13 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { REFILLED, withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, type FindingItem, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
+import { distanceToPath } from "@gavrovesk/viewer/geometry";
+import type { CameraTarget } from "../../desk/requests.js";
 import { linePath, nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, pointsOf, type Spot, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
@@ -58,6 +60,8 @@ interface Picked {
 
 /** Half the side of the square round a lit pin, in mm. */
 const PIN_REACH = 0.9;
+/** How near to a track's middle a place on it is, in mm. */
+const ALONG = 0.01;
 
 export class FileItems {
   private readonly items: CompareItem[];
@@ -85,9 +89,11 @@ export class FileItems {
   }
 
   boxesOf(picks: readonly Picked[]): Box[] {
-    return this.items
-      .filter((item) => picks.some(({ ref, uuid }) => (ref ? hasRef(item, ref) : item.key === uuid)))
-      .flatMap(({ box }) => box ?? []);
+    return this.itemsOf(picks).flatMap(({ box }) => box ?? []);
+  }
+
+  private itemsOf(picks: readonly Picked[]): CompareItem[] {
+    return this.items.filter((item) => picks.some(({ ref, uuid }) => (ref ? hasRef(item, ref) : item.key === uuid)));
   }
 
   /** Where some tracks, wires or edges run. */
@@ -107,8 +113,9 @@ export class FileItems {
   netBoxes(nets: readonly NetPins[]): Box[] {
     if (nets.length === 0) return [];
     if (this.kind === "pcb") {
-      this.pads ??= boardPads(this.text);
-      return this.pads.filter((pad) => nets.some(({ name }) => name === pad.net)).map(({ box }) => box);
+      return this.netPads()
+        .filter((pad) => nets.some(({ name }) => name === pad.net))
+        .map(({ box }) => box);
     }
     this.pins ??= schematicPins(this.text, this.uuidPath);
     const wanted = new Set(nets.flatMap(({ nodes }) => nodes.map(({ ref, pin }) => `${ref} ${pin}`)));
@@ -117,10 +124,56 @@ export class FileItems {
       .map(({ x, y }) => ({ x1: x - PIN_REACH, y1: y - PIN_REACH, x2: x + PIN_REACH, y2: y + PIN_REACH }));
   }
 
+  private netPads(): ReturnType<typeof boardPads> {
+    this.pads ??= boardPads(this.text);
+    return this.pads;
+  }
+
   /** What to frame for parts' references or a net; absent when this file has nothing of them. */
   focusBox(target: readonly string[] | NetPins): Box | undefined {
     if (!("nodes" in target)) return unionBox(target.flatMap((ref) => this.boxesOf([{ ref }])[0] ?? []));
     return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
+  }
+
+  /**
+   * The copper layer that shows all of what is marked on a board when it lies on top; absent where the front does, and
+   * where none does.
+   */
+  topLayer(located: CameraTarget | null, picked: readonly Picked[]): string | undefined {
+    if (this.kind !== "pcb") return undefined;
+    const marked = [
+      ...this.itemsOf(picked).map(copperOf),
+      ...(located?.kind === "place" ? this.copperAt(located) : []),
+    ];
+    const [first = [], ...others] = marked.filter(({ length }) => length > 0);
+    const shared = first.filter((layer) => others.every((layers) => layers.includes(layer)));
+    return shared.includes("F.Cu") ? undefined : shared[0];
+  }
+
+  /** The copper layers of each thing that a place is about, as of `copperOf`. */
+  private copperAt({ finding, at, lines = [], ref }: CameraTarget & { kind: "place" }): string[][] {
+    if (finding) {
+      // A pad with a hole is seen from either side.
+      const onLayers = finding.items.filter(({ description }) => !/^(?:N?PTH|Through hole) /.test(description));
+      const partOrItem = (item: FindingItem) => {
+        const name = partIn(item);
+        return this.itemsOf([name ? { ref: name } : { uuid: item.uuid ?? "" }]).slice(0, 1);
+      };
+      return onLayers.flatMap(partOrItem).map(copperOf);
+    }
+    const middles = lines.map(([a, b]) => centreOf(boxOf([a!, b!])));
+    return [...at, ...middles].map((place) => this.under(place, ref).flatMap(copperOf));
+  }
+
+  /** What has copper at a place on the board: this part, else those that have a pad there, else tracks. */
+  private under([x, y]: Spot, ref = ""): CompareItem[] {
+    const isThere = ({ box }: { box?: Box | undefined }) => box && boxesMeet(box, { x1: x, y1: y, x2: x, y2: y });
+    const named = this.items.filter((item) => hasRef(item, ref) && isThere(item));
+    if (named.length > 0) return named;
+    const refs = new Set(this.netPads().flatMap((pad) => (isThere(pad) ? pad.ref : [])));
+    const parts = this.items.filter((item) => item.ref && refs.has(item.ref));
+    const isAlong = (path: number[] | undefined) => path && distanceToPath(path, x, y) < ALONG;
+    return parts.length > 0 ? parts : this.items.filter((item) => isThere(item) && isAlong(trackPath(item)));
   }
 
   /**
@@ -156,6 +209,17 @@ export class FileItems {
       rowsOf([...design[who].sort((a, b) => partsFirst(itemOf(a), itemOf(b))), ...(set?.[who] ?? [])]);
     return [...rows("own"), ...rows("theirs").map((row) => ({ ...row, theirs: true as const }))];
   }
+}
+
+/**
+ * The copper layers on whose side of the board an item is, print and all; none for what shows whatever lies on top, such
+ * as a via or the board's edge.
+ */
+function copperOf({ kind, form }: CompareItem): string[] {
+  const item = unread(form);
+  const names = atoms(child(item, "layers") ?? child(item, "layer"));
+  if (kind === "via" || names.some((name) => /^(?:\*|F&B)\./.test(name))) return [];
+  return names.map((name) => name.replace(/^([FB])\..*/, "$1.Cu")).filter((name) => name.endsWith(".Cu"));
 }
 
 /** The symbol with the reference that it has there; as it was where it has none. */

@@ -423,7 +423,11 @@ function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null)
     const refs = names.filter((name) => index?.parts.has(name)).slice(0, MOST_ITEMS);
     return { kind: "regions", file: board, regions, refs };
   }
-  if (at && board) return { kind: "locate", file: board, x: at[0], y: at[1], ...(places && { places }) };
+  if (at && board) {
+    const ref = on.replace(/\.\w+$/, "");
+    const about = { ...(places && { places }), ...(index?.parts.has(ref) && { ref }) };
+    return { kind: "locate", file: board, x: at[0], y: at[1], ...about };
+  }
   if (on === "stackup" && board) return { kind: "stackup" };
   // A pair is named "/DP//DN" or "DP/DN", a chain "U1–U2", a pin "U2.10".
   const readings = [unique([...names, on]), on.split(/\/(?=\/)/), on.split(/[/–]/), [on.replace(/\.\w+$/, "")]];

@@ -61,7 +61,7 @@ export type ReviewTarget =
       file: string;
       x: number;
       y: number;
-      /** A part on it: the sheet may be drawn several times. */
+      /** The part that it is about. A sheet may be drawn several times, and a board's part has its side. */
       ref?: string | undefined;
       /** Of a finding about several: a point, or the line of a track, each. */
       places?: readonly (readonly Readonly<Point>[])[];
