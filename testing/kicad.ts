@@ -58,9 +58,9 @@ export function copyOf(demo: string): string {
   return to;
 }
 
-/** Draws a line on a board, as somebody who changes it: a file that only differs in its spaces is the same board. */
+/** Prints a line on a board, as somebody who changes it: with other spaces or notes alone it is the same to a fab. */
 export function drawOn(board: string): void {
-  const line = `(gr_line (start 0 0) (end 1 0) (stroke (width 0.1) (type solid)) (layer "Cmts.User") (uuid "${randomUUID()}"))`;
+  const line = `(gr_line (start 0 0) (end 1 0) (stroke (width 0.1) (type solid)) (layer "F.SilkS") (uuid "${randomUUID()}"))`;
   writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `\t${line}\n)\n`));
 }
 
