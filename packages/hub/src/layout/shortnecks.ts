@@ -3,7 +3,7 @@
 // by that.
 
 import { type BoardFile, copperLayers, shapeDistance } from "@gavrovesk/kicad/board";
-import { type BoardPad, PIN_NECK } from "@gavrovesk/kicad/route";
+import { type BoardPad, DIRS, type PadRef, PIN_NECK } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { isUnfilled, outlineHolds, poursOf } from "@gavrovesk/kicad/zones";
 import { sum } from "@gavrovesk/protocol/lists";
@@ -73,4 +73,25 @@ function wideCopper(board: BoardFile, net: string, layer: string, pads: readonly
         ? pour.layers.includes(layer) && outlineHolds(pour, at)
         : (pour.fills.get(layer)?.some((fill) => fillHolds(fill, at)) ?? false),
     );
+}
+
+/** In mm: how closely wide copper is looked for, and how far a neck runs into it. */
+const STEP = 0.05;
+const INTO = 0.1;
+
+/** The straight necks from a pad to the pours of its net round it that stay cool, whatever is in their way. */
+export function necksToPours(board: BoardFile, net: string, pad: PadRef, amps: number): Neck[] {
+  const { at, narrow: width, shape } = pad;
+  return pad.layers.flatMap((layer) => {
+    const isWide = wideCopper(board, net, layer, [], amps);
+    return DIRS.flatMap(([dx, dy]): Neck | [] => {
+      const along = (far: number): Point => [round3(at[0] + dx * far), round3(at[1] + dy * far)];
+      for (let far = STEP; shapeDistance(shape, along(far)) <= PIN_NECK; far += STEP) {
+        if (holding(along(far))(pad) || !isWide(along(far))) continue;
+        const neck = { net, layer, points: [at, along(far + INTO)], width };
+        return isCoolNeck(board, neck, [pad], amps) ? neck : [];
+      }
+      return [];
+    });
+  });
 }

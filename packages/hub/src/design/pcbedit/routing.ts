@@ -79,6 +79,7 @@ import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
 import { carryOut, filled, keepsFills, Refusal, readStart, refuse } from "./operations.js";
+import { pinNecks, pinNecksNote } from "./pinnecks.js";
 import { isStarved, relieved, type Starved, starvedPads } from "./relief.js";
 import { freeRound } from "./roundgrounds.js";
 import { copperSettings } from "./settings.js";
@@ -288,7 +289,8 @@ async function draw(
     vias.filter(({ near }) => isServed(start, refOf(near)));
   const feet = fitting(served(matchVias(result.board, settings, step.nets, step.id)), result.board, draws);
   const isAwaited = ({ offLayers }: { offLayers?: string }) => step.kind !== "planes" || offLayers === undefined;
-  const untried = result.failed.some(isAwaited) ? untriedNote(step, spec.layers, board) : null;
+  const necks = pinNecks(result.board, result.failed, settings, draws);
+  const untried = result.failed.filter(isAwaited).length > necks.length ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, routed, served, draws);
   const parted = partedGrounds(board, bypass.board, [...routed, ...rejoined]);
@@ -350,6 +352,7 @@ async function draw(
           }) ?? (best.isCutShort ? cutShort(step, result) : null))),
     best.fault,
     ...singly,
+    pinNecksNote(necks),
     untried,
     short,
     ...besides,
