@@ -1,11 +1,12 @@
-import { parseCst } from "@gavrovesk/kicad/cst";
+import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
 import { refLike } from "@gavrovesk/kicad/ops/numbering";
 import { fieldName, ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
-import { shownFields } from "@gavrovesk/kicad/sheettexts";
+import { labelBox, shownFields } from "@gavrovesk/kicad/sheettexts";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
+import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { describe, expect, test } from "vitest";
 
 const font = "(effects (font (size 1.27 1.27)))";
@@ -17,6 +18,10 @@ const symbol = (name: string, units: string) =>
 const R = symbol("R", `(symbol "R_1_1" ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
 const BODY = "(rectangle (start -1 2.54) (end 1 -2.54))";
 const BOX = symbol("BOX", `(symbol "BOX_1_1" ${BODY} ${pin(1, 3.81, 270)} ${pin(2, -3.81, 90)})`);
+/** A connector with its pins to the left, on neighbouring lines of the grid. */
+const rowPin = (number: number) =>
+  `(pin passive line (at -5.08 ${5.08 - number * 2.54} 0) (length 4.08) (name "~" ${font}) (number "${number}" ${font}))`;
+const ROW = symbol("ROW", `(symbol "ROW_1_1" ${BODY} ${[1, 2, 3].map(rowPin).join(" ")})`);
 const DUAL = symbol("DUAL", `(symbol "DUAL_1_1" ${pin(1, 3.81, 270)}) (symbol "DUAL_2_1" ${pin(2, 3.81, 270)})`);
 /** Both units draw the supply pin 4. */
 const AMP = symbol(
@@ -43,6 +48,7 @@ const library = new Map(
     "T:FLAG": FLAG,
     "T:R": R,
     "T:BOX": BOX,
+    "T:ROW": ROW,
     "T:DUAL": DUAL,
     "T:AMP": AMP,
     "T:IC": IC,
@@ -551,6 +557,19 @@ test("a pin's name stands right at the pin where a text leaves it no more room",
   expect([middle(""), middle(note)]).toEqual(["100 43.65 90", "100 46.19 90"]);
 });
 
+test("the names of a connector's pins lie on no other's where a part leaves them little room", () => {
+  const names = ["VBAT", "BAT_NTC", "EN"];
+  const named = names.map((net, i): SheetOp => ({ op: "connect", net, pins: [`R1.${i + 1}`] }));
+  const parts = [place({ lib: "T:ROW", at: [100, 50] }), place({ lib: "T:BOX", at: [87.3, 50] })];
+  const isOver = (order: SheetOp[]) => {
+    const { root } = run("root.kicad_sch", [[...parts, ...order]]).sheet;
+    const boxes = childrenOf(root, "label").map((label) => grow(labelBox(label), -0.1));
+    expect(boxes).toHaveLength(3);
+    return boxes.some((box, i) => boxes.slice(i + 1).some((other) => boxesMeet(box, other)));
+  };
+  expect([isOver(named), isOver(named.toReversed())]).toEqual([false, false]);
+});
+
 test("a net between parts that face each other is named beside them, within the sheet's frame", () => {
   const parts = [15.24, 27.94].map((y, i) => place({ lib: "T:BOX", ref: `R${i + 1}`, at: [100, y + 3.81] }));
   const { sheet } = run("root.kicad_sch", [
@@ -591,6 +610,15 @@ test("a part that is put on another one is told, and only by the call that puts 
   expect(told([box(60, 50)], [box(61.27, 51.27)])).toEqual(["drawn over each other: R2 and R1 at (61.27, 51.27)"]);
   expect(told([box(60, 50), box(61.27, 51.27)], [box(80, 50)])).toEqual([]);
   expect(told([box(60, 50), box(62.54, 50)])).toEqual([]);
+});
+
+test("labels that a call puts over each other are told, but not those on neighbouring lines", () => {
+  const label = (name: string, x: number, y: number): SheetOp => ({ op: "label", name, at: [x, y] });
+  const told = (...calls: SheetOp[][]) =>
+    run("root.kicad_sch", calls).summary.filter((line) => line.startsWith("drawn over"));
+  const over = [label("VBAT", 60, 50), label("BAT_NTC", 62.54, 50)];
+  expect(told(over)).toEqual(["drawn over each other: the label VBAT and the label BAT_NTC at (60, 50)"]);
+  expect(told(over, [label("EN", 60, 52.54)])).toEqual([]);
 });
 
 test("a wire along another one is refused, unless they are joined at an end", () => {

@@ -8,8 +8,8 @@ import { type CstList, childrenOf, parseCst } from "../cst.js";
 import { EditError } from "../errors.js";
 import { format } from "../format.js";
 import { angleAt, key, ownRefs, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
-import { type LabelText, rotationFor } from "../sheetitems.js";
-import { boxAround } from "../sheettexts.js";
+import { LABELS, type LabelText, rotationFor } from "../sheetitems.js";
+import { boxAround, labelBox } from "../sheettexts.js";
 import { joinedWith } from "../swap/connections.js";
 import { powerRotation } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
@@ -32,7 +32,7 @@ import { noteDrawn } from "./links.js";
 import { hasName } from "./nets.js";
 import { besideFrame } from "./offsheet.js";
 import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./power.js";
-import { placesAlong, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
+import { placesAlong, placesAt, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { SUPPLY, wayTo } from "./way.js";
@@ -50,6 +50,7 @@ export function connect(call: Call, op: ConnectOp): void {
   // the port that its last pin left behind moves on to the new one
   const isPort = label.kind === "hierarchical_label";
   const ports = isPort ? labelsNamed(call, name).flatMap((port) => (isLoose(call, port) ? port.node : [])) : [];
+  const labels = LABELS.flatMap((kind) => childrenOf(call.sheet.root, kind));
   // the texts of parts that lie on their side find another place in the end
   const leaving = new Set(call.sheet.symbols().filter((sym) => call.unsettled.has(uuidOf(sym)) && angleAt(sym) % 180));
   const plan: Plan = {
@@ -58,6 +59,7 @@ export function connect(call: Call, op: ConnectOp): void {
     stubs: [],
     drawings: [],
     covered: [...coveredBeside(call.sheet, new Set(ports), leaving), ...besideFrame(call.sheet)],
+    names: labels.flatMap((each) => (ports.includes(each) ? [] : labelBox(each))),
     signed: new Set(),
     sign: {
       kind: power ? "power" : label.kind === "label" ? "text" : "flag",
@@ -184,6 +186,8 @@ interface Plan {
   drawings: Drawing[];
   /** What the sheet covers, and the drawings. */
   covered: Box[];
+  /** What the labels among these cover. */
+  names: Box[];
   /** The points where the net is named now, with all that wires join to them. */
   signed: Set<string>;
   sign: Sign;
@@ -228,7 +232,8 @@ function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
     : placesBeside(sheet, tip, plan.sign, plan.stubs, crossed);
   if (places.length === 0 && crossed && !isWired)
     throw new EditError(`No free spot to label ${what}: something is drawn right next to it.`);
-  const onTip = { from: tip.at, at: tip.at, out: tip.out };
+  const atTip = placesAt(tip);
+  const [onTip] = atTip;
   const ways = waysLeft(sheet).filter((way) => way.at !== key(tip.at) && !plan.signed.has(way.at));
   const left = ways.map(({ box }) => box);
   const overlapsAt = (one: SignPlace) => {
@@ -243,7 +248,11 @@ function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
   const besides = ways.flatMap(({ out, box }) => (out.x === tip.out.x && out.y === tip.out.y ? box : []));
   const isAcross = () => overlaps(plan.covers(clear).covered, besides) > 0;
   const [over, overTip] = [overlapsAt(clear), mayTouch ? overlapsAt(onTip) : Number.POSITIVE_INFINITY];
-  const place = over > 0 && (overTip === 0 || (overTip < over && isAcross())) ? onTip : clear;
+  const usual = over > 0 && (overTip === 0 || (overTip < over && isAcross())) ? onTip : clear;
+  // Of two names over each other neither can be read: rather to the pin's side, or on something else.
+  const isOnName = (one: SignPlace) => overlaps(plan.covers(one).covered, plan.names) > 0;
+  const apart = mayTouch && isOnName(usual) ? atTip.filter((one) => !isOnName(one)) : [];
+  const place = clearest(apart, overlapsAt) ?? usual;
 
   const { from, at } = place;
   const there = key(from);
@@ -261,6 +270,7 @@ function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
   }
   const { covered, lines } = plan.covers(place);
   plan.covered.push(...covered, ...lines);
+  plan.names.push(...covered);
   plan.drawings.push(plan.drawing(place));
   for (const spot of joinedWith(sheet, [tip.at])) plan.signed.add(spot);
 }

@@ -1,5 +1,5 @@
 // Tells which parts and labels the call put where nothing is to be drawn: on the sheet's frame or its title block,
-// beside the paper, or over another part.
+// beside the paper, or over another one.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -45,21 +45,26 @@ export function offSheet(call: Call): string[] {
   ];
 }
 
-/** Pairs of parts of which the call put one with its body on the other's. Units of one part may share a place. */
+/**
+ * Pairs of parts, or of labels, of which the call put one on the other: a part's body on a body, or a label so far over
+ * another that neither can be read. Units of one part may share a place, and so may labels of one name.
+ */
 export function overlaid(call: Call): string[] {
-  const before = new Set(call.project.sheet(call.sheet.file).symbols().map(idOf));
-  const parts = call.sheet.symbols().flatMap((symbol) => {
-    const [ref] = ownRefs(symbol, call.paths);
-    const [body] = bodyOf(symbol, call.sheet.placedLib(symbol));
-    return ref && body && !ref.startsWith("#") ? { ref, body, symbol, isNew: !before.has(idOf(symbol)) } : [];
+  const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
+  const drawn = itemsOf(call.sheet).flatMap((item) => {
+    const isPart = item.name === "symbol";
+    const [box] = isPart ? bodyOf(item, call.sheet.placedLib(item)) : [labelBox(item)];
+    const name = isPart ? ownRefs(item, call.paths)[0] : nameOf(item, call.paths);
+    return name && box && !name.startsWith("#") ? { name, box, item, isPart, isNew: !before.has(idOf(item)) } : [];
   });
-  const pairs = parts.flatMap((part, i) => {
-    if (!part.isNew) return [];
-    const inner = grow(part.body, -TOUCH);
-    const { x, y } = pointAt(part.symbol);
-    return parts
-      .filter((other, j) => other.ref !== part.ref && !(other.isNew && j < i) && boxesMeet(other.body, inner))
-      .map((other) => `${part.ref} and ${other.ref} at ${spot([x, y])}`);
+  const pairs = drawn.flatMap(({ name, box, item, isPart, isNew }, i) => {
+    if (!isNew) return [];
+    const inner = grow(box, isPart ? -TOUCH : -Math.min(box.x2 - box.x1, box.y2 - box.y1) / 2);
+    const { x, y } = pointAt(item);
+    return drawn
+      .filter((other, j) => other.isPart === isPart && other.name !== name && !(other.isNew && j < i))
+      .filter((other) => boxesMeet(other.box, inner))
+      .map((other) => `${name} and ${other.name} at ${spot([x, y])}`);
   });
   return pairs.length > 0 ? [`drawn over each other: ${firstFew(pairs, 8, ", ")}`] : [];
 }

@@ -63,10 +63,10 @@ export function placesBeside(
   isCrossed: boolean,
 ): SignPlace[] {
   const from = tip.at;
-  const onTip = { from, at: from, out: tip.out };
+  const [onTip, ...turned] = placesAt(tip);
   const wiresTo = (out: SheetPoint) =>
     freeStubEnds(sheet, { at: from, out }, stubs).map((at): SignPlace => ({ from, at, out }));
-  const across = WAYS.filter((way) => way.x * tip.out.x + way.y * tip.out.y === 0);
+  const across = turned.map(({ out }) => out);
   const [nearest, next, ...others] = wiresTo(tip.out);
   if (!nearest) return isCrossed ? [] : [onTip, ...across.flatMap((way) => wiresTo(way).slice(0, 2))];
   const straight = next ? [nearest, next] : [nearest];
@@ -79,6 +79,12 @@ export function placesBeside(
     ...others,
     ...straight.flatMap((place) => ways.map((out) => ({ ...place, out }))),
   ];
+}
+
+/** Right at a pin, without a wire: straight out of it first, then to its sides. */
+export function placesAt({ at, out }: Tip): [SignPlace, ...SignPlace[]] {
+  const across = WAYS.filter((way) => way.x * out.x + way.y * out.y === 0);
+  return [{ from: at, at, out }, ...across.map((way) => ({ from: at, at, out: way }))];
 }
 
 /**
