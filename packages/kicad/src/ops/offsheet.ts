@@ -59,7 +59,7 @@ export function overlaid(call: Call): string[] {
   });
   const pairs = drawn.flatMap(({ name, box, item, isPart, isNew }, i) => {
     if (!isNew) return [];
-    const inner = grow(box, isPart ? -TOUCH : -Math.min(box.x2 - box.x1, box.y2 - box.y1) / 2);
+    const inner = grow(box, isPart ? -TOUCH : -STRUCK * Math.min(box.x2 - box.x1, box.y2 - box.y1));
     const { x, y } = pointAt(item);
     return drawn
       .filter((other, j) => other.isPart === isPart && other.name !== name && !(other.isNew && j < i))
@@ -71,6 +71,8 @@ export function overlaid(call: Call): string[] {
 
 /** Bodies may touch by so much, in mm. */
 const TOUCH = 0.25;
+/** Labels may by so much of their height: from half of it on, the frame of a global one strikes the other's text out. */
+const STRUCK = 0.45;
 
 /** A power symbol is known by its net. */
 function nameOf(item: CstList, paths: readonly string[]): string | undefined {
