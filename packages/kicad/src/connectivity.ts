@@ -11,16 +11,13 @@ import { type BoardFile, type CopperShape, copperLayers, segmentDistance, shapeD
 import { glance } from "./cst.js";
 import { boxOf, polygonArea } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
-import { disc, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
+import { disc, joinRadius, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
 import { boardDrawings } from "./route/drawings.js";
 import { endMet } from "./route/graph.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
 import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
 import { once } from "./util.js";
 import { zones } from "./zones.js";
-
-/** How far a track's end may be from other copper and not dangle, in mm. */
-const EPS = 0.001;
 
 interface Item {
   /** "U3.14" for a pad, "segment12", "via13" or "shape2" by its place in the file, "zone:GND@F.Cu#0" for a fill. */
@@ -191,7 +188,7 @@ export function viaLayers(board: BoardFile, net: string, size: number): (at: Poi
 
 function newVia(net: string, at: Point, size: number, layers: Set<string>): ViaItem {
   const r = size / 2;
-  return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r - THINNER / 2) };
+  return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, joinRadius(2 * r)) };
 }
 
 /**
@@ -256,7 +253,7 @@ export function itemsByNet(
     if (but?.has(uuid) || !isThere(layers)) continue;
     const points = arcPoints(given);
     const item = { id: `${kind}${i + 1}`, uuid, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
-    const radius = (width - THINNER) / 2;
+    const radius = joinRadius(width);
     if (kind === "via") {
       const at = points[0]!;
       const ringless = { layers: ringlessOn(glance(node), layers), hole: disc(at, drill / 2) };
@@ -314,8 +311,6 @@ const netZones = onNets(zones);
 
 // Touching
 
-/** Tracks and vias count as this much thinner than they are, in mm: copper that only grazes does not join. */
-const THINNER = 0.000001;
 /** Below this, in mm, a gap is an error of rounding. */
 const NO_GAP = 1e-9;
 
@@ -355,20 +350,9 @@ function fillsMeet(one: FillItem, other: FillItem): boolean {
   );
 }
 
-/** Whether a track's end meets another item, whatever the layers. */
-export function endTouches(end: Point, width: number, item: NetItem): boolean {
-  switch (item.kind) {
-    case "track":
-      return lineDist(end, item.points) <= (width + item.width) / 2 + EPS;
-    case "pad":
-    case "shape":
-      return shapeDistance(item.shape, end) <= width / 2 + EPS;
-    case "via":
-      return distance(end, item.at) <= width / 2 + item.r + EPS;
-    case "fill":
-      return fillHolds(item.poly, end);
-  }
-}
+/** Whether a track's end meets another item, whatever the layers. In KiCad, too, it is not enough that edges touch. */
+const endTouches = (end: Point, width: number, item: NetItem): boolean =>
+  item.kind === "fill" ? fillHolds(item.poly, end) : shapeDistance(item.shape, end) <= joinRadius(width) + NO_GAP;
 
 // Islands
 
@@ -399,7 +383,7 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
   }
 
   const isFree = (track: TrackItem, end: Point, place: number) =>
-    !index.query(boxOfPts([end], track.width / 2 + 2 * EPS), null).some((i) => {
+    !index.query(boxOfPts([end], track.width / 2), null).some((i) => {
       const other = items[i]!;
       if (other === track || !shared(track.layers, other.layers) || !endTouches(end, track.width, other)) return false;
       const isOnBoth = other.kind === "track" && endTouches(ends(track)[1 - place]!, track.width, other);

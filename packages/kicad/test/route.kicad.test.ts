@@ -273,12 +273,14 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
   });
   // Ways that join a track's middle by so short a piece that both its ends touch that.
   const ends = ["80 50>80 58", "88 53>80.4 53", "80.4 53>80 53.4", "88 56>80.4 56", "80.4 56>80 55.6"];
+  // Ends whose edge just touches another track's: of such a short piece, and past where that track leaves.
+  ends.push("88 54.5>80.5 54.5", "80.5 54.5>80 54.9", "80 62>81 61", "80.5 61.5>88 61.5");
   const joining = ends.map((each, i) => {
     const [from, to] = each.split(">");
     const uuid = `00000000-0000-4000-8000-00000000009${i}`;
     return `(segment (start ${from}) (end ${to}) (width 0.5) (layer "F.Cu") (net 7) (uuid "${uuid}"))`;
   });
-  const joined = ["80 50", "80 58", "88 53", "88 56"].map(
+  const joined = ["80 50", "80 58", "88 53", "88 56", "88 54.5", "80 62", "88 61.5"].map(
     (at, i) => `(footprint "L:P" (layer "F.Cu") (at ${at}) (property "Reference" "R${i + 1}")
       (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net 7 "N6")))`,
   );
@@ -298,7 +300,7 @@ test("KiCad and we call the same track ends dangling, and cleaning up leaves non
   const items = copperItems(board);
   const ours = connectivity(board).dangling.map(({ item }) => items[Number(item.slice("segment".length)) - 1]!.uuid);
   expect(said(board)).toEqual(ours.sort());
-  expect(ours).toHaveLength(7);
+  expect(ours).toHaveLength(8);
   const tidy = cleaned(board);
   expect(said(tidy)).toEqual([]);
   expect(missing(tidy)).toEqual(missing(board));

@@ -679,7 +679,7 @@ describe("Copper operations", () => {
 
   it("part a track wherever the router's short ones join its middle, which KiCad would call loose", () => {
     const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "0 8"], ["C", "8 6"], ["C", "8 3"]));
-    const joining = [wire("C", [8, 6], [0.2, 6], [0, 5.8]), wire("C", [8, 3], [0.2, 3], [0, 3.2])];
+    const joining = [wire("C", [8, 6], [0.15, 6], [0, 5.85]), wire("C", [8, 3], [0.15, 3], [0, 3.15])];
     const ways = [wire("C", [0, 0], [0, 8]), ...joining.map((way) => ({ ...way, routed: true }))];
     for (const routed of [true, false])
       for (const cleanup of [{}, { routed: "parted" }, { routed: "overlong" }] as const) {
@@ -691,9 +691,9 @@ describe("Copper operations", () => {
         const pieces = copperItems(board).map((item) => [item.points.join(" "), isRouted(item)]);
         expect(pieces).toEqual(
           expect.arrayContaining([
-            ["0,0 0,3.2", routed],
-            ["0,3.2 0,5.8", routed],
-            ["0,5.8 0,8", routed],
+            ["0,0 0,3.15", routed],
+            ["0,3.15 0,5.85", routed],
+            ["0,5.85 0,8", routed],
           ]),
         );
       }

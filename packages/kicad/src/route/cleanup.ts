@@ -11,7 +11,7 @@ import { toPoint } from "../formvalues.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import { type CopperItem, isAlone, toItem } from "./copper.js";
-import { disc, footOn, shapeGap } from "./distance.js";
+import { disc, footOn, joinRadius, shapeGap } from "./distance.js";
 import { adjacency, type CopperNode, copperOf, endMet, nodesOf, type PadNode, TOUCH } from "./graph.js";
 import { fmt, intersect, mmOf, octant, roundPoint } from "./points.js";
 
@@ -246,7 +246,7 @@ function joinsOthers(net: Net, pad: Node, own: readonly Node[]): boolean {
 function hangsOn(net: Net, node: Copper, gone: Node): boolean {
   if (node.item.kind === "via") return isIdle(net, node);
   const near = neighbours(net, node);
-  const rounds = node.at.map((at) => disc(at, node.width / 2));
+  const rounds = node.at.map((at) => disc(at, joinRadius(node.width)));
   // It lay under the track's middle.
   if (gone.kind === "pad" && !rounds.some((round) => overlap(round, gone.copper))) return leadsNowhere(net, node);
   return rounds.some((round, end) => {
@@ -269,7 +269,7 @@ function thinLoop(net: Net, track: Copper): Copper[] {
   // A set that grows while it is walked gives what was added, too.
   for (const piece of loop)
     for (const [end, at] of piece.at.entries()) {
-      const round = disc(at, piece.width / 2);
+      const round = disc(at, joinRadius(piece.width));
       const met = neighbours(net, piece).filter((near) => overlap(near.copper, round) && meetsEnd(piece, end, near));
       const [next] = met;
       if (met.length === 1 && isSegment(next!) && next.width <= track.width) loop.add(next);
@@ -294,7 +294,7 @@ function thinLoop(net: Net, track: Copper): Copper[] {
  */
 function meetsEnd(track: Copper, end: number, other: Node): boolean {
   const [here, there] = [track.at[end]!, track.at[1 - end]!];
-  if (!overlap(other.copper, disc(there, track.width / 2))) return true;
+  if (!overlap(other.copper, disc(there, joinRadius(track.width)))) return true;
   const off = (at: Point) => (other.kind === "pad" ? distance(at, other.at[0]!) : toItem(at, other.item));
   const nearer = off(there) - off(here);
   return Math.abs(nearer) > SAME ? nearer > 0 : endMet(track.at, other.at) === end;
@@ -421,7 +421,7 @@ function isIdle(net: Net, via: Copper): boolean {
 /** Whether a track has an end that meets nothing, and all that it touches lies at its other end. */
 function isStub(net: Net, track: Copper): boolean {
   const near = neighbours(net, track);
-  const ends = track.at.map((at) => ({ at, round: disc(at, track.width / 2) }));
+  const ends = track.at.map((at) => ({ at, round: disc(at, joinRadius(track.width)) }));
   return ends.some(({ at, round }, i) => {
     const other = ends[1 - i]!.round;
     return (
@@ -443,7 +443,7 @@ const isUseless = (net: Net, node: Copper) =>
 
 /** Whether KiCad calls one of a track's ends dangling. What leaves the track's middle does not hold that end. */
 function isLoose(net: Net, track: Copper, end: number): boolean {
-  const [here, other] = [end, 1 - end].map((i) => disc(track.at[i]!, track.width / 2));
+  const [here, other] = [end, 1 - end].map((i) => disc(track.at[i]!, joinRadius(track.width)));
   const holds = (near: Node) =>
     overlap(near.copper, here!) &&
     (near.kind === "pad" ||
@@ -480,7 +480,7 @@ function wayOf(net: Net, track: Copper, isSpare: (item: CopperItem) => boolean):
   for (const piece of way)
     for (const [end, at] of piece.at.entries()) {
       const near = neighbours(net, piece);
-      const round = disc(at, piece.width / 2);
+      const round = disc(at, joinRadius(piece.width));
       const next = isVia(piece)
         ? onlyOne(near.filter((other) => !way.has(other as Copper)))
         : onlyOne(near.filter((other) => overlap(other.copper, round) && meetsEnd(piece, end, other)));
@@ -522,7 +522,7 @@ function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> 
       if (distance(last, tip) < SHORT) kept.push([track, end]);
       else if (distance(last, other) >= SHORT) {
         track.at = end === 0 ? [last, other] : [other, last];
-        track.copper = { parts: [{ pts: track.at, radius: track.width / 2 }] };
+        track.copper = { parts: [{ pts: track.at, radius: joinRadius(track.width) }] };
         done.add(track.id);
       }
       // All that it touches is in one place: nothing would be left of it.
@@ -563,7 +563,7 @@ function lastJoint(net: Net, { id, at, width }: Copper, end: number): Point {
     const crossings = crossingsOf(from, to, other);
     if (crossings.length > 0) return crossings.map(alongTo);
     const along = alongTo(greatest(other.at, (point) => -segmentDistance(point, from, to))!);
-    const isMet = overlap(other.copper, disc([from[0] + along * ux, from[1] + along * uy], width / 2));
+    const isMet = overlap(other.copper, disc([from[0] + along * ux, from[1] + along * uy], joinRadius(width)));
     return isMet ? along : length;
   });
   const along = Math.max(0, ...reach);
@@ -669,7 +669,7 @@ function shortenOverlaid(
       if (way === null || way !== octant(toPoint(joint), toPoint(farShort))) continue;
       const [start, end] = shared === 0 ? [farShort, farLong] : [farLong, farShort];
       long.at = [start, end];
-      long.copper = { parts: [{ pts: [start, end], radius: long.width / 2 }] };
+      long.copper = { parts: [{ pts: [start, end], radius: joinRadius(long.width) }] };
       if (!open.has(long.id) && isUseless(net, long)) remove(net, long);
       else net.plan.extend.push({ item: long.item, start, end });
       done.add(long.id).add(short.id);
@@ -711,7 +711,7 @@ function straightOver(net: Net, a: Copper, b: Copper): [start: Point, end: Point
   const others = [...neighbours(net, a), ...neighbours(net, b)].filter(({ id }) => id !== a.id && id !== b.id);
   const endsHere = ({ kind, at, width, copper }: Node) =>
     at.some((end) => distance(end, joint) <= Math.max(width, a.width) / 2 + TOUCH) ||
-    (kind === "pad" && overlap(copper, disc(joint, a.width / 2)));
+    (kind === "pad" && overlap(copper, disc(joint, joinRadius(a.width))));
   if (others.some(endsHere)) return null;
   return shared === 0 ? [farB, farA] : [farA, farB];
 }
@@ -721,7 +721,7 @@ function merge(net: Net, a: Copper, b: Copper, [start, end]: [Point, Point]): vo
   net.plan.extend.push({ item: a.item, start, end, over: b.item });
   remove(net, b);
   a.at = [start, end];
-  a.copper = { parts: [{ pts: [start, end], radius: a.width / 2 }] };
+  a.copper = { parts: [{ pts: [start, end], radius: joinRadius(a.width) }] };
   for (const { id } of neighbours(net, b)) {
     if (id === a.id) continue;
     net.adj.get(a.id)!.add(id);

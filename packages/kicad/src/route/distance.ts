@@ -4,6 +4,12 @@ import { type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { distance, dot, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
 
+/** Tracks and vias count as this much thinner than they are, in mm: copper that only grazes does not join. */
+const THINNER = 0.000001;
+
+/** The radius with which a track's round end, its sides or a via join other copper. */
+export const joinRadius = (width: number): number => (width - THINNER) / 2;
+
 export function segmentSegment(a: Point, b: Point, c: Point, d: Point): number {
   if (segmentsCross(a, b, c, d)) return 0;
   return Math.min(

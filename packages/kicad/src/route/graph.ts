@@ -7,7 +7,7 @@ import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
 import { arcPoints, type CopperItem, copperItems, toItem } from "./copper.js";
-import { boxOfShape, disc, shapeGap } from "./distance.js";
+import { boxOfShape, disc, joinRadius, shapeGap } from "./distance.js";
 import { padsOf } from "./pads.js";
 
 export interface PadNode {
@@ -113,11 +113,13 @@ export function adjacency<T extends PadNode | CopperNode>(
 const boxOfNode = (node: PadNode | CopperNode): Box =>
   node.kind === "pad" ? boxOfShape(node.shape) : grow(boxOf(lineOf(node.item)), node.width / 2);
 
+/** What of a node joins other copper. */
 export function copperOf(node: PadNode | CopperNode): CopperShape {
   if (node.kind === "pad") return node.shape;
   const line = lineOf(node.item);
-  if (line.length === 1) return disc(line[0]!, node.width / 2);
-  return { parts: line.slice(1).map((b, i) => ({ pts: [line[i]!, b], radius: node.width / 2 })) };
+  const radius = joinRadius(node.width);
+  if (line.length === 1) return disc(line[0]!, radius);
+  return { parts: line.slice(1).map((b, i) => ({ pts: [line[i]!, b], radius })) };
 }
 
 /** An item's centre line; an arc's is flattened. */
