@@ -10,6 +10,7 @@ import { recordForPerson } from "@gavrovesk/hub/hub/parts/record";
 import { beforeWrite, ownStep, snapshot } from "@gavrovesk/hub/hub/steps";
 import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
+import { timeMark } from "@gavrovesk/protocol/text";
 import { afterEach, expect, it, vi } from "vitest";
 import { type Stage, stage } from "./stage.js";
 
@@ -369,6 +370,24 @@ it("refuses to take a restore back over a change that has come back since, thoug
   await sheet.redo(undo);
   await sheet.takeBack(two);
   expect(sheet.values).toBe("000");
+});
+
+it.each([
+  ["that an Undo gave back", [], "b", 3],
+  ["that was an undone change's, too", ["c"], "c", 1],
+])("names as in the way of an Undo who set the value %s", async (_, undone, value, others) => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  for (const each of undone) await sheet.takeBack(await sheet.apply(`${each}00`));
+  const set = await sheet.apply(`${value}00`);
+  const over = await sheet.apply("d00");
+  for (let i = 1; i <= others; i++) await sheet.apply(`d0${i}`);
+  await sheet.takeBack(over);
+  await expect(sheet.takeBack(first)).rejects.toThrow(`(R1 by you, ${timeMark(set.at)}). Undo that first`);
+  await sheet.takeBack(set);
+  await sheet.takeBack(first);
+  expect(sheet.values).toBe(`00${others}`);
 });
 
 it("takes the rest of an older version back, though a sheet that this had taken away is back already", async () => {

@@ -250,6 +250,16 @@ async function lastIn(
   if (high < 0) return null;
   // Between these two versions the last of them became as they are now.
   const known = last;
+  // Each way back may have brought an older value: only from one to the next does halving tell the last change.
+  for (let place = high - 1; place >= 0; place--) {
+    if (!since[place]!.isRestore) continue;
+    const later = await changedAfter(since[place]!, known);
+    if (later.length > 0) {
+      [last, low] = [later, place];
+      break;
+    }
+    high = place;
+  }
   while (high - low > 1) {
     const middle = (low + high) >> 1;
     const later = await changedAfter(since[middle]!, known);
@@ -377,7 +387,9 @@ interface Made {
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
-  /** For a restore that led back to a version: that, and from when on it took out whatever was done. */
+  /** An Undo, a Redo or a restore. */
+  isRestore: boolean;
+  /** What that has as it was in a version, it gave back: that version, and from when on it took out what was done. */
   back?: { to: string; since: number } | undefined;
 }
 
@@ -405,14 +417,24 @@ async function madeSince(
   ) => {
     const isIn = files.some((file) => isIt(typeof file === "string" ? file : file.path));
     if (commit && at > start && isIn)
-      made.push({ commit, at, by, row: at, isReply: false, canUndo: true, canRedo: false, isOwn: false, ...more });
+      made.push({
+        commit,
+        at,
+        by,
+        row: at,
+        isReply: false,
+        canUndo: true,
+        canRedo: false,
+        isOwn: false,
+        isRestore: false,
+        ...more,
+      });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of lasting(restores.filter(({ at }) => at > start))) {
-    const { to, after, at, files, undo, undid, threadId } = restore;
-    // The Undo of one change leads back to no version: others have gone on.
-    const from = undid ? restores.findLast((earlier) => takesBack(restore, earlier))?.at : await madeAt(to);
-    const back = from !== undefined && from > start ? { to, since: from } : undefined;
+    const { to, after, at, files, undo, threadId } = restore;
+    const from = restores.findLast((earlier) => takesBack(restore, earlier))?.at ?? (await madeAt(to));
+    const back = from > start ? { to, since: from } : undefined;
     const redone = undo ? undefined : origins.get(restore)?.made;
     if (redone) {
       // Whoever presses Redo has made none of it.
@@ -420,8 +442,14 @@ async function madeSince(
       const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
       const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
       const isReply = by !== null && row !== undefined && !isApproval(by);
-      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, back });
-    } else add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, back });
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, isRestore: true, back });
+    } else
+      add(after, at, files, `your ${wordsOf(hub, project, restore)}`, {
+        canUndo: !undo,
+        canRedo: undo,
+        isRestore: true,
+        back,
+      });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
