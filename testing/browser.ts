@@ -114,6 +114,18 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
   return { page, base, link, home, projectId, root, harness, ask, stranger: watchedPage, killHub, startHub };
 }
 
+/**
+ * `page.route`, at work when this answers. Playwright's own is not: Chromium tells a page of its first route by another
+ * way than keys and clicks take, so that of the requests made at once up to 7 in 100 went past it.
+ */
+export async function route(page: Page, ...how: Parameters<Page["route"]>): Promise<void> {
+  await page.route(...how);
+  const probe = "/is-routed";
+  await page.route(`**${probe}`, (request) => request.fulfill({ body: probe }));
+  await expect.poll(() => page.evaluate(async (url) => (await fetch(url)).text(), probe)).toBe(probe);
+  await page.unroute(`**${probe}`);
+}
+
 /** Checks the page with axe-core in both themes, and keeps NAME-light.png and NAME-dark.png when asked to. */
 export async function look(page: Page, name: string): Promise<void> {
   if (!(await page.evaluate("'axe' in window"))) {

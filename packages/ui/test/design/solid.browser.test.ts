@@ -2,7 +2,7 @@ import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { look } from "../../../../testing/browser.js";
+import { look, route } from "../../../../testing/browser.js";
 import { copyOf, rounds } from "../../../../testing/kicad.js";
 import { openDesign } from "./page.js";
 
@@ -63,7 +63,7 @@ test.each(Object.entries(BOARDS))(
 
     appendFileSync(join(root, file), "\n");
     await page.getByRole("button", { name: "Rebuild 3D" }).waitFor();
-    await page.route("**/api/glb*", (route) => route.fulfill({ status: 500, body: "No board outline." }));
+    await route(page, "**/api/glb*", (request) => request.fulfill({ status: 500, body: "No board outline." }));
     await page.getByRole("button", { name: "Rebuild 3D" }).click();
     await page.getByTitle("No board outline.").getByText("3D export failed").waitFor();
   },

@@ -9,7 +9,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { pointOf } from "@gavrovesk/viewer/forms";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { look } from "../../../../testing/browser.js";
+import { look, route } from "../../../../testing/browser.js";
 import { kicadCli, scratch } from "../../../../testing/kicad.js";
 import { camera, colorAt, markedAt, near, onScreen, openDesign, sharp } from "./page.js";
 
@@ -363,7 +363,7 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await expect.poll(() => camera(page)).toEqual(near(x, y - 6, 1));
   await button(/^P101.* moved$/).click();
 
-  await page.route("**/api/file?*commit=*", (route) => route.fulfill({ status: 500, body: "git failed" }), {
+  await route(page, "**/api/file?*commit=*", (request) => request.fulfill({ status: 500, body: "git failed" }), {
     times: 1,
   });
   await button("Compare").click();

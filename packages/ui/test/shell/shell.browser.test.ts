@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { look, openWorkbench } from "../../../../testing/browser.js";
+import { look, openWorkbench, route } from "../../../../testing/browser.js";
 import { copyOf, scratch } from "../../../../testing/kicad.js";
 
 const script = { turns: [[{ say: "Hello." }]] };
@@ -73,7 +73,7 @@ test("sizes, the fold and the place outlast a reload, and a stage that cannot be
   await page.evaluate(() => {
     console.error = () => {};
   });
-  await page.route("**/assets/*.js", (route) => route.abort());
+  await route(page, "**/assets/*.js", (request) => request.abort());
   await page.getByRole("button", { name: /^Review/ }).click();
   await page.getByRole("alert").getByText("This view could not be shown").waitFor();
 });

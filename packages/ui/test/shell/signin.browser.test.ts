@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { look, openWorkbench } from "../../../../testing/browser.js";
+import { look, openWorkbench, route } from "../../../../testing/browser.js";
 
 test("the link's token leaves the address and the history, a second tab works, and signing out locks both", async () => {
   const { page, base, link } = await openWorkbench({ demo: "pic_programmer", stage: "enclosure" });
@@ -33,7 +33,7 @@ test("the link's token leaves the address and the history, a second tab works, a
     await page.keyboard.press("Enter");
     await page.getByRole("alert").getByText(refusal).waitFor();
   }
-  await page.route("**/api/session", (route) => route.abort());
+  await route(page, "**/api/session", (request) => request.abort());
   await page.keyboard.press("Enter");
   await page.getByRole("alert").getByText("The hub doesn’t answer.").waitFor();
   await page.unroute("**/api/session");
