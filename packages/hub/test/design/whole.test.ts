@@ -1,8 +1,9 @@
 import { rejoinedNote, routeAgain, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
+import { copperItems } from "@gavrovesk/kicad/route";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, it, vi } from "vitest";
-import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
 
 const line = (net: string, ...points: Point[]): RoutedConnection => ({
   ...{ net, from: "U1.1", to: "U2.1", length: 1, vias: 0 },
@@ -193,6 +194,32 @@ it.each([true, false])(
     expect(drawn).toEqual(helps ? [drop, across] : []);
   },
 );
+
+it("lets no old way to a plane give way any more where a via set before the routes takes it", async () => {
+  const across = line("LONG", [10, -9], [10, 9]);
+  const drop = { ...line("GND", [20, 0], [18, 0]), from: "J2.1", to: "", drop: [18, 0] as Point, vias: 1 };
+  const ends = ["10 -9", "10 9"].map((at, i) => part(`R${i}`, at, ["LONG", "0 0"]));
+  const open = ground(...ends, track("GND", "20 0", "19 0"), track("GND", "20 0", "20 1"), via("GND", "18 0"), all);
+  const yielding = copperItems(open).map(({ uuid }) => uuid);
+  const asked: (readonly string[] | undefined)[] = [];
+  await routeWhole(
+    open,
+    { ...specOf(["LONG"]), yielding },
+    {
+      async route(_, { cutOff, ahead, yielding }) {
+        if (cutOff) return { ...none, routed: ahead ? [drop] : [] };
+        asked.push(yielding);
+        return { ...none, routed: [across] };
+      },
+      draw: async (routes) =>
+        routes.includes(across) && !routes.includes(drop)
+          ? ground(...ends, track("LONG", "10 -9", "10 9"), ...parted)
+          : open,
+      specOf,
+    },
+  );
+  expect(asked.slice(0, 2)).toEqual([yielding, ["20 0>20 1"]]);
+});
 
 it.each([true, false])(
   "looks for a pad's via together with the lines at its part where the one set before them bars their way: %s",

@@ -3,9 +3,9 @@
 // pads that were cut off get a via to their plane. Where none fits beside the route that cut them off, they get it
 // first, and the route is looked for again round it; else it is taken out.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { hasPad, islandsByNet, isStray, type NetItem } from "@gavrovesk/kicad/connectivity";
-import { copperItems } from "@gavrovesk/kicad/route";
+import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import {
   type Cut,
   connections,
@@ -29,6 +29,7 @@ import {
   upheld,
 } from "@gavrovesk/kicad/steproute";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 
 export interface Tools {
@@ -123,6 +124,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     const avoided = [...spared];
     const found = await tools.route(now, {
       ...{ ...spec, nets, blocked, ...(isMending && { until: Date.now() + MENDING_MS }) },
+      ...(spec.yielding && { yielding: yieldingBut(now, spec.yielding, tools.ahead) }),
       ...(avoided.length > 0 && { spared: avoided }),
       ...(all.routed.length > 0 && {
         earlier: earlierOn(now, start, all.routed, [...tools.ahead, ...rejoined], spec.nets),
@@ -224,6 +226,28 @@ export async function routeAgain(
     states: before.states + made.states,
   };
 }
+
+/**
+ * What may still give way beside the vias that were set ahead: where one takes the old way of its pad to the plane, it
+ * is not drawn twice, and that way has to stay.
+ */
+function yieldingBut(board: BoardFile, yielding: readonly string[], ahead: readonly RoutedConnection[]): string[] {
+  const lies = (point: Point, line: readonly Point[]) => segmentDistance(point, line[0]!, line.at(-1)!) < SAME;
+  const isUsedBy = ({ kind, layers, points }: CopperItem, { path, drop }: RoutedConnection) =>
+    kind === "via"
+      ? [drop, ...path.map((leg) => "via" in leg && leg.via)].some((at) => at && distance(at, points[0]!) < SAME)
+      : path.some((leg) => {
+          if ("via" in leg || leg.layer !== layers[0]) return false;
+          const lines = leg.points.slice(1).map((to, i) => [leg.points[i]!, to]);
+          return lines.some((line) => line.every((end) => lies(end, points)) || points.every((end) => lies(end, line)));
+        });
+  const isUsed = (item: CopperItem) => ahead.some((way) => way.net === item.net && isUsedBy(item, way));
+  const used = new Set(copperItems(board).flatMap((item) => (isUsed(item) ? item.uuid : [])));
+  return yielding.filter((uuid) => !used.has(uuid));
+}
+
+/** Places closer than this, in mm, are one. */
+const SAME = 0.001;
 
 /** Whether two ends lie apart: a way that failed may have been made by another connection's, drawn later. */
 function apartOn(board: BoardFile, nets: readonly string[]): (link: Named) => boolean {
