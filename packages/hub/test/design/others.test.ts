@@ -130,12 +130,13 @@ test("a step's own tracks are drawn again after what they leave no way, as long 
   expect(again).toEqual([[["A"], [one, other]], [["A"], [one]]]); // biome-ignore format: a line for each
 });
 
-test.each<[string, ClassKind | null, string[], number?]>([
+test.each<[string, ClassKind | null, string[], number?, boolean?]>([
   ["a signal then gives up all", null, ["A0 C0", "A0 A20 C0 C20"]],
   ["a supply gives up all last", "power", ["A0 C0", "A0 C0 C20", "A0 A20 C0 C20"]],
+  ["a try that breaks ends no others", "power", ["A0 C0", "A0 C0 C20", "A0 A20 C0 C20"], 0.2, true],
   ["a load's net only its sense lines", "high-current", ["A0 C0", "A0 C0 C20"], 0.5],
   ["what a load's current takes stays", "high-current", ["C0", "C0 C20"]],
-])("what lies in the way makes room first, and %s", async (_, kind, expected, width = 0.2) => {
+])("what lies in the way makes room first, and %s", async (_, kind, expected, width = 0.2, breaks = false) => {
   const plain = drawnAt(0.2);
   const settings = { ...plain, geometry: (net: string) => (net === "A" ? drawnAt(width, kind) : plain).geometry(net) };
   const parts = [0, 20, 40].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"], ["C", "0 3"]));
@@ -160,12 +161,16 @@ test.each<[string, ClassKind | null, string[], number?]>([
     async without(copper) {
       const names = copper.map(({ net, points }) => `${net}${points[0]![0]}`);
       gone.push(names.sort().join(" "));
+      if (breaks && gone.length === 1) throw new Error("the new copper comes too close");
       return board;
     },
     ...{ freed: freedUnder(rules), redraw, drops: [], specOf: (nets) => stepOf(nets).spec },
   };
-  await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { fault } = await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  log.mockRestore();
   expect(gone).toEqual(expected);
+  expect(fault !== null).toBe(breaks);
 });
 
 test("a signal makes room for a large current that would change layer by too few vias", async () => {

@@ -72,7 +72,7 @@ export interface Best extends Try {
   inVain: readonly Try[];
   /** Whether the step's time was over before all places were tried. */
   isCutShort: boolean;
-  /** What there is to say where a try has failed by itself. */
+  /** What there is to say where a try has failed by itself, and the step still lacks something. */
   fault: string | null;
 }
 
@@ -154,12 +154,13 @@ class RoomSearch {
   async run(price: Price, limit: Limit): Promise<void> {
     // Whole nets make room for what the step lacks, not for what others did that made room in vain.
     const tries = [...this.#sparing];
-    while (stillOpen(this.#best.result).length > 0 && !isOver(limit) && this.#fault === null) {
+    while (stillOpen(this.#best.result).length > 0 && !isOver(limit)) {
       const { result } = tries.at(-1)!;
       if (stillOpen(result).length === 0 || result.states > ENOUGH) return;
       const offer = await this.#nextOffer(tries, price, limit);
-      const made = offer && (await this.#tryWith(offer, limit));
-      if (!made) return;
+      if (!offer) return;
+      const made = await this.#tryWith(offer, limit);
+      if (!made) continue;
       tries.push(made);
       if (price === "whole" && made.result.failed.length > 0 && !isOver(this.job.spec))
         for (const net of made.moved) this.#movedInVain.add(net);
@@ -170,7 +171,7 @@ class RoomSearch {
   async strengthen(): Promise<void> {
     const { board, spec, settings } = this.job;
     const { result, gone } = this.#best;
-    if (result.failed.length > 0 || gone.length > 0 || isOver(spec) || this.#fault !== null) return;
+    if (result.failed.length > 0 || gone.length > 0 || isOver(spec)) return;
     const closed = weakOn(result).flatMap(({ closed }) => {
       const thin = closed?.by.filter((net) => !givesParts(net, settings)) ?? [];
       const nets = makingRoom(board, new Set(thin), settings);
@@ -183,7 +184,7 @@ class RoomSearch {
   async redraw(): Promise<void> {
     const { spec, settings, tools, signal } = this.job;
     const redrawn = new Set<string>();
-    while (!isOver(spec) && this.#fault === null) {
+    while (!isOver(spec)) {
       const { result, gone } = this.#best;
       // With others' tracks gone it is another board that the step begins on.
       const own = gone.length > 0 ? [] : plainOnes(result, settings).filter((net) => spec.nets.includes(net));
@@ -213,7 +214,8 @@ class RoomSearch {
     const spared = best === this.first ? this.#sparing.slice(1).map(({ result }) => result.failed) : [];
     const parted = unique(spared.find((failed) => failed.every(({ cuts }) => cuts))?.map(({ cuts }) => cuts!) ?? []);
     const isCutShort = best.result.failed.length > 0 && isOver(this.job.spec);
-    return { ...best, tried: this.#movedInVain, inVain: this.#inVain, cuts, parted, fault: this.#fault, isCutShort };
+    const fault = best.result.failed.length + weakOn(best.result).length > 0 ? this.#fault : null;
+    return { ...best, tried: this.#movedInVain, inVain: this.#inVain, cuts, parted, fault, isCutShort };
   }
 
   /** The cheapest offer that no try has had yet; null where there is none. */
@@ -236,8 +238,8 @@ class RoomSearch {
         .find((offer) => !this.#offered.has(keyOf(offer))) ?? null;
 
     // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
-    if (before === this.first && (this.#hasOuterPlane || yielding.length > 0)) return firstNew([[]]);
-    const sparing = before.gone.length === 0 && this.#lost.get(before)?.length ? firstNew([[]]) : null;
+    const isLess = before === this.first ? this.#hasOuterPlane || yielding.length > 0 : this.#lost.get(before)?.length;
+    const sparing = before.gone.length === 0 && isLess ? firstNew([[]]) : null;
     if (sparing) return sparing;
     const nets = makingRoom(board, closing, settings, this.#inWay);
     const inWay = stretches(board, [...this.#inWay]).filter(({ net }) => nets.includes(net!));
@@ -260,7 +262,7 @@ class RoomSearch {
     return (await takingRoom(this.#best.result, nets, settings, tools, signal, spec)).map(({ by }) => by);
   }
 
-  /** Draws the step again with that room; null where that fails by itself. */
+  /** Draws the step again with that room; null where that fails by itself: another try may not. */
   async #tryWith(offer: Offer, limit: Limit): Promise<Try | null> {
     const { board, spec, settings, layout, tools, signal } = this.job;
     const { gone } = offer;
@@ -274,7 +276,8 @@ class RoomSearch {
       // What was drawn already stands, whatever ends a further try.
       if (signal.aborted) throw error;
       console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
-      this.#fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
+      this.#offered.add(keyOf(offer));
+      this.#fault ??= `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
       return null;
     }
     this.#took = Date.now() - began;
