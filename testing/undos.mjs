@@ -7,8 +7,9 @@
 //     node testing/undos.mjs FROM COUNT STEPS back    sets the clock back by an hour time and again: all must end alike
 //
 // A row ends with its first fault. The first row of each kind is printed step by step, as "Undo A1 ab0→a00": what was
-// done, and the three values before and after. A1 is an edit, C2 a chat's reply, "restore 3" the third restore, Undo or
-// Redo. For another row, call it with that seed and a COUNT of 1, and with the same STEPS.
+// done, and the three values before and after. A1 is an edit, C2 a chat's reply, S4 what somebody saved meanwhile,
+// "restore 3" the third restore, Undo or Redo. For another row, call it with that seed and a COUNT of 1, and with the
+// same STEPS.
 //
 //     undone-back  a value that was undone stands in the file again
 //     value        another value stands there than should
@@ -16,6 +17,7 @@
 //     error        a restore failed otherwise than by naming what has changed since
 //     crash        something else failed
 //     check        a version was offered that the reckoning here doesn't know
+//     named        a refused Undo names others as in its way than the change whose value stands there
 //
 // What should stand is this file's own reckoning (`#reckon`): first see which of the two is wrong. After a
 // wrong value it also names the changes that the product tells to be in the design, out of it or partly there,
@@ -132,7 +134,8 @@ async function row(seed) {
       } else if (dice < 0.32) {
         const writes = Array.from({ length: 1 + Math.floor(next() * 3) }, () => {
           const values = except(() => some(0.4, () => "."), "...");
-          return { chat: next() < 0.5 ? 0 : 1, values };
+          const dice = next();
+          return { chat: dice < 0.2 ? null : dice < 0.6 ? 0 : 1, values };
         });
         await project.reply(writes);
       } else {
@@ -226,8 +229,9 @@ class Project {
   }
 
   /**
-   * Two chats at work at once.
-   * @param {readonly { chat: number, values: string }[]} writes in their order; "." leaves a part as it is
+   * Two chats at work at once, and somebody who saves the sheet meanwhile.
+   * @param {readonly { chat: number | null, values: string }[]} writes in their order, with no chat for a save; "."
+   * leaves a part as it is
    */
   async reply(writes) {
     const history = hub.history(this.id);
@@ -241,12 +245,31 @@ class Project {
       this.standingIn.set(commit, new Set(this.standing));
     }
     const told = [];
+    /** The save that is yet to be recorded. @type {string | null} */
+    let saved = null;
+    const noteSaved = () => {
+      const { before = "", after = "", at = 0 } = this.state.outside?.at(-1) ?? {};
+      if (saved && !this.changes.some((change) => change.after === after))
+        this.changes.push({ name: saved, threadId: null, before, after, at });
+      saved = null;
+    };
     for (const { chat, values } of writes) {
       passTime();
-      const { name, threadId } = /** @type {typeof replies[0]} */ (replies[chat]);
-      await beforeWrite(hub, threadId);
+      const { name, threadId } = /** @type {typeof replies[0]} */ (replies[chat ?? 0]);
+      if (chat !== null) {
+        await beforeWrite(hub, threadId);
+        noteSaved();
+        passTime();
+      }
       const old = this.values;
       const wanted = [...values].map((value, part) => (value === "." ? old.charAt(part) : value)).join("");
+      if (chat === null) {
+        saved ??= `S${++this.named}`;
+        this.#note(saved, old, wanted);
+        writeFileSync(this.file, sheetOf(wanted));
+        told.push(`${saved} ${old}→${wanted}`);
+        continue;
+      }
       this.#note(name, old, wanted);
       await hub.writers.noting(threadId, this.root, () =>
         writeFiles(this.root, [{ path: SHEET, data: sheetOf(wanted) }]),
@@ -258,6 +281,7 @@ class Project {
     passTime();
     for (const { threadId } of replies) {
       await snapshot(hub, threadId, null);
+      noteSaved();
       hub.commit({ type: "TurnEnded", threadId, turnId: TURN, status: "completed" });
     }
     for (const { name, threadId } of replies) {
@@ -332,6 +356,8 @@ class Project {
     } catch (error) {
       const { message, stack } = /** @type {Error} */ (error);
       this.story.push(`${label}${how} → refused: ${message}`);
+      const wrong = this.#misnamed(message, to, request);
+      if (wrong) this.fail("named", wrong);
       if (!["changed-since", "partly"].includes(failureCode(error) ?? "")) this.fail("error", String(stack));
       return;
     }
@@ -425,6 +451,34 @@ class Project {
 
   #expected(standing = this.standing) {
     return PARTS.map((_, part) => this.#newest(part, standing)?.value ?? "0").join("");
+  }
+
+  /**
+   * What is wrong with the changes that a refused Undo names as in its way.
+   * @param {string} message @param {string} to @param {Offer["request"]} request
+   */
+  #misnamed(message, to, { after, undo }) {
+    const asked = this.changes.find((change) => change.before === to && change.after === after);
+    const named = [...message.matchAll(/((?:R\d(?:, | and )?)+) by ([^;()]*?), (?:reply of )?(\d[-\d]+T[\d:.]+Z)/g)];
+    if (!asked || !undo || named.length === 0) return null;
+    for (const [part, name] of PARTS.entries()) {
+      const all = named.filter(([, parts = ""]) => parts.includes(name));
+      if (all.length === 0) continue;
+      const newest = this.#newest(part);
+      const times = all.map(([, , , time]) => time);
+      if (newest && newest.change !== asked.name && !times.includes(this.#rowOf(newest.change)))
+        return `${name} is by ${newest.change}, ${this.#rowOf(newest.change)}`;
+    }
+    return null;
+  }
+
+  /** When History has a change. @param {string} name */
+  #rowOf(name) {
+    const change = this.changes.find((change) => change.name === name);
+    if (!change?.threadId) return change && new Date(change.at).toISOString();
+    const { turns, steps } = requireThread(hub, change.threadId);
+    const at = steps.findLast(({ commit }) => turns[TURN]?.steps.includes(commit))?.at;
+    return at && new Date(at).toISOString();
   }
 
   /** The changes of which the product tells another place than was reckoned. */

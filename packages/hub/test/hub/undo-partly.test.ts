@@ -390,6 +390,19 @@ it.each([
   expect(sheet.values).toBe(`00${others}`);
 });
 
+it("names as in the way of an Undo who had set, while a reply ran, the value over which that went on", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const [over, set] = await sheet.reply([1, "b.."], [0, "d.."]);
+  for (let i = 1; i <= 3; i++) await sheet.apply(`d0${i}`);
+  await sheet.takeBack(over);
+  await expect(sheet.takeBack(first)).rejects.toThrow(/\(R1 by chat “New chat”, reply of .*\)\. Undo that first/);
+  await sheet.takeBack(set);
+  await sheet.takeBack(first);
+  expect(sheet.values).toBe("003");
+});
+
 it("takes the rest of an older version back, though a sheet that this had taken away is back already", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   const start = await sheet.apply("000");

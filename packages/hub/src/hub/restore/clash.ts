@@ -11,10 +11,11 @@ import { requireProject, requireThread } from "../core.js";
 import { diffNow, nameNow } from "../namethen.js";
 import { someFiles } from "../steps.js";
 import { type Clash, changedWith, connectedSince, differingIn, inTheWay, partsCalled } from "../texts.js";
-import { chatsOf } from "../writers.js";
+import { changeBetween, chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
 import { isInPart, takesBack, timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
+import { spansOf } from "./spans.js";
 import type { Blocked, InTheWay } from "./without.js";
 
 /** Why a change stays in some files, as a refusal tells that. */
@@ -217,16 +218,57 @@ export async function lastChanged(
     const found = await lastIn(since, left, own !== undefined, changedAfter);
     if (!found) return { items, by: null };
     const { place, items: last } = found;
-    const { commit, by, row, isReply, canUndo, canRedo, isOwn, back } = since[place]!;
+    const { commit, by, row, isReply, canUndo, canRedo, isOwn, restore } = since[place]!;
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
-    const changed = back ? await differing(await read(back.to), await read(commit), last) : last;
+    let changed = last;
+    let back: (Back & { items: readonly Clash[] }) | undefined;
+    for (const way of restore ? await waysBack(hub, projectId, path, restore, version) : []) {
+      if (changed.length === 0) break;
+      const others = await differing(await read(way.to), await read(commit), changed);
+      const keys = new Set(others.map(({ key }) => key));
+      const items = changed.filter(({ key }) => !keys.has(key));
+      if (items.length > 0) back ??= { ...way, items };
+      changed = others;
+    }
     const from = since[place - 1]?.commit;
-    if (changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, from };
-    const first = since.findIndex(({ at, commit }) => at >= back!.since && commit !== back!.to);
+    if (!back || changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, from };
+    const { to, since: taken } = back;
+    const first = since.findIndex(({ at, commit }) => at >= taken && commit !== to);
     since.splice(first, place + 1 - first);
-    left = last;
+    left = back.items;
   }
+}
+
+/** A version from which a restore gave back what it had, and from when on it took out what was done. */
+interface Back {
+  to: string;
+  since: number;
+}
+
+/**
+ * Where what a restore gave back may be from, the latest first: a reply may have gone on with what others did meanwhile.
+ * @param version one that had been made before what is looked for
+ */
+async function waysBack(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  restore: RestoreRecord,
+  version: string,
+): Promise<Back[]> {
+  const { restores } = requireProject(hub, projectId);
+  const { to, undid } = restore;
+  const madeAt = timing(hub, projectId);
+  const start = await startOf(hub, projectId, version);
+  const taken = restores.findLast((earlier) => takesBack(restore, earlier));
+  const steps = taken || undid === undefined ? [] : (changeBetween(hub, projectId, to, undid)?.steps ?? []);
+  const ways: Back[] = [];
+  // The version before somebody's save may have been recorded only after that.
+  for (const { from, to } of spansOf(steps, path).toReversed())
+    if (from !== null) ways.push({ to: from, since: Math.min(await madeAt(from), await madeAt(to)) });
+  if (ways.length === 0) ways.push({ to, since: taken?.at ?? (await madeAt(to)) });
+  return ways.filter(({ since }) => since > start);
 }
 
 /**
@@ -252,7 +294,7 @@ async function lastIn(
   const known = last;
   // Each way back may have brought an older value: only from one to the next does halving tell the last change.
   for (let place = high - 1; place >= 0; place--) {
-    if (!since[place]!.isRestore) continue;
+    if (!since[place]!.restore) continue;
     const later = await changedAfter(since[place]!, known);
     if (later.length > 0) {
       [last, low] = [later, place];
@@ -387,10 +429,8 @@ interface Made {
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
-  /** An Undo, a Redo or a restore. */
-  isRestore: boolean;
-  /** What that has as it was in a version, it gave back: that version, and from when on it took out what was done. */
-  back?: { to: string; since: number } | undefined;
+  /** An Undo, a Redo or a restore of an older version. */
+  restore?: RestoreRecord;
 }
 
 /** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
@@ -405,7 +445,7 @@ async function madeSince(
   const { applies = [], swaps = [], outside = [], restores } = project;
   const origins = originsOf(project, hub.state.threads);
   const madeAt = timing(hub, projectId);
-  const start = restores.findLast(({ after }) => after === version)?.at ?? (await madeAt(version));
+  const start = await startOf(hub, projectId, version);
   const made: Made[] = [];
   const isIt = (named: string) => nameNow(hub, projectId, named) === path;
   const add = (
@@ -426,15 +466,12 @@ async function madeSince(
         canUndo: true,
         canRedo: false,
         isOwn: false,
-        isRestore: false,
         ...more,
       });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of lasting(restores.filter(({ at }) => at > start))) {
-    const { to, after, at, files, undo, threadId } = restore;
-    const from = restores.findLast((earlier) => takesBack(restore, earlier))?.at ?? (await madeAt(to));
-    const back = from > start ? { to, since: from } : undefined;
+    const { after, at, files, undo, threadId } = restore;
     const redone = undo ? undefined : origins.get(restore)?.made;
     if (redone) {
       // Whoever presses Redo has made none of it.
@@ -442,14 +479,9 @@ async function madeSince(
       const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
       const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
       const isReply = by !== null && row !== undefined && !isApproval(by);
-      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, isRestore: true, back });
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, restore });
     } else
-      add(after, at, files, `your ${wordsOf(hub, project, restore)}`, {
-        canUndo: !undo,
-        canRedo: undo,
-        isRestore: true,
-        back,
-      });
+      add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, restore });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
@@ -469,6 +501,11 @@ async function madeSince(
   }
   return made.sort((a, b) => a.at - b.at);
 }
+
+/** When a version was made, from which on changes are looked for. */
+const startOf = async (hub: Hub, projectId: string, version: string): Promise<number> =>
+  requireProject(hub, projectId).restores.findLast(({ after }) => after === version)?.at ??
+  (await timing(hub, projectId)(version));
 
 /**
  * Without those that were wholly taken back, and what did that: what is as one of them left it may be so by a later
