@@ -460,7 +460,8 @@ class Project {
   #misnamed(message, to, { after, undo }) {
     const asked = this.changes.find((change) => change.before === to && change.after === after);
     const named = [...message.matchAll(/((?:R\d(?:, | and )?)+) by ([^;()]*?), (?:reply of )?(\d[-\d]+T[\d:.]+Z)/g)];
-    if (!asked || !undo || named.length === 0) return null;
+    // Only the first few are told.
+    if (!asked || !undo || named.length === 0 || / more\b/.test(message)) return null;
     for (const [part, name] of PARTS.entries()) {
       const all = named.filter(([, parts = ""]) => parts.includes(name));
       if (all.length === 0) continue;
@@ -468,6 +469,11 @@ class Project {
       const times = all.map(([, , , time]) => time);
       if (newest && newest.change !== asked.name && !times.includes(this.#rowOf(newest.change)))
         return `${name} is by ${newest.change}, ${this.#rowOf(newest.change)}`;
+      const gone = this.writes.find(
+        (write) => write.part === part && !this.standing.has(write) && times.includes(this.#rowOf(write.change)),
+      );
+      const isStill = this.writes.some(({ change, part }) => change === gone?.change && part !== gone.part);
+      if (gone && !isStill) return `${gone.change}, ${this.#rowOf(gone.change)}, is undone`;
     }
     return null;
   }
@@ -478,7 +484,7 @@ class Project {
     if (!change?.threadId) return change && new Date(change.at).toISOString();
     const { turns, steps } = requireThread(hub, change.threadId);
     const at = steps.findLast(({ commit }) => turns[TURN]?.steps.includes(commit))?.at;
-    return at && new Date(at).toISOString();
+    return at === undefined ? undefined : new Date(at).toISOString();
   }
 
   /** The changes of which the product tells another place than was reckoned. */

@@ -403,6 +403,19 @@ it("names as in the way of an Undo who had set, while a reply ran, the value ove
   expect(sheet.values).toBe("003");
 });
 
+it("names as in the way of an Undo who set a value, though that was undone and done again around other Undos", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const other = await sheet.apply("a0b");
+  const set = await sheet.apply("c0b");
+  const undo = await sheet.takeBack(set);
+  await sheet.takeBack(other);
+  await sheet.redo(undo);
+  await sheet.apply("cd0");
+  await expect(sheet.takeBack(first)).rejects.toThrow(`(R1 by you, ${timeMark(set.at)}). Undo that first`);
+});
+
 it("takes the rest of an older version back, though a sheet that this had taken away is back already", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   const start = await sheet.apply("000");

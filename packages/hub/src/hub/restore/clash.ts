@@ -131,7 +131,9 @@ async function obstaclesIn(
 async function wholeFile(hub: Hub, projectId: string, path: string, now: string | null, own: Own): Promise<Obstacle[]> {
   const made = own.versions.at(-1);
   const all = made === undefined ? [] : await madeSince(hub, projectId, path, made, own);
-  const since = all.slice(all.findLastIndex(({ isOwn }) => isOwn) + 1);
+  const later = all.slice(all.findLastIndex(({ isOwn }) => isOwn) + 1);
+  const lasting = lastingOf(later.flatMap(({ restore }) => restore ?? []));
+  const since = later.filter(({ restore }) => !restore || lasting.includes(restore));
   const last = since.at(-1);
   // Whoever has changed it after all that is on record, nothing tells.
   const isKnown = last && now && !(await diffNow(hub, projectId, last.commit, now)).some((file) => file.path === path);
@@ -444,7 +446,6 @@ async function madeSince(
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
   const origins = originsOf(project, hub.state.threads);
-  const madeAt = timing(hub, projectId);
   const start = await startOf(hub, projectId, version);
   const made: Made[] = [];
   const isIt = (named: string) => nameNow(hub, projectId, named) === path;
@@ -470,7 +471,7 @@ async function madeSince(
       });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
-  for (const restore of lasting(restores.filter(({ at }) => at > start))) {
+  for (const restore of restores.filter(({ at }) => at > start)) {
     const { after, at, files, undo, threadId } = restore;
     const redone = undo ? undefined : origins.get(restore)?.made;
     if (redone) {
@@ -480,8 +481,7 @@ async function madeSince(
       const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
       const isReply = by !== null && row !== undefined && !isApproval(by);
       add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, restore });
-    } else
-      add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, restore });
+    } else add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, restore });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
@@ -507,11 +507,8 @@ const startOf = async (hub: Hub, projectId: string, version: string): Promise<nu
   requireProject(hub, projectId).restores.findLast(({ after }) => after === version)?.at ??
   (await timing(hub, projectId)(version));
 
-/**
- * Without those that were wholly taken back, and what did that: what is as one of them left it may be so by a later
- * one.
- */
-function lasting(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
+/** Without those that were wholly taken back, and what did that. */
+function lastingOf(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
   const left: RestoreRecord[] = [];
   for (const restore of restores) {
     const place = isInPart(restore) ? -1 : left.findLastIndex((earlier) => takesBack(restore, earlier));
