@@ -38,6 +38,26 @@ it("tells of a chip that its supply reaches by a long way round, where that cost
   expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
 });
 
+it("leaves a pin that is to be joined anew the capacitor beside it", () => {
+  const supply = row("rail", "power", ["+3V3"], { current: 0.5 });
+  const called = (cap: string) => {
+    const board = boardOf(
+      ...rail("+3V3"),
+      part("C1", cap, ["+3V3", "0 0"], ["GND", "0 2"]),
+      track("+3V3", "0 10", cap),
+    );
+    return /between: (\S+ \S+)\}, .* first: (\S+ \S+)\}/
+      .exec(farPins(board, ["+3V3"], () => supply).lossy[0]!.call!)
+      ?.slice(1);
+  };
+  // On the way to the pin, behind it, and at what feeds the rail
+  expect(["2 10", "-2 10", "0 4"].map(called)).toEqual([
+    ['["C1.1", "U2.1"]', '["U1.1", "C1.1"]'],
+    ['["U3.1", "U2.1"]', '["U1.1", "U3.1"]'],
+    ['["U3.1", "U2.1"]', '["U1.1", "U3.1"]'],
+  ]);
+});
+
 it("tells of a chip's pin that its supply reaches by a long way round, though another is fed well", () => {
   const at = (x: number) => `${x} 0`;
   const chip = part("U2", "20 0", ["+3V3", "0 0", 1, pin("power_in")], ["+3V3", "0 8", 1, pin("power_in")]);

@@ -8,6 +8,7 @@ import { removalsOf, ripUpSet } from "@gavrovesk/kicad/route";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
 import { type Advice, toAgent } from "@gavrovesk/protocol/advice";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
@@ -97,12 +98,32 @@ function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf): (Far
 
 /**
  * How an agent joins a pin directly to a pad that its tracks lead far round to. Its chip's other pins that are `far` come
- * along; the rest of the supply stays.
+ * along, and so do the capacitors beside them; the rest of the supply stays.
  */
-export const joining = (board: BoardFile, from: BoardPad, to: BoardPad, far: readonly BoardPad[] = [to]): string => {
+export function joining(board: BoardFile, from: BoardPad, to: BoardPad, far: readonly BoardPad[] = [to]): string {
+  const net = to.net!;
+  const wayOf = trackWays(board, net, copperByNet(board).get(net));
+  const wayTo = (pad: BoardPad) => wayOf(padName(from), padName(pad)) ?? Number.POSITIVE_INFINITY;
+  const own = capsBeside(board, net, wayOf);
   const together = far.filter(({ part }) => part === to.part);
-  return `pcb_edit with ${removing(to.net!, linkFrom(board, from, together))}, route_step {nets: ["${to.net}"], first: ["${padName(from)}", "${padName(to)}"]}, in this order`;
-};
+  const link = linkFrom(board, from, unique([...together, ...together.flatMap((pin) => own(pin, from))]));
+  const end = greatest([to, ...own(to, from)], (pad) => -wayTo(pad))!;
+  return `pcb_edit with ${removing(net, link)}, route_step {nets: ["${net}"], first: ["${padName(from)}", "${padName(end)}"]}, in this order`;
+}
+
+/**
+ * Finds the capacitor that a pin takes its current from, nearer to it than to the pad that feeds both: cut off from that
+ * one, the pin would have a long way to it, and the next advice would be to join the two again.
+ */
+function capsBeside(board: BoardFile, net: string, wayOf: (from: string, to: string) => number | null) {
+  const caps = isGround(net) ? [] : capsOn(board, net);
+  return (pin: BoardPad, from: BoardPad): BoardPad[] => {
+    const cap = greatest(caps, ({ at }) => -distance(at, pin.at));
+    if (!cap || [from.part, pin.part].includes(cap.part)) return [];
+    const [apart, length] = [distance(cap.at, pin.at), wayOf(padName(cap), padName(pin))];
+    return length !== null && !isFarRound(length, apart) && apart < distance(cap.at, from.at) ? [cap] : [];
+  };
+}
 
 /**
  * What helps where a pin's tracks lead far round to a pad beside it. An antenna's line that runs between the two may not
