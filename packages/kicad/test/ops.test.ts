@@ -647,6 +647,38 @@ test("new parts are placed and put on a net together, unless another sheet has o
   expect(() => run("root.kicad_sch", parts("CLK"), nets)).toThrow("does not reach root.kicad_sch");
 });
 
+test("no global label is advised for a net of one use of a sheet: it would join that of the others", () => {
+  const { sheet } = run("child.kicad_sch", [[place()]]);
+  const texts = [...project().sheets].map(
+    ([name, { text }]) => [name, name === sheet.file ? sheet.text : text] as const,
+  );
+  const sheets = new SchematicProject("p", "root.kicad_sch", new Map(texts));
+  const pinNets = new Map(Object.entries({ "R1.1": "/a/CLK", "R2.1": "/b/CLK", "R1.2": "Net-(R1-Pad2)" }));
+  for (const net of ["CLK", "/b/CLK", "Net-(R1-Pad2)"]) {
+    const ops: SheetOp[] = [place({ as: "new" }), { op: "connect", net, pins: ["new.1"] }];
+    expect(() => editSheet(sheets, "root.kicad_sch", ops, { library, uuid: counter(), pinNets }), net).toThrow(
+      "child.kicad_sch stands several times in the design, and a global label there would join all its uses",
+    );
+  }
+});
+
+test("a label over another one is refused in the middle of a wire, where KiCad 9 reads neither", () => {
+  const label = (name: string, x: number): SheetOp => ({ op: "label", name, at: [x, 20] });
+  const drawn: SheetOp[] = [
+    {
+      op: "wire",
+      points: [
+        [20, 20],
+        [40, 20],
+      ],
+    },
+    label("CLK", 30),
+    label("CLK", 40),
+  ];
+  expect(() => run("root.kicad_sch", [drawn, [label("SDA", 30)]])).toThrow("would lie on the label CLK");
+  expect(run("root.kicad_sch", [drawn, [label("SDA", 35), label("SCL", 40)]]).summary).toHaveLength(3);
+});
+
 test("a handle that is given again means the part before it until then", () => {
   const part = (x: number): SheetOp[] => [
     place({ as: "c", at: [x, 50] }),

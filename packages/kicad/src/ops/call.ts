@@ -227,14 +227,17 @@ export function findSymbol(call: Call, target: string): CstList {
   return sym;
 }
 
-function noPart({ project, sheet }: Call, target: string): string {
-  const others = [...project.sheets.values()].filter(({ file }) => file !== sheet.file);
-  const holders = others.filter((other) => {
-    const paths = project.instancePaths(other.file);
-    return paths.length > 0 && other.symbols().some((sym) => ownRefs(sym, paths).includes(target));
+function noPart(call: Call, target: string): string {
+  const where = otherSheetsOf(call, target).join(" and ");
+  return `No part ${target} on ${call.sheet.file}.${where && ` It is on ${where}: name that sheet.`}`;
+}
+
+/** The files of the other sheets that draw a part. */
+export function otherSheetsOf({ project, sheet }: Call, ref: string): string[] {
+  return [...project.sheets.values()].flatMap((other) => {
+    const paths = other.file === sheet.file ? [] : project.instancePaths(other.file);
+    return paths.length > 0 && other.symbols().some((sym) => ownRefs(sym, paths).includes(ref)) ? other.file : [];
   });
-  const where = holders.map(({ file }) => file).join(" and ");
-  return `No part ${target} on ${sheet.file}.${where && ` It is on ${where}: name that sheet.`}`;
 }
 
 /** A part's pin by number or, failing that, by name, in whichever of its units has it. */

@@ -115,7 +115,8 @@ export function refuseOverlaps(call: Call): void {
 
 /**
  * Refuses to make wires that are not joined share a label on the middle of one. KiCad 9 and 10 give it to one of them,
- * whichever they read first: nets would be joined, or lose their name, by the order of random uuids.
+ * whichever they read first: nets would be joined, or lose their name, by the order of random uuids. A label over another
+ * one there is refused, too: KiCad 9 then gives the wire neither name.
  */
 export function refuseSharedLabels(call: Call): void {
   const [was, now] = [indexOf(call.project.sheet(call.sheet.file)), indexOf(call.sheet)];
@@ -128,7 +129,14 @@ export function refuseSharedLabels(call: Call): void {
     if (old.has(idOf(label)) && !fresh.some(touches)) continue;
     const [first, ...others] = now.wires.filter(touches);
     const isPassed = [first, ...others].some((wire) => wire && key(wire.a) !== there && key(wire.b) !== there);
-    if (!first || others.length === 0 || !isPassed) continue;
+    if (!first || !isPassed) continue;
+    const over = old.has(idOf(label)) ? undefined : now.labelsAt.get(there)?.find(({ id }) => id !== label.id);
+    if (over && others.length === 0 && !now.junctionsAt.has(there))
+      throw new EditError(
+        `The label ${label.name} at ${spot([label.at.x, label.at.y])} would lie on the label ${over.name} in the middle of a ` +
+          "wire, and KiCad 9 reads neither of two there. Place it elsewhere on the wire, or delete the other first.",
+      );
+    if (others.length === 0) continue;
     const joined = strandAt(call.sheet, first.a, new Set()).wires;
     if (others.every(({ uuid }) => joined.includes(uuid))) continue;
     throw new EditError(

@@ -2,13 +2,14 @@
 // may call it otherwise, and one text on two sheets means two nets. A pin on a new net of the old name looks connected
 // and is not: that is refused here.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { angleAt, instanceRefs, orientation, pointAt, type SheetPoint } from "../schematic.js";
 import { LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
-import { type Call, givenFor, type Joined, lookUpPin, splitGiven } from "./call.js";
+import { type Call, givenFor, type Joined, lookUpPin, otherSheetsOf, splitGiven } from "./call.js";
 import { netNamed } from "./names.js";
 import { hasName } from "./nets.js";
 import { powerFor } from "./power.js";
@@ -121,7 +122,7 @@ function wayToKnown(call: Call, net: string, paths: readonly string[], global: b
   const member = memberHere(call, name, path) ?? portTo(call, name, path);
   if (member !== undefined) return { name: member, global, path, formerly: net, anyName: true };
   if (!call.nets.hasPins(net)) return { name, global, path, formerly: undefined };
-  throw new EditError(`${net} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
+  throw new EditError(`${net} has no pin on ${call.sheet.file}. ${wayAcross(call, name, [net])}`);
 }
 
 /**
@@ -212,8 +213,7 @@ function naming(call: Call, net: string, asked: string): Pick<Way, "name" | "pat
     call.nets.join(net, name);
     return { name, path: call.paths[0]! };
   }
-  if (!anchor)
-    throw new EditError(`${asked} has no pin on ${call.sheet.file}; connect on the sheet where it is drawn.`);
+  if (!anchor) throw new EditError(`${asked} has no pin on ${call.sheet.file}. ${wayAcross(call, null, [known])}`);
   const name = labelForUnnamed(call, net);
   const path = usesMeant(call, [anchor])[0]!;
   call.summary.push(`named the unnamed net ${net} “${name}” so new pins can join it`);
@@ -251,11 +251,24 @@ const notALabel = (net: string) =>
 function outOfReach(call: Call, name: string, namesakes: readonly string[], path: string): EditError {
   const sheets = [...call.project.sheets.values()].flatMap((sheet) => sheet.sheets());
   const folders = path.split("/").flatMap((uuid) => sheets.find((sub) => sub.uuid === uuid)?.name ?? []);
-  const join = namesakes.includes(name)
-    ? "To join it, connect with global true."
-    : `To join it, first put a global label ${name} on that net (label with kind global, on its own sheet).`;
   return new EditError(
-    `${name} is the net ${namesakes.join(" or ")}, which does not reach ${call.sheet.file}. ${join} ` +
-      `For a new net of that name, give its full name, ${["", ...folders, name].join("/")}.`,
+    `${name} is the net ${namesakes.join(" or ")}, which does not reach ${call.sheet.file}. ` +
+      `${wayAcross(call, name, namesakes)} For a new net of that name, give its full name, ${["", ...folders, name].join("/")}.`,
   );
+}
+
+/** How a net of another sheet is brought to this one. On a sheet that stands several times, a global label joins all uses. */
+function wayAcross(call: Call, name: string | null, nets: readonly string[]): string {
+  if (name !== null && nets.includes(name)) return "To join it, connect with global true.";
+  const pins = [...call.nets.before].filter(([, net]) => nets.includes(net));
+  const files = unique(pins.flatMap(([pin]) => otherSheetsOf(call, pin.slice(0, pin.lastIndexOf(".")))));
+  const shared = files.find((file) => call.project.instancePaths(file).length > 1);
+  if (shared !== undefined)
+    return (
+      `${shared} stands several times in the design, and a global label there would join all its uses: to join one, ` +
+      `lead the net out of it in KiCad, by a hierarchical label${name === null ? "" : ` ${name}`} and its sheet pin.`
+    );
+  return name === null
+    ? "To join it, first connect one of its pins, on its own sheet, by a new name with global true."
+    : `To join it, first put a global label ${name} on that net (label with kind global, on its own sheet).`;
 }
