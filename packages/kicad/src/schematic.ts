@@ -294,6 +294,19 @@ export const fieldName = (field: CstList): string => fieldAtoms(field)[0]?.value
 /** The fields that KiCad gives every symbol. */
 export const USUAL_FIELDS: readonly string[] = ["Reference", "Value", "Footprint", "Datasheet", "Description"];
 
+/**
+ * Fields to set, by the names that a part has them under: "mpn" beside its "MPN" would be a further field, and the part
+ * would still be bought by the old one.
+ */
+export function asCalled<Value>(symbol: CstList, fields: Readonly<Record<string, Value>>): Record<string, Value> {
+  const names = [...properties(symbol).keys()];
+  const called = (name: string): string => {
+    const alike = names.includes(name) ? [] : names.filter((own) => own.toLowerCase() === name.toLowerCase());
+    return alike.length === 1 && !Object.hasOwn(fields, alike[0]!) ? alike[0]! : name;
+  };
+  return Object.fromEntries(Object.entries(fields).map(([name, value]) => [called(name), value]));
+}
+
 /** Whether KiCad knows a field, which is no one's own then. */
 export const isKicadField = (name: string): boolean => USUAL_FIELDS.includes(name) || name.startsWith("ki_");
 

@@ -161,18 +161,26 @@ describe("place", () => {
   });
 });
 
-test("what changes a part in every use of its sheet names it in each", () => {
+test("what changes a part names it in every use of its sheet, and only what changed", () => {
   const changes: SheetOp[] = [
     { op: "set_fields", target: "R5", fields: { MPN: "M" } },
     { op: "set_flags", target: "R1", dnp: true },
+    { op: "set_fields", target: "R5", fields: { mpn: "N", LCSC: "C1" } },
+    { op: "set_fields", target: "R5", fields: { MPN: "N", LCSC: "C2" } },
     { op: "set_fields", target: "R5", fields: { Value: null, MPN: null } },
+    { op: "set_flags", target: "R1", dnp: true, in_bom: false },
     { op: "delete", target: "R5" },
   ];
   expect(run("child.kicad_sch", [[place({ ref: "R5" })], changes]).summary).toEqual([
     "set MPN on R5 / R1",
     "set dnp yes on R5 / R1",
-    "set MPN on R5 / R1",
+    "set MPN, LCSC on R5 / R1",
+    "set LCSC on R5 / R1",
+    "MPN was so already on R5 / R1",
+    "removed MPN on R5 / R1",
     'left Value as before on R5 / R1, which no part is without: "" empties a field',
+    "set in_bom no on R5 / R1",
+    "already dnp yes on R5 / R1",
     "deleted R5 / R1",
   ]);
 });

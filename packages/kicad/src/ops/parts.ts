@@ -6,6 +6,7 @@ import { EditError } from "../errors.js";
 import { L, quote } from "../format.js";
 import {
   angleAt,
+  asCalled,
   embeddedName,
   fieldName,
   firstAtom,
@@ -221,39 +222,50 @@ function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: C
   return `on ${everyName(call, target, units)}`;
 }
 
-export function setFields(call: Call, op: SetFieldsOp): void {
+export function setFields(call: Call, { target, fields: given }: SetFieldsOp): void {
+  const asked = asCalled(findSymbol(call, target), given);
   const texts = new Map<string, ValueText>();
-  const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
-    if ("Value" in op.fields && isPower(sheet, sym)) noteMove(call, sym, sheet.file);
+  const [set, removed] = [new Set<string>(), new Set<string>()];
+  const where = changeUnits(call, target, (edit, sym, { sheet }) => {
+    if ("Value" in asked && isPower(sheet, sym)) noteMove(call, sym, sheet.file);
     const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);
-    const repeating = op.fields.Value ? valueTexts(sym, op.fields.Value) : [];
-    const following = repeating.filter(({ name }) => !Object.hasOwn(op.fields, name));
+    const repeating = asked.Value ? valueTexts(sym, asked.Value) : [];
+    const following = repeating.filter(({ name }) => !Object.hasOwn(asked, name));
     for (const text of following) texts.set(text.name, text);
     const followed = following.flatMap(({ name, to }) => (to === null ? [] : [[name, to] as const]));
-    for (const [name, value] of [...Object.entries(op.fields), ...followed]) {
+    for (const [name, value] of [...Object.entries(asked), ...followed]) {
       if (name === "Reference") throw new EditError(NO_REFERENCE_FIELD);
       const field = fields.get(name);
       if (value === null) {
         // what every symbol has can be changed, not removed
-        if (field && !USUAL_FIELDS.includes(name)) edit.remove(field);
+        if (!field || USUAL_FIELDS.includes(name)) continue;
+        edit.remove(field);
+        removed.add(name);
       } else if (field) {
         const atom = fieldValue(sym, name);
+        if (atom?.value !== value) set.add(name);
         if (atom) edit.replace(atom, quote(value));
-      } else if (last) edit.insertAfter(last, hiddenField(name, value, pointAt(sym), sheetSyntax(sheet)));
+      } else if (last) {
+        edit.insertAfter(last, hiddenField(name, value, pointAt(sym), sheetSyntax(sheet)));
+        set.add(name);
+      }
     }
   });
-  const names = Object.keys(op.fields);
-  const kept = names.filter((name) => op.fields[name] === null && USUAL_FIELDS.includes(name));
-  const set = names.filter((name) => !kept.includes(name));
-  if (set.length > 0) call.summary.push(`set ${set.join(", ")} ${where}`);
+  const names = Object.keys(asked);
+  const kept = names.filter((name) => asked[name] === null && USUAL_FIELDS.includes(name));
+  const same = names.filter((name) => !set.has(name) && !removed.has(name) && !kept.includes(name));
+  const own = names.filter((name) => set.has(name));
+  if (own.length > 0) call.summary.push(`set ${own.join(", ")} ${where}`);
+  if (removed.size > 0) call.summary.push(`removed ${[...removed].join(", ")} ${where}`);
+  if (same.length > 0) call.summary.push(`${same.join(", ")} ${same.length > 1 ? "were" : "was"} so already ${where}`);
   if (kept.length > 0)
     call.summary.push(`left ${kept.join(", ")} as before ${where}, which no part is without: "" empties a field`);
   for (const { name, from, to } of texts.values())
     call.summary.push(
       to === null
-        ? `the sheet still shows ${from} (${name}) beside ${op.target}: set that field, too`
-        : `${name} of ${op.target} repeated the value, and follows it: ${from} → ${to}`,
+        ? `the sheet still shows ${from} (${name}) beside ${target}: set that field, too`
+        : `${name} of ${target} repeated the value, and follows it: ${from} → ${to}`,
     );
 }
 
@@ -261,15 +273,21 @@ export function setFlags(call: Call, op: SetFlagsOp): void {
   const wanted = (["dnp", "in_bom", "on_board"] as const).flatMap((name) =>
     op[name] === undefined ? [] : [{ name, word: op[name] ? "yes" : "no" }],
   );
+  const set = new Set<string>();
   const where = changeUnits(call, op.target, (edit, sym, { paths }) => {
     for (const { name, word } of wanted) {
       const list = child(sym, name);
       if (!list) throw new EditError(`${op.target} has no ${name} setting to change.`);
       const atom = list.items.find((item) => item.kind === "atom");
-      if (atom) edit.replace(atom, word);
+      if (!atom || atom.value === word) continue;
+      edit.replace(atom, word);
+      set.add(name);
     }
     if (op.on_board === false) for (const ref of ownRefs(sym, paths)) call.nets.move(ref);
   });
   if (wanted.length === 0) throw new EditError("set_flags needs dnp, in_bom or on_board.");
-  call.summary.push(`set ${wanted.map(({ name, word }) => `${name} ${word}`).join(", ")} ${where}`);
+  for (const isNew of [true, false]) {
+    const told = wanted.filter(({ name }) => set.has(name) === isNew).map(({ name, word }) => `${name} ${word}`);
+    if (told.length > 0) call.summary.push(`${isNew ? "set" : "already"} ${told.join(", ")} ${where}`);
+  }
 }

@@ -293,7 +293,11 @@ export function setFields(sync: Sync, { ref, fields }: SetFootprintFieldsOp): vo
     else if (last) edit.insertAfter(last, addedField(name, value, placementOf(footprint), sync.uuid(), sync.style));
   }
   commit(sync, edit);
-  sync.summary.push(`set ${[...fields.keys()].join(", ")} on ${ref}`);
+  const names = [...fields.keys()];
+  const set = names.filter((name) => fields.get(name) !== null);
+  const removed = names.filter((name) => fields.get(name) === null && !MANDATORY.includes(name));
+  if (set.length > 0) sync.summary.push(`set ${set.join(", ")} on ${ref}`);
+  if (removed.length > 0) sync.summary.push(`removed ${removed.join(", ")} on ${ref}`);
 }
 
 export function relink(sync: Sync, { ref, ...links }: RelinkOp): void {

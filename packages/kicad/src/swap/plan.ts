@@ -12,6 +12,7 @@ import { format, type KicadExpr, L, quote, str, toForm } from "../format.js";
 import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
 import {
   angleAt,
+  asCalled,
   embeddedName,
   fieldAtoms,
   fieldName,
@@ -186,11 +187,12 @@ export function pinLabel({ number, name }: { number: string; name: string }): st
 }
 
 /** What a swap would do. Throws `EditError` only where no plan can be made at all. */
-export function planSwap(project: SchematicProject, request: SwapRequest, context: SwapContext): SwapPlan {
-  const { ref, lib } = request;
+export function planSwap(project: SchematicProject, asked: SwapRequest, context: SwapContext): SwapPlan {
+  const { ref, lib } = asked;
   const units = unitsOf(project, ref);
   const first = units[0];
   if (!first) throw new EditError(`No part ${ref} in this schematic.`);
+  const request = asked.fields ? { ...asked, fields: asCalled(first.symbol, asked.fields) } : asked;
   const errors: string[] = [];
   const libId = ({ symbol }: Unit) => firstAtom(symbol, "lib_id");
   const from = libId(first);
