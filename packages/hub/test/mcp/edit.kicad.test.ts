@@ -66,6 +66,13 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", on_board: false }] }, /^Saved /);
   await say("part_get", { ref: "C2" }, /^Excluded from the board, .*: C2 \(22u\) on supply\. /);
   await say("parts_find", { query: "C45783" }, /^Excluded from the board, .*: C2 \(22u\) on supply\. /);
+  await say("parts_find", { query: "regulator" }, /^1 part\n/);
+  await say(
+    "parts_find",
+    {},
+    /^2 parts\n/,
+    "\n\nExcluded from the board, so that KiCad joins nothing to them: C2 (22u) on supply. ",
+  );
   await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", on_board: true }] }, /^Saved /);
   await say("checks_run", { limit: 1 }, /^ERC: \d errors, /, " erc power_pin_not_driven ×2", "more (raise limit).");
 

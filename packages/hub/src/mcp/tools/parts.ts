@@ -198,12 +198,12 @@ export const partsFind = tool(
       .filter(({ at }) => at >= 0)
       .sort((a, b) => Math.min(a.at, 2) - Math.min(b.at, 2) || naturalOrder(a.part.ref, b.part.ref))
       .map(({ part }) => part);
-    if (hits.length === 0) {
-      const off = (await offBoard(design, parts)).filter((part) => place(part) >= 0);
-      if (off.length > 0) return text(offBoardText(off));
+    const off = (await offBoard(design, parts)).filter((part) => place(part) >= 0);
+    if (hits.length === 0 && off.length === 0)
       return text(query.trim() ? `No parts match “${query.trim()}”.` : "No parts in this design.");
-    }
-    return text(listing("part", hits, limit, ["Ref", "Value", "Footprint", "Part number", "Sheet"], partLine));
+    const head = ["Ref", "Value", "Footprint", "Part number", "Sheet"];
+    const found = hits.length > 0 && listing("part", hits, limit, head, partLine);
+    return text(joined([found, off.length > 0 && offBoardText(off)], "\n\n"));
   },
 );
 
