@@ -133,7 +133,7 @@ async function followed(
   }
   const { footprints, notes, edit } = board;
   if (footprints.length > 0)
-    return `Changing the footprint of ${footprints.join(", ")} here would leave the board behind. Use part_swap {ref, footprint} so the board follows.`;
+    return `Changing the footprint of ${footprints.join(", ")} here would leave the board behind. Use part_swap {ref, footprint, apply: true} so the board follows.`;
   summary.push(...notes);
   if (edit === null) return null;
   if (openInKicad.includes(pcb)) return closeFirst([pcb]);

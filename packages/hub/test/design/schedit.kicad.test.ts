@@ -599,7 +599,7 @@ describe.concurrent("one edit", () => {
       [closing(pcb!), [null, value, { openInKicad: [pcb!] }]],
       [`No part, label or drawn item R999 on ${sch}.`, [null, [{ op: "delete", target: "R999" }]]],
       [
-        "Changing the footprint of R1 here would leave the board behind. Use part_swap {ref, footprint} so the board follows.",
+        "Changing the footprint of R1 here would leave the board behind. Use part_swap {ref, footprint, apply: true} so the board follows.",
         [null, [footprint]],
       ],
       ["../x.lib: not a path inside the project", [null, [], file("../x.lib")]],

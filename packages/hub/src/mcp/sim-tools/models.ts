@@ -103,7 +103,7 @@ export const modelAdd = tool(
   },
   async (chat, request) => {
     const { hub, threadId } = chat;
-    const { projectId } = projectOf(chat);
+    const { projectId, plan: isPlan } = projectOf(chat);
     const added = await (await hub.sim()).addModel(projectId, threadId, request, () => hub.workingRoot(threadId));
     const plan = describePlan(added);
     if (!added.ok) {
@@ -111,7 +111,9 @@ export const modelAdd = tool(
       return fail(lines([added.error || "Not added.", written, plan]));
     }
     if (!added.applied)
-      return text(unchanged(chat, `${plan}\nNothing written yet: call again with apply: true to add it.`));
+      return text(
+        unchanged(chat, `${plan}\nNothing written yet${isPlan ? "" : ": call again with apply: true to add it"}.`),
+      );
     return text(
       lines([
         added.files.length > 0

@@ -121,7 +121,7 @@ export const partSwap = tool(
     annotations: WRITES,
   },
   async (chat, { apply, ...request }) => {
-    const { projectId } = await designOf(chat);
+    const { projectId, plan } = await designOf(chat);
     const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
     if (!done.ok && !apply && done.swap) {
       const { error, failed = [], swap } = done;
@@ -141,7 +141,7 @@ export const partSwap = tool(
     const { applied, swap, files, saved } = done;
     const { ref } = request;
     const head = !applied
-      ? `Plan for replacing ${ref} (nothing written; call again with apply: true):`
+      ? `Plan for replacing ${ref} (nothing written${plan ? "" : "; call again with apply: true"}):`
       : files.length === 0
         ? unchanged(chat, `Nothing changed: in the schematic, ${ref} already has this symbol, footprint and fields.`)
         : await editHead(chat, files, `${ref} replaced`, saved);
