@@ -66,6 +66,8 @@ export {
   ownCopper,
   type Placed,
   partObstacles,
+  placeAt,
+  toldAt,
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";
@@ -94,6 +96,7 @@ export {
   touchesArea,
 } from "./route/ripup.js";
 export {
+  isOwnHole,
   outlinePolygon,
   type StitchSpots,
   spiral,

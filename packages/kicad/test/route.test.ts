@@ -372,8 +372,12 @@ test("a connection goes round what is in its way, the same every time", () => {
   expect(connectPath(file, obstacles(file), { ...spec, corridor: 1 }, rules)).toEqual({
     ok: false,
     error: "connect A on F.Cu: no path within the 1 mm corridor.",
-    obstacles: ["track on F.Cu at 5, 0.6 (B) at 5, 0.6"],
+    obstacles: ["track on F.Cu (B) at 5, 0"],
   });
+  // A long track begins far from where it bars the way.
+  const long = board(pad("U1", "A", "0 0"), pad("U2", "A", "10 0"), pad("R1", "C", "3 2"), track("B", "5 -30", "5 30"));
+  const barred = connectPath(long, obstacles(long), spec, rules);
+  expect(!barred.ok && barred.obstacles[0]).toBe("track on F.Cu (B) at 5, 0");
   expect(connectPath(file, obstacles(file), { ...spec, timeLimit: -1 }, rules)).toMatchObject({
     error: "connect A on F.Cu: the search stopped after 0 s (4,096 states).",
   });

@@ -171,9 +171,13 @@ describe("Copper operations", () => {
       poured([0, 0, 12, 8], [16, 0, 20, 4]),
       part("C1", "2 6", ["GND", "0 0"], ["GND", "4 -2.5", 2.5]),
     );
-    expect(copperOps(pocket, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings).summary).toEqual([
+    const fenced = copperOps(pocket, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
+    expect(fenced.summary).toEqual([
       "stitch GND: area at pitch 4 mm: 4 vias (1 spot skipped: not legal, near C1 pad 1 (an SMD pad narrower than 2 mm: no via in it); 1 spot skipped: in pads; 4 spots skipped: no copper of GND to join there)",
     ]);
+    const again = copperOps(fenced.board, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
+    expect(again.summary[0]).toContain("0 vias (1 spot skipped: not legal, near C1 pad 1");
+    expect(again.summary[0]).toContain("; 4 spots skipped: GND has a via or a plated hole there; ");
   });
 
   it.each<[CopperOp, string]>([
@@ -194,7 +198,7 @@ describe("Copper operations", () => {
       wire("A", [0, 3], [0, 9.9]),
       "the new copper comes too close to other copper.\n" +
         "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from U1 pad 3 (B) at 0, 6; it needs 0.2 mm\n" +
-        "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from track on F.Cu at 0, 10 (C) at 0, 10; it needs 0.2 mm",
+        "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from track on F.Cu (C) at 0, 10; it needs 0.2 mm",
     ],
     [
       { op: "connect", net: "B", from: "U1.3", to: { via: [20, 10] } },
@@ -212,7 +216,7 @@ describe("Copper operations", () => {
         gap: 0.1,
       },
       "the new copper comes too close to other copper.\n" +
-        "- segment 1 (N on F.Cu, 20, 0.15 → 25, 0.15): 0.1 mm from track on F.Cu at 20, -0.15 (P) at 20, -0.15; it needs 0.2 mm",
+        "- segment 1 (N on F.Cu, 20, 0.15 → 25, 0.15): 0.1 mm from track on F.Cu (P) at 20, -0.15; it needs 0.2 mm",
     ],
     [
       { op: "extend", net: "C", by: 1 },
@@ -224,7 +228,7 @@ describe("Copper operations", () => {
     [
       { op: "extend", net: "D", by: 16 },
       "the new copper comes too close to other copper.\n" +
-        "- segment 1 (D on F.Cu, 25, 10 → 41, 10): 0 mm from board edge at 40, -20; it needs 0.3 mm",
+        "- segment 1 (D on F.Cu, 25, 10 → 41, 10): 0 mm from board edge at 40, 10; it needs 0.3 mm",
     ],
     [
       { op: "zone", net: "GND", name: "ground", layers: ["F.Cu"], outline: "board" },

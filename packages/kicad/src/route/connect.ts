@@ -10,12 +10,13 @@ import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
 import { type FilledArea, noteCuts } from "./areas.js";
+import { segmentShape } from "./distance.js";
 import { Grid } from "./grid.js";
 import { Heap } from "./heap.js";
 import { neckRooms } from "./neck.js";
-import type { ClearanceRules, Obstacles } from "./obstacles.js";
+import { type ClearanceRules, type Obstacles, placeAt, toldAt } from "./obstacles.js";
 import { netText, padsByName } from "./pads.js";
-import { DIRS, fmt, mmOf, octant, roundPoint } from "./points.js";
+import { DIRS, mmOf, octant, roundPoint } from "./points.js";
 import {
   Goal,
   maySwing,
@@ -251,10 +252,11 @@ export function straightIn(points: Point[], goal: Point, pad: CopperShape, aroun
 
 /** What lies nearest to the guide line. */
 function nearest(around: Surroundings, guide: readonly Point[], half: number): string[] {
+  const edges = guide.slice(1).map((end, i) => [guide[i]!, end] as const);
   return around.obstacles
-    .map((obstacle) => ({ obstacle, off: toLine(obstacle.at, guide) }))
+    .map((obstacle) => ({ obstacle, off: Math.min(...edges.map(([a, b]) => segmentShape(a, b, obstacle.shape))) }))
     .filter(({ obstacle, off }) => off <= half + around.keepOff(obstacle) + CORRIDOR_MARGIN)
     .sort((a, b) => a.off - b.off)
     .slice(0, 5)
-    .map(({ obstacle: { label, net, at } }) => `${label}${net === null ? "" : ` (${net})`} at ${fmt(at)}`);
+    .map(({ obstacle }) => toldAt(obstacle.label, obstacle.net, placeAt(obstacle, guide)));
 }

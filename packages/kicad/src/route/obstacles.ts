@@ -4,15 +4,24 @@
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { padLabel } from "@gavrovesk/protocol/kicad/pins";
+import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, shapeDistance } from "../board.js";
+import {
+  type BoardFile,
+  type CopperShape,
+  copperLayers,
+  type FootprintInfo,
+  insidePolygon,
+  segmentDistance,
+  shapeDistance,
+} from "../board.js";
 import { child, glance } from "../cst.js";
 import { boardOutline, boxOf, ruleAreas } from "../geometry.js";
 import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
 import { arcPoints, type CopperItem, copperItems } from "./copper.js";
-import { boxOfShape, disc, segmentShape, shapeGap, stroke } from "./distance.js";
+import { boxOfShape, disc, nearestOn, segmentShape, shapeGap, stroke } from "./distance.js";
 import { copperDrawings } from "./drawings.js";
 import { copperOn, padsOf } from "./pads.js";
 import { fmt } from "./points.js";
@@ -83,10 +92,11 @@ export type NewCopper = NewSegment | NewVia;
 export interface ClearanceHit {
   /** The new copper. */
   item: string;
+  kind: Obstacle["kind"];
   obstacle: string;
   /** The obstacle's net. */
   net: string | null;
-  /** Where the obstacle is. */
+  /** Where the obstacle is the nearest to it. */
   at: Point;
   gap: number;
   need: number;
@@ -414,12 +424,29 @@ export function clearanceHits(
       const breach = breachOf(item, obstacle, rules);
       if (breach === null) return [];
       const { gap, need, inPad } = breach;
-      const { label, net, at } = obstacle;
+      const { kind, label, net } = obstacle;
       const named = inPad ? `${label} (${inPad})` : label;
-      return [{ item: labelOf(item, i + 1), obstacle: named, net, at, gap, need }];
+      const at = placeAt(obstacle, item.kind === "via" ? [item.at] : [item.from, item.to]);
+      return [{ item: labelOf(item, i + 1), kind, obstacle: named, net, at, gap, need }];
     }),
   );
 }
+
+/** Where an obstacle is the nearest to a line: a track, a keepout or the edge may begin far away. */
+export function placeAt({ kind, at, shape }: Pick<Obstacle, "kind" | "at" | "shape">, line: readonly Point[]): Point {
+  if (kind === "pad" || kind === "via" || kind === "hole") return at;
+  const edges =
+    line.length > 1 ? line.slice(1).map((end, i) => [line[i]!, end] as const) : [[line[0]!, line[0]!] as const];
+  const inside = shape.parts.some(({ pts }) => pts.length > 2 && insidePolygon(line[0]!, pts));
+  if (inside) return line[0]!;
+  const gapTo = (point: Point) => Math.min(...edges.map(([a, b]) => segmentDistance(point, a, b)));
+  const places = shape.parts.map(({ pts }) => nearestOn(pts.length > 2 ? [...pts, pts[0]!] : pts, edges) ?? at);
+  return greatest(places, (place) => -gapTo(place)) ?? at;
+}
+
+/** An obstacle as it is told of with a place: that takes the place of the one in its own name. */
+export const toldAt = (label: string, net: string | null, at: Point): string =>
+  `${label.replace(/ at -?[\d.]+, -?[\d.]+$/, "")}${net === null ? "" : ` (${net})`} at ${fmt(at)}`;
 
 /** Whether there are no such places: what searches ask of every spot that they try. */
 export const keepsClear = (obstacles: Obstacles, items: readonly NewCopper[], rules: ClearanceRules): boolean =>

@@ -128,6 +128,10 @@ export function stitchArea(
   return found;
 }
 
+/** Whether it is a hole of the net itself that a via would be too near to. */
+export const isOwnHole = (net: string, hit: Pick<ClearanceHit, "kind" | "net">): boolean =>
+  hit.kind === "hole" && hit.net === net;
+
 function place(
   found: StitchSpots,
   obstacles: Obstacles,
@@ -136,7 +140,9 @@ function place(
   { size, drill }: ViaSize,
   rules: ClearanceRules,
 ): void {
-  const [hit] = clearanceHits(obstacles, [{ kind: "via", net, at: spot, size, drill }], rules);
+  const hits = clearanceHits(obstacles, [{ kind: "via", net, at: spot, size, drill }], rules);
+  // Where the net has a via already, nothing else has to give way.
+  const hit = hits.find((each) => isOwnHole(net, each)) ?? hits[0];
   if (hit) found.skipped.push(hit);
   else found.spots.push(spot);
 }

@@ -13,6 +13,7 @@ import {
   type ConnectResult,
   fittedPair,
   fmt,
+  isOwnHole,
   keepsClear,
   knee,
   openEnds,
@@ -318,7 +319,9 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const alone = stranded(run.board, net, own, via.size);
   const spots = own.filter((spot) => !alone.includes(spot));
   const off = found.spots.length - legal.length;
-  const inTheWay = groupBy(found.skipped, (hit) => (hit.net === net || hit.net === null ? hit.obstacle : hit.net));
+  const there = found.skipped.filter((hit) => isOwnHole(net, hit));
+  const barred = found.skipped.filter((hit) => !isOwnHole(net, hit));
+  const inTheWay = groupBy(barred, (hit) => (hit.net === net || hit.net === null ? hit.obstacle : hit.net));
   const barring = [...inTheWay].sort(([, some], [, others]) => others.length - some.length).map(([name]) => name);
   const padded = legal.length - free.length;
   const foreign = free.length - own.length;
@@ -346,8 +349,8 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     : `: area at pitch ${pitch} mm`;
   const left = joined(
     [
-      barring.length > 0 &&
-        `${plural(found.skipped.length, "spot")} skipped: not legal, near ${firstFew(barring, 4, ", ")}`,
+      barring.length > 0 && `${plural(barred.length, "spot")} skipped: not legal, near ${firstFew(barring, 4, ", ")}`,
+      there.length > 0 && `${plural(there.length, "spot")} skipped: ${net} has a via or a plated hole there`,
       off > 0 && `${plural(off, "spot")} skipped: off the board`,
       padded > 0 && `${plural(padded, "spot")} skipped: in pads`,
       foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas`,

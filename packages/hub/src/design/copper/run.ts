@@ -13,11 +13,11 @@ import {
   type CopperItem,
   clearanceHits,
   copperItems,
-  fmt,
   type NewCopper,
   Obstacles,
   obstacles,
   teardropsOn,
+  toldAt,
   trackObstacles,
   viaObstacles,
 } from "@gavrovesk/kicad/route";
@@ -179,7 +179,7 @@ const SHOWN_HITS = 5;
 export function refuseHits(hits: readonly ClearanceHit[]): never {
   const lines = hits.slice(0, SHOWN_HITS).map(({ item, obstacle, net, at, gap, need }) => {
     const needs = need === 0 ? "" : `; it needs ${need} mm`;
-    return `${item}: ${gap} mm from ${obstacle}${net === null ? "" : ` (${net})`} at ${fmt(at)}${needs}`;
+    return `${item}: ${gap} mm from ${toldAt(obstacle, net, at)}${needs}`;
   });
   if (hits.length > SHOWN_HITS) lines.push(`and ${hits.length - SHOWN_HITS} more`);
   throw new EditError({ text: "the new copper comes too close to other copper.", found: lines });

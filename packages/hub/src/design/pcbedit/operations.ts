@@ -24,7 +24,6 @@ import {
   stretches,
   withHanging,
 } from "@gavrovesk/kicad/route";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -350,12 +349,18 @@ function barred({ board }: Edited, { ops, layout: { classes } }: EditJob): strin
 function refuseDrilled({ board, ops }: Edited): void {
   const through = ops.flatMap((op) => {
     if (op.op !== "mounting_hole") return [];
-    const cut = drilledThrough(board!, op);
-    return cut.length > 0 ? `at ${op.at.join(", ")} through ${firstFew(cut, 4, ", ")}` : [];
+    const { tracks, pads } = drilledThrough(board!, op);
+    const cut = [...pads, ...tracks];
+    return cut.length > 0
+      ? { text: `at ${op.at.join(", ")} through ${firstFew(cut, 4, ", ")}`, isPads: pads.length > 0 }
+      : [];
   });
+  const way = through.some(({ isPads }) => isPads)
+    ? "move the parts there away in the same edit"
+    : "take that copper off first (remove_copper before it in the same call)";
   if (through.length > 0)
     refuse(
-      `Not done: that drills a mounting hole ${through.join("; ")}. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
+      `Not done: that drills a mounting hole ${through.map(({ text }) => text).join("; ")}. Place it elsewhere, or ${way}.`,
     );
 }
 
@@ -363,7 +368,8 @@ function refuseDrilled({ board, ops }: Edited): void {
 function strayHoles({ board, ops }: Edited): string[] {
   const holes = ops.flatMap((op) => (op.op === "mounting_hole" ? [op.at] : []));
   const box = board && holes.length > 0 ? boardOutline(board).box : null;
-  const stray = box ? holes.filter((at) => !boxHolds(box, at)) : [];
+  const off = box ? offBoard(board!) : [];
+  const stray = holes.filter((hole) => off.some((part) => standsAt(part, hole)));
   if (!box || stray.length === 0) return [];
   return [
     `${plural(stray.length, "mounting hole")} off the board, which reaches from ${reachOf(box)}: ${stray.map((at) => at.join(", ")).join("; ")}.`,

@@ -14,7 +14,6 @@ import {
   disc,
   fmt,
   itemObstacles,
-  nearestOn,
   needFrom,
   netText,
   type Obstacle,
@@ -22,7 +21,9 @@ import {
   type Placed,
   padsOf,
   padsOfPart,
+  placeAt,
   shapeGap,
+  toldAt,
 } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
@@ -516,8 +517,8 @@ export function itemsUnder(board: BoardFile, ref: string, uuids: ReadonlySet<str
   });
 }
 
-/** The tracks, vias and pads that a mounting hole is drilled through. */
-export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): string[] {
+/** What a mounting hole is drilled through: tracks and vias, and parts' pads. */
+export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): { tracks: string[]; pads: string[] } {
   const bore = disc(at, MOUNTING_HOLES[size].drill / 2);
   const box = boxOfShape(bore);
   const isCut = ({ shape }: Pick<BoardPad, "shape">) => shapeGap(bore, shape) === 0;
@@ -525,15 +526,10 @@ export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): 
     .near(box, null)
     .filter((each) => each.kind !== "hole" && isCut(each));
   const pads = padIndex(board).query(box, null).filter(isCut);
-  // A track's own label tells its end, which may lie anywhere.
-  const nearHole = ({ kind, label, shape }: (typeof tracks)[number]) => {
-    const met = kind === "track" && nearestOn(shape.parts[0]!.pts, [[at, at]]);
-    return met ? label.replace(/ at .*$/, ` at ${fmt(met)}`) : label;
+  return {
+    tracks: unique(tracks.map((each) => `${toldAt(each.label, null, placeAt(each, [at]))} (${netText(each.net)})`)),
+    pads: unique(pads.map(({ ref, number, net }) => `${padLabel(ref, number)} (${netText(net)})`)),
   };
-  return unique([
-    ...tracks.map((each) => `${nearHole(each)} (${netText(each.net)})`),
-    ...pads.map(({ ref, number, net }) => `${padLabel(ref, number)} (${netText(net)})`),
-  ]);
 }
 
 const TOUCH = 1e-6;
