@@ -16,6 +16,7 @@ import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } 
 import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
+import { itemsOf } from "../layout/model.js";
 import { IMPEDANCE_JSON } from "../layout/netclasses.js";
 import {
   attended,
@@ -721,11 +722,28 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   });
   const differing = apart.map(({ ref, how }) => `${ref} (${how.join("; ")})`);
   const told = differing.length > 0 ? [`Board and schematic now differ in ${firstFew(differing, 8, ", ")}`] : [];
+  const then = thread.steps.find(({ commit }) => commit === target)?.at;
+  const planned = await plannedSince(hub, projectId, then).catch((error) => {
+    logFailure("Comparing the layout plan after a chat's own restore")(error);
+    return [];
+  });
+  if (planned.length > 0)
+    told.push(
+      `The layout plan stays as it is, also what was recorded since that version: ${firstFew(planned, 12, ", ")}. Record anew what was for the design that is gone.`,
+    );
   return {
     ok: true,
     saved: step?.commit.slice(0, 7),
     facts: [...facts, ...told, ...(kicad === null ? [] : [kicad])],
   };
+}
+
+/** The items of the layout plan that were recorded after some time, for the design as it became then. */
+async function plannedSince(hub: Hub, projectId: string, then = Number.POSITIVE_INFINITY): Promise<string[]> {
+  const { layout } = await (await hub.layout()).peek(projectId);
+  // How far a routing step is follows the board.
+  const kept = itemsOf(layout).filter(({ kind }) => kind !== "step" && kind !== "decision");
+  return kept.filter(({ item }) => item.at > then).map(({ id }) => id);
 }
 
 /** Who made versions of a turn that are not its agent's own: another chat, where that is all they hold. */

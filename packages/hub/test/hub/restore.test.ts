@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { observe } from "@gavrovesk/hub/hub/projects";
@@ -10,6 +11,7 @@ import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { clockTime } from "@gavrovesk/protocol/clock";
 import { isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, refusal, type Scene, type Stage, stage } from "./stage.js";
 
@@ -967,8 +969,15 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(readFileSync(targets, "utf8")).toContain("usb");
   const counted = () => scene.thread(threadId).designTurns![scene.thread(threadId).runningTurn!];
   expect(counted()).toMatchObject({ open: [expect.any(Number), 3], stale: false });
+  const outline: LayoutOp = { op: "outline", shape: "rect", size: [40, 30], reason: "A smaller try" };
+  expect(await (await hub.layout()).edit(projectId, [outline], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  expect(await hub.restoreOwn(threadId, `v${one}`)).toMatchObject({
+    facts: ["DRC errors 0, opens 5", expect.stringMatching(/^The layout plan stays as it is, .*: outline\./)],
+  });
+  const planned = await write("6");
+  await write("7");
   isBroken = true;
-  expect(await hub.restoreOwn(threadId, `v${one}`)).toMatchObject({ ok: true, facts: [] });
+  expect(await hub.restoreOwn(threadId, `v${planned}`)).toMatchObject({ ok: true, facts: [] });
   expect(counted()).toMatchObject({ stale: true });
   expect(scene.events("DesignRestored")).toEqual([]);
 
