@@ -469,11 +469,13 @@ class Project {
       const times = all.map(([, , , time]) => time);
       if (newest && newest.change !== asked.name && !times.includes(this.#rowOf(newest.change)))
         return `${name} is by ${newest.change}, ${this.#rowOf(newest.change)}`;
+      // A save that came last in a reply's time has the time of that.
+      const standing = new Set([...this.standing].map(({ change }) => this.#rowOf(change)));
       const gone = this.writes.find(
-        (write) => write.part === part && !this.standing.has(write) && times.includes(this.#rowOf(write.change)),
+        (write) =>
+          write.part === part && times.some((time) => time === this.#rowOf(write.change) && !standing.has(time)),
       );
-      const isStill = this.writes.some(({ change, part }) => change === gone?.change && part !== gone.part);
-      if (gone && !isStill) return `${gone.change}, ${this.#rowOf(gone.change)}, is undone`;
+      if (gone) return `${gone.change}, ${this.#rowOf(gone.change)}, is undone`;
     }
     return null;
   }

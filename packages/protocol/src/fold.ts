@@ -368,6 +368,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ops: event.ops,
           readback: event.readback,
           drc: event.drc,
+          ...(event.counts && { open: event.counts.open }),
           summary: event.summary,
           kicad: event.kicad,
           inDraft: event.inDraft,

@@ -576,6 +576,8 @@ export type ThreadItem =
   | (PcbStep & {
       kind: "pcb-step";
       id: string;
+      /** Connections not yet made, where KiCad checked the whole board. */
+      open?: BeforeAfter;
       /** What became of the draft that it was part of. */
       closed?: DraftOutcome;
       at: number;

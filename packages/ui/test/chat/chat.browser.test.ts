@@ -76,7 +76,10 @@ test.each([
   await page.locator(".tools .call").first().waitFor();
   if (tools.includes("pcb_edit")) {
     await page.locator(".card-line", { hasText: /^Design\d+ steps/ }).waitFor();
-    await page.getByText("Board step").first().waitFor();
+    await page
+      .locator(".card-line", { hasText: /^Board step.*, Unconnected 0 → \d/ })
+      .first()
+      .waitFor();
   }
   await shot("turn");
   if (tools.includes("sch_edit")) {

@@ -20,9 +20,9 @@ interface BoardStepCardProps {
 /** What became of a staged edit. */
 const STAGED_WORDS = { waiting: "Staged", approved: "Applied", discarded: "Discarded" } as const;
 
-/** One step of board edits, with what it did to the DRC. */
+/** One step of board edits, with what it did to the DRC and to the connections, of which `drc` doesn't tell. */
 export function BoardStepCard({ item, thread, project, actions: { layout } }: BoardStepCardProps) {
-  const { step, drc, ops, inDraft, closed } = item;
+  const { step, drc, open, ops, inDraft, closed } = item;
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
     .join(" ");
@@ -41,6 +41,7 @@ export function BoardStepCard({ item, thread, project, actions: { layout } }: Bo
       {step && `${capitalize(step.state)}, `}
       {undone ? revertedWord({}) : standing}
       {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
+      {open && open[0] !== open[1] && `, Unconnected ${open.join(" → ")}`}
       <ReloadNote step={item} openedAt={layout.openedAt} />
     </>
   );
