@@ -23,7 +23,7 @@ export { type ExtendedEnd, extendEnd, zoneNode } from "./pcbops/copper.js";
 export * from "./pcbops/forms.js";
 export * from "./pcbops/order.js";
 export { hasRuleArea } from "./pcbops/refit.js";
-export { footprintOf } from "./pcbops/run.js";
+export { footprintOf, refuseLocked } from "./pcbops/run.js";
 export { type Restacked, restack } from "./pcbops/stackup.js";
 export * from "./pcbops/types.js";
 

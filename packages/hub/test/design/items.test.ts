@@ -34,6 +34,14 @@ it("counts the copper that ends on a part's pads", () => {
   expect(["R1", "R2", "H1", "H3", "X1"].map((ref) => copperOn(board, ref))).toEqual([1, 0, 1, 0, 0]);
 });
 
+it("says at once that a part is locked, not first what may become of its copper", async () => {
+  const move = (text: string) =>
+    itemOps(boardOf(text, track("A", "10 10", "15 10")), [{ op: "move", ref: "R1", by: [1, 0] }], library);
+  const r1 = part("R1", "10 10", ["A", "0 0"]);
+  await expect(move(r1)).rejects.toThrow("R1 has copper on its pads");
+  await expect(move(r1.replace("(layer", "(locked yes) (layer"))).rejects.toThrow("R1 is locked.");
+});
+
 it("tells each of a part's pads that lies on another net's track", () => {
   const r1 = part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]);
   const on = (...nets: string[]) =>

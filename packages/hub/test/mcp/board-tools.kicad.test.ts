@@ -209,6 +209,8 @@ it("refuses calls that ask for nothing it can answer, and writes only what the c
   expect(await staged.call("pcb_edit", lock)).toMatch(/^Drafted .*\(waiting for the person to approve\)\. ./);
   expect(await staged.call("board_get", { what: "part", ref: "C1" })).toContain(", locked");
   expect(await call("board_get", { what: "part", ref: "C1" })).not.toContain(", locked");
+  expect(await call("board_get", { what: "fits", ref: "C1" })).toMatch(/\nTo put it there: pcb_edit place/);
+  expect(await staged.call("board_get", { what: "fits", ref: "C1" })).toMatch(/\nC1 is locked, so it stays/);
   expect(readFileSync(join(root, pcb), "utf8")).toBe(before);
 
   writeFileSync(join(root, pcb), "(kicad_pcb");

@@ -1,14 +1,22 @@
 // How the board, layout and Brief tools keep their answers short, and what they make of lists that KiCad seldom gives.
 
 import { n } from "@gavrovesk/hub/layout/markdown";
-import { edges, findingTable, notPlaced, partText, unrouted } from "@gavrovesk/hub/mcp/board-tools/answers";
+import {
+  edges,
+  findingTable,
+  near,
+  notPlaced,
+  padTable,
+  partText,
+  unrouted,
+} from "@gavrovesk/hub/mcp/board-tools/answers";
 import { classesText, drcOf, routableText } from "@gavrovesk/hub/mcp/board-tools/get";
 import { capped as cappedTable, mm } from "@gavrovesk/hub/mcp/board-tools/tables";
 import { clip, host } from "@gavrovesk/hub/mcp/brief-tools/format";
 import { capped as cappedSection, groupName } from "@gavrovesk/hub/mcp/layout-tools/format";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it } from "vitest";
-import { boardOf, part, THROUGH } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, THROUGH } from "../../../kicad/test/copper.js";
 
 it("cuts tables by fifths, down to one row, and says how to ask for the rest", () => {
   const rows = (count: number, width: number) => Array.from({ length: count }, () => ["x".repeat(width)]);
@@ -64,6 +72,29 @@ it("sets apart what DRC finds between parts that are not placed yet", () => {
   const types = (outline: typeof box | null) => notPlaced(findings, outline).map(({ type }) => type);
   expect(types(box)).toEqual(["between", "one"]);
   expect(types(null)).toEqual(["between", "one", "half"]);
+});
+
+it("tells what an answer leaves out, where it would read as if there were nothing", () => {
+  const poured = filled("GND", "B.Cu", "ground", 0, 0, 20, 20);
+  const board = boardOf(part("R1", "30 30", ["A", "0 0"]), poured);
+  const short = {
+    source: "drc",
+    type: "shorting_items",
+    severity: "error",
+    description: "",
+    excluded: false,
+    items: [],
+  };
+  const drc = (types: string[] | null, net: string | null) =>
+    findingTable(board, [short as unknown as Finding], types, net).split("\n")[0];
+  expect([drc(["clearance"], null), drc(null, "A"), drc(null, null)]).toEqual([
+    "DRC on amp.kicad_pcb: no findings of clearance, 1 other.",
+    "DRC on amp.kicad_pcb: no findings on A, 1 other.",
+    "DRC on amp.kicad_pcb: shorting_items 1.",
+  ]);
+  expect(near(board, [10, 10], 2)).toBe("Nothing within 2 mm of (10, 10) but the pour of GND on B.Cu.");
+  expect(near(board, [50, 10], 2)).toBe("Nothing within 2 mm of (50, 10).");
+  expect(padTable(board, ["R1", "R9"], null)).toMatch(/^Not on the board: R9\.\n\| Pad /);
 });
 
 it("tells what the DRC found around a change of a large board, though not of the whole", () => {

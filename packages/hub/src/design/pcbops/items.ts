@@ -4,7 +4,7 @@
 import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { type BoardItemOp, footprintOf, hasRuleArea } from "@gavrovesk/kicad/pcbops";
+import { type BoardItemOp, footprintOf, hasRuleArea, refuseLocked } from "@gavrovesk/kicad/pcbops";
 import { followPads } from "@gavrovesk/kicad/pcbsync";
 import {
   type BoardPad,
@@ -125,7 +125,10 @@ function allowedMoves(
     if (op.tracks !== undefined) return;
     for (const ref of refs) {
       const ends = copperOn(board, ref);
-      if (ends > 0) throw new EditError(hasCopper(ref, ends));
+      if (ends === 0) continue;
+      // Saying what becomes of its copper would only lead to that.
+      refuseLocked(footprintOf(board, ref).node, ref);
+      throw new EditError(hasCopper(ref, ends));
     }
   };
   try {

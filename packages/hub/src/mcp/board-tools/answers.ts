@@ -7,6 +7,7 @@ import {
   copperLayers,
   expandLayers,
   type FootprintInfo,
+  insidePolygon,
   type PadInfo,
   padShape,
   shapeDistance,
@@ -21,12 +22,12 @@ import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { once } from "@gavrovesk/kicad/util";
 import { FORMATS } from "@gavrovesk/kicad/versions";
-import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import { pours, type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { oldBoardText } from "@gavrovesk/protocol/kicad/loose";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
@@ -53,6 +54,8 @@ export interface Look {
   net: string | null;
   /** Where the named part is. */
   side: BoardSide | null;
+  /** Whether the person has locked the named part. */
+  locked: boolean;
   /** The KiCad that wrote the board. */
   major: number;
 }
@@ -62,7 +65,12 @@ export function look(board: BoardFile, net: string | null, ref: string | null): 
   const found = net === null ? null : findNet(netsOf(board), net);
   if (typeof found === "string") throw new Error(found);
   const part = ref === null ? undefined : board.footprint(ref);
-  return { net: found?.name ?? null, side: part?.side ?? null, major: boardMajor(board) };
+  return {
+    net: found?.name ?? null,
+    side: part?.side ?? null,
+    locked: part?.locked ?? false,
+    major: boardMajor(board),
+  };
 }
 
 export const netsOf = once((board: BoardFile) => board.netNames().map((name) => ({ name })));
@@ -127,8 +135,8 @@ function shapeOf(board: BoardFile): string {
 
 const isIn = ({ x1, y1, x2, y2 }: Box, [x, y]: Point) => x >= x1 && x <= x2 && y >= y1 && y <= y2;
 
-const fillOf = ({ area }: ZoneInfo, unit = "") =>
-  [...area].map(([layer, mm2]) => `${layer} ${mm(mm2, 0)}${unit}`).join(", ") || "unfilled";
+const fillOf = ({ area, keepout }: ZoneInfo, unit = "") =>
+  [...area].map(([layer, mm2]) => `${layer} ${mm(mm2, 0)}${unit}`).join(", ") || (keepout ? "—" : "unfilled");
 
 export function edges(board: BoardFile): string {
   const facts = panelFactsOf(board);
@@ -271,8 +279,13 @@ export function padTable(board: BoardFile, refs: readonly string[] | null, net: 
         .filter((pad) => net === null || pad.net === net)
         .map((pad) => [`${reference}.${pad.number}`, ...padCells(pad), pad.type, copperOf(pad)]),
     );
-  if (rows.length === 0) return "No such pads.";
-  return capped(["Pad", "Function", "Net", "At", "Size", "Type", "Copper"], rows, "board_get pads with fewer refs");
+  const gone = (refs ?? []).filter((ref) => !board.footprint(ref));
+  const missing = gone.length > 0 ? `Not on the board: ${firstFew(gone, 20, ", ")}.` : "";
+  if (rows.length === 0) return lines(["No such pads.", missing]);
+  return lines([
+    missing,
+    capped(["Pad", "Function", "Net", "At", "Size", "Type", "Copper"], rows, "board_get pads with fewer refs"),
+  ]);
 }
 
 /** Distances are to the copper of pads, tracks and vias, and to a part's courtyard; 0 on or in them. */
@@ -306,13 +319,21 @@ export function near(board: BoardFile, at: Point | null, r: number): string {
   }
   for (const { kind, points, layers, width, net } of tracksOf(board))
     note(Math.max(0, lineDist(at, points) - width / 2), kind, layers.join(" "), `w ${mm(width, 3)}`, net ?? "—");
-  if (found.length === 0) return `Nothing within ${mm(r)} mm of (${place(at, 2)}).`;
+  if (found.length === 0) return `Nothing within ${mm(r)} mm of (${place(at, 2)})${pouredAt(board, at)}.`;
   found.sort((a, b) => a.distance - b.distance);
   return capped(
     ["Kind", "Item", "Detail", "Net", "Distance"],
     found.map(({ cells }) => cells),
     "a smaller r",
   );
+}
+
+/** Pours lie under most places, and so have no row in the table. */
+function pouredAt(board: BoardFile, at: Point): string {
+  const there = pours(board).flatMap(({ net, fills }) =>
+    [...fills].flatMap(([layer, rings]) => (rings.some((ring) => insidePolygon(at, ring)) ? `${net} on ${layer}` : [])),
+  );
+  return there.length > 0 ? ` but the pour of ${unique(there).join(" and ")}` : "";
 }
 
 const COURTYARDS: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
@@ -389,18 +410,17 @@ export function findingTable(
   net: string | null,
 ): string {
   const own = net === null ? null : unescapeNet(net);
-  const asked = all.filter(
-    ({ source, excluded, type, items }) =>
-      source !== "erc" &&
-      !excluded &&
-      (types === null || types.includes(type)) &&
-      (own === null || items.some((item) => itemNet(item) === own)),
-  );
+  const asked = all
+    .filter(isOfBoard)
+    .filter(
+      ({ type, items }) =>
+        (types === null || types.includes(type)) && (own === null || items.some((item) => itemNet(item) === own)),
+    );
   const staged = new Set(notPlaced(asked, boardOutline(board).box));
   const found = asked.filter((finding) => !staged.has(finding));
   const rows = findingKinds(found).flat();
   return lines([
-    `DRC on ${board.file}: ${countsOf(found) || "no findings"}.`,
+    `DRC on ${board.file}: ${countsOf(found) || noneOf(types, net, all.filter(isOfBoard).length)}.`,
     staged.size === 0
       ? ""
       : `Not placed yet: ${plural(staged.size, "finding")} among parts outside the outline (${countsOf(staged)}). These parts are not on the board yet, so these are not faults in them; they go once the parts are placed.`,
@@ -428,6 +448,14 @@ export function findingTable(
           `board_get findings {${types === null ? "types" : "types, net"}}`,
         ),
   ]);
+}
+
+const isOfBoard = ({ source, excluded }: Finding) => source !== "erc" && !excluded;
+
+/** What was asked for alone must not read as if the board had no faults. */
+function noneOf(types: readonly string[] | null, net: string | null, all: number): string {
+  const of = [types && ` of ${types.join(", ")}`, net !== null && ` on ${net}`].filter(Boolean).join("");
+  return `no findings${of}${of && all > 0 ? `, ${plural(all, "other")}` : ""}`;
 }
 
 function countsOf(findings: Iterable<Finding>): string {

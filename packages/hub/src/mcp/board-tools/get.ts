@@ -14,6 +14,7 @@ import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
 import { customRules, readProject, rulesFile } from "../../kicad/project.js";
+import { pcbGate } from "../../layout/gate.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 import { valueMismatches } from "../../layout/netclasses.js";
 import { whyWithParts } from "../../layout/routestep.js";
@@ -294,6 +295,11 @@ async function fitsText({ chat, project, input, board, look }: Call): Promise<st
   const side = input.side ?? look.side ?? "front";
   if (spots.length === 0) return `No clear spot for ${ref} on the ${side}, its copper aside.`;
   const turned = side === look.side ? "" : `, side: "${side}"`;
+  const asked = { op: "place", ref, ...(side !== look.side && { side }) };
+  const plan = await layoutRecord(chat.hub, project.projectId);
+  const stays = look.locked
+    ? `${ref} is locked, so it stays where it is until the person unlocks it in KiCad.`
+    : pcbGate(plan, [asked], { mode: "direct", apply: false, unwritable: null })?.replace(/^Not done: /, "");
   return [
     `Where ${ref} fits on the ${side}, nothing written, nearest ${near ?? "what it connects to"} first:`,
     ...spots.map(({ at, rotation, netLines, fromPin, barred, covers, bare, drained }, i) => {
@@ -305,7 +311,8 @@ async function fitsText({ chat, project, input, board, look }: Call): Promise<st
       const hole = drained ? ", with a pad over a via’s hole, into which the solder runs" : "";
       return `${i + 1}. at ${place(at, 2)}, turned ${rotation}: ${distance}${across}${on}${open}${hole}`;
     }),
-    `To put it there: pcb_edit place {ref: "${ref}", at, rotation${turned}, tracks: "remove"}, which clears the copper that serves it.`,
+    stays ??
+      `To put it there: pcb_edit place {ref: "${ref}", at, rotation${turned}, tracks: "remove"}, which clears the copper that serves it.`,
   ].join("\n");
 }
 
