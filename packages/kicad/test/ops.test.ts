@@ -961,6 +961,11 @@ test.each<[string, SheetOp[], string]>([
   ["no such part", [{ op: "move", target: "R9", at: [0, 0] }], "No part R9 on root.kicad_sch."],
   ["no pin", [{ op: "no_connect", pin: "R9" }], "“R9” is not a pin; write it as REF.PIN, e.g. U9.3 or U9.VDD."],
   ["no such pin", [place({ as: "r" }), { op: "no_connect", pin: "r.3" }], "r has no pin “3”. It has 1, 2."],
+  [
+    "a pin of a unit that isn't there",
+    [place({ lib: "T:DUAL", ref: "U7", as: "u" }), { op: "no_connect", pin: "u.2" }],
+    "u’s pin “2” is in its unit 2, which isn’t placed yet: place it with ref U7 and unit 2.",
+  ],
   ["no flag", [place({ as: "r" }), { op: "set_flags", target: "r" }], "set_flags needs dnp, in_bom or on_board."],
   ["nothing to delete", [{ op: "delete", at: [1, 2.5] }], "Nothing drawn at (1, 2.5) on root.kicad_sch."],
   [

@@ -6,7 +6,7 @@ import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { firstFew, lastPart } from "@gavrovesk/protocol/text";
-import { atomsOf, type CstList, child } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import {
@@ -20,6 +20,7 @@ import {
   type SheetPoint,
   type SymbolPin,
   symbolPins,
+  unitAndStyle,
   uuidOf,
 } from "../schematic.js";
 import { refuseNewer, refuseOlder, type Syntax } from "../versions.js";
@@ -232,11 +233,13 @@ function noPart(call: Call, target: string): string {
   return `No part ${target} on ${call.sheet.file}.${where && ` It is on ${where}: name that sheet.`}`;
 }
 
-/** The files of the other sheets that draw a part. */
-export function otherSheetsOf({ project, sheet }: Call, ref: string): string[] {
+/** The files of the other sheets that draw a part, or one of its units. */
+export function otherSheetsOf({ project, sheet }: Call, ref: string, unit?: number): string[] {
   return [...project.sheets.values()].flatMap((other) => {
     const paths = other.file === sheet.file ? [] : project.instancePaths(other.file);
-    return paths.length > 0 && other.symbols().some((sym) => ownRefs(sym, paths).includes(ref)) ? other.file : [];
+    const isIt = (sym: CstList) =>
+      ownRefs(sym, paths).includes(ref) && (unit === undefined || firstAtom(sym, "unit") === `${unit}`);
+    return paths.length > 0 && other.symbols().some(isIt) ? other.file : [];
   });
 }
 
@@ -247,7 +250,7 @@ export function findPin(call: Call, text: string): FoundPin {
   const units = unitsOf(call, target);
   if (units.length === 0) throw new EditError(noPart(call, target));
   const found = pinOf(call, units, target, wanted);
-  if (!found) throw new EditError(`${target} has no pin “${wanted}”. It has ${pinsOf(call, units)}.`);
+  if (!found) throw new EditError(noPin(call, units, target, wanted));
   if (hasNumber(found.pin, wanted)) return found;
   const pins = symbolPins(found.sym, call.sheet.placedLib(found.sym)!);
   if (!isUnsurePair(pins.map(({ name }) => name))) return found;
@@ -255,6 +258,23 @@ export function findPin(call: Call, text: string): FoundPin {
   throw new EditError(
     `“${text}” may be another pin than its name says. Write its number: ${sortedNames(told).join(", ")}. ${UNSURE_PAIR}`,
   );
+}
+
+/** Of a part with several units, a pin may be in one that is drawn on another sheet, or not at all. */
+function noPin(call: Call, units: readonly CstList[], target: string, wanted: string): string {
+  const first = units[0]!;
+  const drawings = childrenOf(call.sheet.placedLib(first) ?? first, "symbol");
+  const isIn = (what: "number" | "name", isIt: (text: string) => boolean) => (drawing: CstList) =>
+    childrenOf(drawing, "pin").some((pin) => isIt(firstAtom(pin, what)));
+  const home =
+    drawings.find(isIn("number", (number) => number === wanted || pinNumbers(number).includes(wanted))) ??
+    drawings.find(isIn("name", (name) => plainName(name) === plainName(wanted)));
+  const unit = home && unitAndStyle(home)?.[0];
+  if (!unit) return `${target} has no pin “${wanted}”. It has ${pinsOf(call, units)}.`;
+  const ref = ownRefs(first, call.paths)[0] ?? target;
+  const [file] = otherSheetsOf(call, ref, unit);
+  const where = file ? `is on ${file}: name that sheet` : `isn’t placed yet: place it with ref ${ref} and unit ${unit}`;
+  return `${target}’s pin “${wanted}” is in its unit ${unit}, which ${where}.`;
 }
 
 /** So many pins of a part are named. */

@@ -9,6 +9,6 @@ export function plannedPinTitle({ spec, ref, state, net }: PlannedPinStatus): st
     elsewhere: `${spec} is on ${unescapeNet(net ?? "")} instead`,
     unconnected: `${spec} is not connected`,
     "missing-part": `${ref} is not in the schematic`,
-    "unknown-pin": `${ref} has no pin “${spec.slice(ref.length + 1)}”`,
+    "unknown-pin": `${ref} has no pin “${spec.slice(ref.length + 1)}” in the schematic`,
   }[state];
 }
