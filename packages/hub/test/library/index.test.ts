@@ -87,18 +87,20 @@ it("finds what was typed first, and takes no word for a pattern", async () => {
   expect(index.symbolsStartingWith("r_")).toEqual([{ lib: "Own", name: "R_1" }]);
 });
 
-it("offers first what has as many pads as a number says", async () => {
+it("offers first what has as many pads as a number says, and reads a maker's comma as a point", async () => {
   const root = project();
   const block = (name: string, pads: number) =>
     `(module ${name} (descr "Terminal block") ${Array.from({ length: pads }, (_, i) => `(pad ${i + 1} thru_hole)`).join(" ")})`;
   put(join(root, "hw/own.pretty"), {
     "a.kicad_mod": block("Block_12", 12),
     "b.kicad_mod": block("Block_02", 2),
+    "c.kicad_mod": '(module MKDS-1,5-3 (descr "Phoenix") (pad 1 thru_hole) (pad 2 thru_hole) (pad 3 thru_hole))',
   });
   const made = service([root]);
   await made.refresh();
   const found = (query: string) => made.index.searchFootprints(query).map(({ pads }) => pads);
   expect([found("terminal 2"), found("terminal 12")]).toEqual([[2, 12], [12]]);
+  expect([found("phoenix MKDS-1.5"), found("mkds 1.5")]).toEqual([[3], [3]]);
 });
 
 it("offers for a conversion first what is said to do it, and last what the voltage would destroy", async () => {

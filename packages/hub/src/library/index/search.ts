@@ -1,5 +1,6 @@
 // The ranked search of the installed libraries. A query's words are never a pattern.
 
+import { unique } from "@gavrovesk/protocol/lists";
 import type { FootprintHit, LibraryKind, SymbolHit } from "@gavrovesk/protocol/wire/library";
 import { conversionIn, misfit } from "./conversion.js";
 import type { Db } from "./schema.js";
@@ -16,12 +17,15 @@ const MOST_SHORT = 50;
 export function ftsQuery(query: string): { match: string; short: string[] } {
   const words = wordsOf(query);
   return {
-    match: words
-      .filter(isLong)
-      .map((word) => `"${word.replaceAll('"', '""')}"`)
-      .join(" AND "),
+    match: words.filter(isLong).map(writtenAs).join(" AND "),
     short: [...new Set(words.filter((word) => !isLong(word)))].slice(0, MOST_SHORT),
   };
+}
+
+/** Names have makers' commas: "MKDS-1.5" is MKDS-1,5. */
+function writtenAs(word: string): string {
+  const ways = unique([word, word.replace(/(?<=\d)\.(?=\d)/g, ",")]).map((way) => `"${way.replaceAll('"', '""')}"`);
+  return ways.length > 1 ? `(${ways.join(" OR ")})` : ways.join("");
 }
 
 /** For `LIKE ? ESCAPE '\'`. */
