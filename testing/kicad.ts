@@ -187,7 +187,8 @@ export async function openEditor(
 
 /** Starts a screen that nobody sees, until the test file ends; answers its name for DISPLAY. */
 export async function virtualScreen(): Promise<string> {
-  const screen = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x1024x24"], {
+  // By default it starts anew once its last program has gone, and shuts out one that has just come.
+  const screen = spawn("Xvfb", ["-noreset", "-displayfd", "3", "-screen", "0", "1280x1024x24"], {
     stdio: ["ignore", "ignore", "ignore", "pipe"],
   });
   started.push(screen);

@@ -31,7 +31,7 @@ export async function rows(): Promise<Row[]> {
   const home = mkdtempSync(join(tmpdir(), "vesk-bench-"));
   writeFileSync(join(home, "entry.mjs"), ENTRY);
   writeFileSync(join(home, "package.json"), JSON.stringify({ name: "Gavro Vesk", main: "entry.mjs" }));
-  const screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1440x900x24"]);
+  const screen = spawn("Xvfb", ["-noreset", "-displayfd", "1", "-screen", "0", "1440x900x24"]);
   try {
     const DISPLAY = `:${String((await once(screen.stdout, "data"))[0]).trim()}`;
     const env = {

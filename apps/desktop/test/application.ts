@@ -2,7 +2,7 @@
 
 import { execFile, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, openSync, readdirSync, readFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -38,16 +38,18 @@ export class Application {
   readonly home = scratch("desktop");
   readonly hubHome = join(this.home, ".gavrovesk");
   readonly userData = join(this.home, ".config", "Gavro Vesk");
+  readonly #output = openSync(join(this.home, "output"), "a");
 
   constructor() {
     // Not only our children: the application relaunches itself, and Chromium's helpers outlive a killed one.
-    onTestFinished(() =>
-      eventually(() => {
+    onTestFinished(async ({ task }) => {
+      if (task.result?.state === "fail") console.error(this.#whatRuns());
+      await eventually(() => {
         const left = processesOf(this.home);
         if (left.length > 0) spawnSync("kill", ["-KILL", ...left]);
         expect(left).toEqual([]);
-      }),
-    );
+      });
+    });
   }
 
   /** Starts it as the person would; `ended` is its exit code. */
@@ -57,7 +59,7 @@ export class Application {
     const switches = [...FLAGS, `--test-home=${home}`];
     const child = spawn(program ?? electronForTests()!.program, [...(program ? [] : [ENTRY]), ...switches, ...args], {
       env: { ...(await this.#env()), ...env },
-      stdio: process.env.GAVROVESK_LOUD ? "inherit" : "ignore",
+      stdio: process.env.GAVROVESK_LOUD ? "inherit" : ["ignore", this.#output, this.#output],
     });
     return { ended: once(child, "exit").then(([code]) => code as number | null) };
   }
@@ -139,6 +141,13 @@ export class Application {
   /** Asks this home's hub as another client would. */
   ask: Workbench["ask"] = async (method, params) =>
     askOnce(`http://127.0.0.1:${this.hub()!.port}`, new Auth(await loadSecret(this.hubHome)).uiToken(), method, params);
+
+  /** For a test that failed: what the application printed last, and its processes. */
+  #whatRuns(): string {
+    const running = processesOf(this.home).map((pid) => `${pid} ${about(pid, "cmdline").replaceAll("\0", " ")}`);
+    const printed = this.#lines("output").filter((line) => !line.includes(":bus.cc")); // there is none here
+    return [...printed.slice(-30), ...running].map((line) => line.slice(0, 300)).join("\n");
+  }
 
   #lines(name: string): string[] {
     const file = join(this.home, name);
