@@ -21,7 +21,7 @@ import { overKicad, undoneBy } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
-import { type Stage, stage } from "./stage.js";
+import { type Stage, sheetOf, stage } from "./stage.js";
 
 vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
   const real = await original();
@@ -61,15 +61,15 @@ const save = (scene: Stage, files: Record<string, string>) => {
 it("keeps a Staged chat's changes apart until the person approves exactly those", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
-  save(scene, { "b.kicad_sch": "b", "c.kicad_sch": "c" });
+  save(scene, { "b.kicad_sch": sheetOf("b"), "c.kicad_sch": sheetOf("c") });
   const threadId = hub.createThread(projectId, { mode: "review" });
   expect(await hub.workingRoot(threadId)).toBe(root);
   expect(() => hub.noteDraft(threadId, "Mine.")).toThrow("No pending changes to describe yet");
   await expect(hub.approveDraft(threadId)).rejects.toThrow("This chat has no staged changes.");
 
-  await edit(scene, threadId, { "amp.kicad_sch": "staged", "b.kicad_sch": null });
+  await edit(scene, threadId, { "amp.kicad_sch": sheetOf("staged"), "b.kicad_sch": null });
   hub.noteDraft(threadId, ` ${"x".repeat(5000)}`);
-  await edit(scene, threadId, { "new.kicad_sch": "new" });
+  await edit(scene, threadId, { "new.kicad_sch": sheetOf("new") });
   const { draft } = scene.thread(threadId);
   expect(draft).toMatchObject({
     files: [
@@ -81,8 +81,8 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
     note: "x".repeat(4000),
   });
   expect(draft).not.toHaveProperty("held");
-  expect(text(scene, "b.kicad_sch")).toBe("b");
-  expect(readFileSync(join(await hub.workingRoot(threadId), "amp.kicad_sch"), "utf8")).toBe("staged");
+  expect(text(scene, "b.kicad_sch")).toBe(sheetOf("b"));
+  expect(readFileSync(join(await hub.workingRoot(threadId), "amp.kicad_sch"), "utf8")).toBe(sheetOf("staged"));
 
   const opened = scene.events("DraftChanged")[0]!.head;
   expect(await hub.approveDraft(threadId, { head: opened })).toEqual({
@@ -91,11 +91,9 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   });
   const approved = await hub.approveDraft(threadId, { head: draft!.head });
   expect(approved).toMatchObject({ ok: true, files: draft!.files, replayed: false });
-  expect([text(scene, "amp.kicad_sch"), text(scene, "new.kicad_sch"), text(scene, "c.kicad_sch")]).toEqual([
-    "staged",
-    "new",
-    "c",
-  ]);
+  expect([text(scene, "amp.kicad_sch"), text(scene, "new.kicad_sch"), text(scene, "c.kicad_sch")]).toEqual(
+    ["staged", "new", "c"].map(sheetOf),
+  );
   expect(existsSync(join(root, "b.kicad_sch"))).toBe(false);
   expect(scene.thread(threadId).draft).toBeNull();
   expect(existsSync(draftDir(hub, threadId))).toBe(false);
@@ -113,7 +111,7 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   await Promise.all([other, undone]);
   expect(hub.waits.size).toBe(0);
   expect(waits()).toEqual(["a board edit", null]);
-  expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
+  expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual([sheetOf("b"), false]);
 });
 
 it("tells a chat nothing that others saved since its staged changes began as taken back", async () => {

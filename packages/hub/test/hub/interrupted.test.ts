@@ -17,11 +17,11 @@ import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
-import { type Stage, stage } from "./stage.js";
+import { type Stage, sheetOf, stage } from "./stage.js";
 
 const MODEL = { path: "models/new.lib", data: ".model new D" };
 /** A sheet that names it: one that nothing names would go. */
-const NAMING = "staged with new.lib";
+const NAMING = sheetOf("new.lib");
 
 const resistor = (value: string, i: number) =>
   `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
@@ -30,12 +30,13 @@ const EDITED = sheet("22k", "100k", "2k");
 
 /**
  * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or
- * tells a change, or the first time that it does so with a file or an event of this name.
+ * tells a change, or the first time that it does so with a file or an event of this name. It is no module: the hub's
+ * threads would inherit the switch that says so, and not start.
  */
-const killedIn = (change: string) => `
-  import fs from "node:fs";
-  import fsp from "node:fs/promises";
-  import { syncBuiltinESMExports } from "node:module";
+const killedIn = (change: string) => `(async () => {
+  const fs = require("node:fs");
+  const fsp = require("node:fs/promises");
+  const { syncBuiltinESMExports } = require("node:module");
   const [home, root, id, killAt] = process.argv.slice(1);
   let calls = 0;
   const step = (name) => {
@@ -64,7 +65,8 @@ const killedIn = (change: string) => `
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
   const { ok } = await hub.${change};
   process.exitCode = ok ? calls : 255;
-  await hub.close();`;
+  await hub.close();
+})()`;
 
 const design = (root: string) =>
   Object.fromEntries(
@@ -88,7 +90,7 @@ async function afterKill(
   const log = new EventStore(join(home, "events.sqlite"));
   log.append({ type: "ProjectMoved", projectId, root });
   log.close();
-  const args = ["--input-type=module", "-e", killedIn(change), home, root, id, String(step)];
+  const args = ["-e", killedIn(change), home, root, id, String(step)];
   const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
   const [code]: (number | null)[] = await once(child, "close");
   const store = new EventStore(join(home, "events.sqlite"));
@@ -125,12 +127,12 @@ async function sweep(killedAt: (step: number) => Promise<{ code: number | null; 
 it("finishes the approval or takes it back, and never makes a change twice", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  writeFileSync(join(scene.root, "gone.kicad_sch"), "old");
+  writeFileSync(join(scene.root, "gone.kicad_sch"), sheetOf("old"));
   const threadId = hub.createThread(projectId, { mode: "review" });
   const draft = (await draftFolder(hub, threadId, true))!;
   writeFileSync(join(draft.root, "amp.kicad_sch"), NAMING);
   writeFileSync(join(draft.root, "amp.kicad_pro"), "staged");
-  writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
+  writeFileSync(join(draft.root, "new.kicad_sch"), sheetOf("staged"));
   const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
@@ -140,7 +142,7 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
     ...before,
     "amp.kicad_sch": NAMING,
     "amp.kicad_pro": "staged",
-    "new.kicad_sch": "staged",
+    "new.kicad_sch": sheetOf("staged"),
     "new.lib": MODEL.data,
   };
 
@@ -168,7 +170,7 @@ it("takes its half of an approval out of what the person has saved since", async
   const threadId = hub.createThread(projectId, { mode: "review" });
   const draft = (await draftFolder(hub, threadId, true))!;
   writeFileSync(join(draft.root, "amp.kicad_sch"), EDITED);
-  writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
+  writeFileSync(join(draft.root, "new.kicad_sch"), sheetOf("staged"));
   const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [] }, done);
   await hub.close();
@@ -224,7 +226,7 @@ it("tells a restore that it had written, and takes back one that was half writte
   const { hub, projectId } = scene;
   const before = design(scene.root);
   const { commit } = await hub.createCheckpoint(projectId, "v1");
-  for (const name of ["amp.kicad_sch", "new.kicad_sch"]) writeFileSync(join(scene.root, name), "edited");
+  for (const name of ["amp.kicad_sch", "new.kicad_sch"]) writeFileSync(join(scene.root, name), sheetOf("edited"));
   writeFileSync(join(scene.root, "amp.kicad_pro"), JSON.stringify({ mine: 1 }));
   const edited = design(scene.root);
   await hub.close();
@@ -305,10 +307,10 @@ it("takes its half of an Undo out of what the person has saved since, or tells t
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   writeFileSync(join(scene.root, "amp.kicad_sch"), EDITED);
-  writeFileSync(join(scene.root, "new.kicad_sch"), "old");
+  writeFileSync(join(scene.root, "new.kicad_sch"), sheetOf("old"));
   const { commit } = await hub.createCheckpoint(projectId, "v1");
   writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
-  writeFileSync(join(scene.root, "new.kicad_sch"), "new");
+  writeFileSync(join(scene.root, "new.kicad_sch"), sheetOf("new"));
   await hub.exclusive(projectId, () => tellFound(hub, projectId));
   await hub.close();
 
@@ -318,12 +320,12 @@ it("takes its half of an Undo out of what the person has saved since, or tells t
     [true, both, EDITED],
   ] as const) {
     const killed = afterKill(scene, `restore("${projectId}", id)`, commit, "new.kicad_sch", (root) => {
-      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED, "new.kicad_sch": "new" });
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED, "new.kicad_sch": sheetOf("new") });
       writeFileSync(join(root, "amp.kicad_sch"), both);
       if (open) writeFileSync(join(root, "~amp.kicad_sch.lck"), "");
     });
     const { root, hub: next } = await killed;
-    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": "new" });
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": sheetOf("new") });
     await next.exclusive(projectId, () => tellFound(next, projectId));
     const { cutOff = [], outside = [] } = next.state.projects[projectId]!;
     expect(cutOff.flatMap(({ files }) => files)).toEqual(open ? ["amp.kicad_sch"] : []);
@@ -343,10 +345,10 @@ it("takes its half of an Undo out of a part to which the person has given anothe
     sheet(value).replace("\n\t)\n)", `\n\t\t(property "Footprint" "${footprint}")\n\t\t(property "MPN" "${mpn}")$&`);
   const save = (root: string, text: string) => writeFileSync(join(root, "amp.kicad_sch"), text);
   save(scene.root, part("220k", "0204"));
-  writeFileSync(join(scene.root, "new.kicad_sch"), "old");
+  writeFileSync(join(scene.root, "new.kicad_sch"), sheetOf("old"));
   const { commit } = await hub.createCheckpoint(projectId, "v1");
   save(scene.root, part("240k", "0207"));
-  writeFileSync(join(scene.root, "new.kicad_sch"), "new");
+  writeFileSync(join(scene.root, "new.kicad_sch"), sheetOf("new"));
   await hub.exclusive(projectId, () => tellFound(hub, projectId));
   await hub.close();
 
@@ -358,7 +360,7 @@ it("takes its half of an Undo out of a part to which the person has given anothe
     const change = `restore("${projectId}", id)`;
     const killed = afterKill(scene, change, commit, "new.kicad_sch", (root) => save(root, saved));
     const { root, hub: next } = await killed;
-    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": "new" });
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": sheetOf("new") });
     expect((next.state.projects[projectId]!.cutOff ?? []).flatMap(({ files }) => files)).toEqual(left);
     await next.close();
   }

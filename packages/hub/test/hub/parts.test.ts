@@ -162,7 +162,7 @@ it("tells a replacement that the log had no room for once there is some", async 
   const before = readFileSync(sheet, "utf8");
   const full = fullLog(scene);
   await expect(hub.swapPart(projectId, null, { ref: "R1", value: "2k" }, true)).rejects.toThrow("disk full");
-  full.mockRestore();
+  full.end();
   observe(hub, projectId, 0);
   await expect.poll(() => hub.state.projects[projectId]!.swaps).toMatchObject([{ ref: "R1", to: "2k" }]);
   const [told] = hub.state.projects[projectId]!.swaps!;

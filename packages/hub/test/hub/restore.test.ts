@@ -13,7 +13,7 @@ import { clockTime } from "@gavrovesk/protocol/clock";
 import { isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { afterEach, expect, it, vi } from "vitest";
-import { fullLog, refusal, type Scene, type Stage, stage } from "./stage.js";
+import { fullLog, refusal, type Scene, type Stage, sheetOf, stage } from "./stage.js";
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -46,12 +46,12 @@ const design = (root: string) =>
 async function changedOnce(scene: Stage) {
   const { hub, projectId } = scene;
   put(scene, {
-    "b.kicad_sch": '1 (property "Sim.Library" "amp.lib")',
+    "b.kicad_sch": '(kicad_sch (property "Sim.Library" "amp.lib"))',
     "amp.kicad_pcb": '1 (model "part.wrl") (model "U1.STEP")',
   });
   const first = await hub.createCheckpoint(projectId, "first");
   const before = design(scene.root);
-  put(scene, { "b.kicad_sch": null, "c.kicad_sch": "2", "amp.kicad_pcb": "2" });
+  put(scene, { "b.kicad_sch": null, "c.kicad_sch": sheetOf("2"), "amp.kicad_pcb": "2" });
   const second = await hub.createCheckpoint(projectId, " ");
   return { first: first.commit, second: second.commit, before, after: design(scene.root) };
 }
@@ -87,12 +87,12 @@ it("restores a version to the byte, and takes the restore back", async () => {
   expect(scene.events("DesignRestored")).toHaveLength(1);
 
   // What else changed since stays; a file of the restore that changed since is not lost.
-  put(scene, { "amp.kicad_sch": "later" });
+  put(scene, { "amp.kicad_sch": sheetOf("later") });
   expect(await changeFrom(hub, projectId, second)).toBe(restored.after);
   expect(await hub.restore(projectId, second, { undo: true })).toMatchObject({ ok: true });
-  expect(design(root)).toEqual({ ...after, "amp.kicad_sch": "later" });
+  expect(design(root)).toEqual({ ...after, "amp.kicad_sch": sheetOf("later") });
   expect(scene.events("DesignRestored").at(-1)).toMatchObject({ undo: true, undid: restored.after });
-  put(scene, { "amp.kicad_pcb": "saved since", "c.kicad_sch": "saved since" });
+  put(scene, { "amp.kicad_pcb": "saved since", "c.kicad_sch": sheetOf("saved since") });
   await expect(hub.restore(projectId, restored.after, { after: second })).rejects.toThrow(
     "Not redone. Changed since: amp.kicad_pcb and c.kicad_sch",
   );
@@ -106,7 +106,7 @@ it("takes a footprint library away with its entry in the table, and leaves one e
     return (await hub.createCheckpoint(projectId, "")).commit;
   };
   const library = join(root, "own.pretty");
-  const none = await version({ "amp.kicad_sch": "1" });
+  const none = await version({ "amp.kicad_sch": sheetOf("1") });
   mkdirSync(library);
   const empty = await version({ "fp-lib-table": "own" });
   await version({ "own.pretty/R.kicad_mod": "R" });
@@ -134,8 +134,8 @@ it("puts the impedance targets back with the net classes of an older version, an
   await keepTargets(hub, projectId, second, { was: null, is });
   const applied = { type: "DesignApplied", projectId, source: {} as never, label: "", summary: [] } as const;
   hub.commit({ ...applied, files: ["amp.kicad_pro"], before: first, after: second });
-  const third = await version({ "amp.kicad_sch": "3" });
-  await version({ "amp.kicad_sch": "4" });
+  const third = await version({ "amp.kicad_sch": sheetOf("3") });
+  await version({ "amp.kicad_sch": sheetOf("4") });
 
   await hub.restore(projectId, third);
   expect(classes()).toBe("usb");
@@ -157,11 +157,11 @@ it("tells a version from just after an Undo from those before it, though git cou
   const { at } = scene.events("DesignRestored")[0]!;
   vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(at / 1000)} +0000`);
   const chats = await hub.history(projectId).capture(hub.createThread(projectId), null);
-  put(scene, { "later.kicad_sch": "1" });
+  put(scene, { "later.kicad_sch": sheetOf("1") });
   const later = await hub.createCheckpoint(projectId, "later");
   vi.unstubAllEnvs();
   for (const { commit } of [chats!, later]) {
-    put(scene, { "later.kicad_sch": "2" });
+    put(scene, { "later.kicad_sch": sheetOf("2") });
     await hub.restore(projectId, commit);
     expect(scene.events("DesignRestored").at(-1)).toMatchObject({ to: commit, toAt: at });
   }
@@ -254,7 +254,7 @@ it.each([false, true])(
       "Files were restored, but the result could not be recorded",
     );
     expect(design(root)).toEqual(before);
-    full.mockRestore();
+    full.end();
     const later: Record<string, string> = edited ? { "amp.kicad_pcb": "later" } : {};
     put(scene, later);
     observe(hub, projectId, 0);
@@ -274,7 +274,7 @@ it("tells an earlier restore that the log had no room for before the next one", 
   const { first, second, after } = await changedOnce(scene);
   const full = fullLog(scene);
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be recorded");
-  full.mockRestore();
+  full.end();
   expect(await hub.restore(projectId, second)).toMatchObject({ ok: true });
   expect(design(root)).toEqual(after);
   expect(scene.events("DesignRestored")).toMatchObject([{ to: first, before: second }, { to: second }]);
@@ -285,12 +285,10 @@ it("says that a restore failed halfway, not that the log had no room for it, and
   const { hub, projectId, root } = scene;
   const { first, after } = await changedOnce(scene);
   const full = fullLog(scene);
-  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   writeHalf();
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
-  expect(logged.mock.lastCall).toEqual([expect.stringContaining("(disk full)")]);
   expect(design(root)).not.toEqual(after);
-  full.mockRestore();
+  expect(full.end().at(-1)).toContain("(disk full)");
   observe(hub, projectId, 0);
   await expect.poll(() => readdirSync(hub.restoresRoot)).toEqual([]);
   expect(design(root)).toEqual(after);
@@ -790,12 +788,12 @@ it("takes no setting back that is saved while an Undo works on the project file"
   const undo = () => hub.restore(projectId, first, { after, undo: true });
   await saving({ "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
   await expect(undo()).rejects.toThrow("Not undone, try again. Saved meanwhile: amp.kicad_pro");
-  await saving({ "new.kicad_sch": "saved" });
+  await saving({ "new.kicad_sch": sheetOf("saved") });
   const undone = await undo();
   if (!undone.ok) throw new Error();
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
   expect(JSON.parse(String(design(root)["amp.kicad_pro"]))).toEqual({ a: 2, b: 1, c: 1 });
-  expect(design(root)["new.kicad_sch"]).toBe("saved");
+  expect(design(root)["new.kicad_sch"]).toBe(sheetOf("saved"));
 });
 
 it("refuses a restore that would run into others, and says which files KiCad holds", async () => {
@@ -896,10 +894,10 @@ it("records what a failed restore left behind", async () => {
 
   // Its Undo takes back what it wrote, and no more.
   failing.mockRestore();
-  put(scene, { "later.kicad_sch": "later" });
+  put(scene, { "later.kicad_sch": sheetOf("later") });
   const midway = { ...after, "amp.kicad_pcb": before["amp.kicad_pcb"] };
   expect(await hub.restore(projectId, left!, { undo: true })).toMatchObject({ ok: true, files: { length: 2 } });
-  expect(design(scene.root)).toEqual({ ...midway, "later.kicad_sch": "later" });
+  expect(design(scene.root)).toEqual({ ...midway, "later.kicad_sch": sheetOf("later") });
   const unknown = (await hub.createCheckpoint(projectId, "now")).commit;
   await expect(hub.restore(projectId, unknown, { undo: true })).rejects.toThrow("does not tell what this changed");
 });
@@ -908,12 +906,12 @@ it("takes back an approval whose result was not recorded, and no more", async ()
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   const { second: before, after } = await changedOnce(scene);
-  put(scene, { "amp.kicad_pcb": "approved", "c.kicad_sch": "saved since" });
+  put(scene, { "amp.kicad_pcb": "approved", "c.kicad_sch": sheetOf("saved since") });
   const threadId = hub.createThread(projectId);
   const files = [{ status: "M", path: "amp.kicad_pcb" }] as const;
   hub.commit({ type: "DraftClosed", threadId, outcome: "approved", files, before, step: null });
   expect(await hub.restore(projectId, before, { undo: true })).toMatchObject({ ok: true, left: ["c.kicad_sch"] });
-  expect(design(scene.root)).toEqual({ ...after, "c.kicad_sch": "saved since" });
+  expect(design(scene.root)).toEqual({ ...after, "c.kicad_sch": sheetOf("saved since") });
 });
 
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
@@ -982,7 +980,7 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   expect(scene.events("DesignRestored")).toEqual([]);
 
   expect(await refusal("v")).toMatch(/^Not done: v is not a version of this turn\. .* earlier ones in History\.$/);
-  put(scene, { "amp.kicad_sch": "saved in KiCad" });
+  put(scene, { "amp.kicad_sch": sheetOf("saved in KiCad") });
   const saved = design(root);
   expect(await refusal("start")).toContain("something other than Vesk’s edits (a save in KiCad, say)");
   expect(design(root)).toEqual(saved);

@@ -14,7 +14,7 @@ import type { EventType, HubEvent } from "@gavrovesk/protocol/events";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverName } from "@gavrovesk/protocol/wire/agents";
-import { afterEach, vi } from "vitest";
+import { afterEach, expect, vi } from "vitest";
 import type { Script } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually, WAIT_MS } from "../../../../testing/wait.js";
@@ -142,6 +142,9 @@ export async function stage(scene: Scene = {}): Promise<Stage> {
   return made.begin();
 }
 
+/** A sheet for tests that only ask which one stands where. */
+export const sheetOf = (name: string): string => `(kicad_sch (uuid "${name}"))\n`;
+
 /** A refusal, or its end, in which each TIME stands for one that nobody knows beforehand. */
 export const refusal = (text: string): RegExp =>
   new RegExp(`${escapeRegExp(text).replaceAll("TIME", "\\d{4}-\\d\\d-\\d\\dT[\\d:.]+Z")}$`);
@@ -150,8 +153,18 @@ export const refusal = (text: string): RegExp =>
 export const append = (root: string, path: string) =>
   writeFiles(root, [{ path, data: `${readFileSync(join(root, path), "utf8")}\n` }]);
 
-/** Until it is restored, nothing can be told. */
-export const fullLog = ({ hub }: Stage) =>
-  vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
-    throw new Error("disk full");
+/** From now on nothing can be told, until `end`, which answers what the hub said of it. It may complain of nothing else. */
+export function fullLog({ hub }: Stage) {
+  const full = "disk full";
+  const telling = vi.spyOn(hub.opts.store, "append").mockImplementation(() => {
+    throw new Error(full);
   });
+  const logging = vi.spyOn(console, "error").mockImplementation(() => {});
+  const end = () => {
+    const said = logging.mock.calls.map(String);
+    for (const spy of [telling, logging]) spy.mockRestore();
+    expect(said.filter((line) => !line.includes(full))).toEqual([]);
+    return said;
+  };
+  return { end };
+}

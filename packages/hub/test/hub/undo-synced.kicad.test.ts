@@ -124,8 +124,10 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
     if (event.type === "BoardLeftApart") throw new Error("killed");
     return append.call(hub.opts.store, event);
   });
+  const complaint = vi.spyOn(console, "error").mockImplementationOnce(() => {});
   const redone = await hub.restore(projectId, undone.before!, { after: undone.after! });
-  log.mockRestore();
+  expect(complaint.mock.calls).toEqual([["Comparing board and schematic after a restore failed: killed"]]);
+  for (const spy of [log, complaint]) spy.mockRestore();
   expect(apart()).toBeUndefined();
   await hub.exclusive(projectId, () => settleRestore(hub, projectId));
   expect(apart()).toEqual([["C203", "C303", "R203", "R303"]]);
