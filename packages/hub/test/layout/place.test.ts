@@ -1884,6 +1884,39 @@ it.each([
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 
+it.each([
+  ["two transistors", { VIN: "Q1.1:D", SW: "Q2.1:D", LG: "U1.4:LDRV:output Q2.3:G", GND: "Q2.2:S" }, "Q1"],
+  ["a transistor, a diode and a shunt", { VIN: "R3.1", SENSE: "R3.2 Q1.1:D", SW: "D1.1:K", GND: "D1.2:A" }, "R3"],
+])("stands a controller's input capacitor at what it switches: %s", (_, more: Record<string, string>, served) => {
+  const nets = {
+    VIN: "J1.1 U1.1:VIN:power_in C1.1 C4.1",
+    HG: "U1.2:HDRV:output Q1.3:G",
+    SW: "U1.3:SW Q1.2:S L1.1 C3.2",
+    BOOT: "U1.5:BOOT C3.1",
+    VOUT: "L1.2 C2.1 J2.1",
+    GND: "J1.2 J2.2 U1.6:GND:power_in C1.2 C2.2 C4.2",
+  };
+  const all = Object.entries({ SENSE: "", LG: "", ...nets }).map(([net, pins]) => [
+    net,
+    `${pins} ${more[net] ?? ""}`.trim(),
+  ]);
+  const values = { C1: "10u", C2: "220u", C3: "100n", C4: "22u", D1: "SS54", R3: "10m" };
+  const netlist = netlistOf(Object.fromEntries(all.filter(([, pins]) => pins)), valued(values));
+  const { roles } = modelsOf(netlist);
+  expect(roles.find(({ ref }) => ref === "C1")?.anchor).toMatchObject({ ref: served, pin: "1" });
+  const parts = inARow(netlist, (ref) => (/^[LQ]/.test(ref) ? 2.4 : 0.8));
+  const box: LayoutRegion["box"] = [12, 5, 48, 35];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const { ops, hotLoops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const [loop, node] = hotLoopNotes(board, hotLoops!)[0]!
+    .match(/[\d.]+(?= mm)/g)!
+    .map(Number);
+  expect(loop).toBeLessThan(6);
+  expect(node).toBeLessThan(3);
+});
+
 it("leaves a capacitor on a converter's output to the other part that it serves", () => {
   const nets = { VIN: "U1.1:VIN:power_in C1.1", SW: "U1.2:SW L1.1", GND: "U1.3:GND C1.2 C2.2 C3.2" };
   const values = { C1: { value: "1u" }, C2: { value: "10u" }, C3: { value: "10u" } };

@@ -16,6 +16,7 @@ import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { isLarge } from "../roles/owners.js";
 import { farads, isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
+import { stageAt } from "../roles/stages.js";
 import { boostOutput, isSupply, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -440,12 +441,14 @@ function hotLoop(out: Verdicts, scene: Scene) {
   const ics = [...t.pinsOf.keys()].filter(isIc);
   for (const pin of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
     for (const coil of new Set(t.on(pin.net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
-      const near = nearest(scene, coil, pin);
+      // Of a controller, it belongs at the transistors.
+      const from = stageAt(t, pin)?.upper.node ?? pin;
+      const near = nearest(scene, coil, from);
       if (near && near.d > inductor)
         out.hit(
           "LW-506",
           coil,
-          `${coil}'s pad is ${tenths(near.d, inductor)} from ${pin.ref} SW (${inductor} mm at most).`,
+          `${coil}'s pad is ${tenths(near.d, inductor)} from ${from.ref} ${from === pin ? "SW" : from.fn} (${inductor} mm at most).`,
           {
             at: near.at,
             missed: [near.d, inductor],

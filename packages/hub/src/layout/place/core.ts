@@ -4,7 +4,7 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
-import { sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
@@ -73,7 +73,9 @@ export function coreOf(
   const sides = [loop, loop.second ?? []].flat();
   const node = sides.flatMap(({ coil }) => padAt(coil.from));
   const nodes = sides.flatMap(({ coil }) =>
-    ic.pads.flatMap((pad) => (coil.from.pads.includes(pad.number) && pad.net) || []),
+    (board.footprint(coil.from.ref)?.pads ?? []).flatMap(
+      (pad) => (coil.from.pads.includes(pad.number) && pad.net) || [],
+    ),
   );
   const pieces: Piece[] = [];
   const add = (ref: string, isNeeded: boolean, quietAt?: Point) => {
@@ -104,7 +106,7 @@ export function coreOf(
       ...side.loop.flatMap((link) => (isAtNode(link) ? within(diode, AT_NODE, link) : tied(1, link))),
       ...within(inductor, 1, side.coil),
     ]),
-    ...(loop.ground ? tied(BESIDE, loop.ground) : []),
+    ...tied(BESIDE, ...[loop.ground ?? [], loop.driven ?? []].flat()),
     ...loop.smoothing.flatMap(({ rail, ground }) => [
       ...rail.flatMap((link) => tied(link.way ? 1 : BESIDE, link)),
       ...tied(ASIDE, ground),
@@ -125,9 +127,16 @@ export function coreOf(
     const laid = laidOut(pieces, ties, site);
     if (!laid || laid.tooFar === 0) return laid;
     // What takes its place first stands best.
-    const coil = pieces.filter(({ part }) => part.reference === loop.coil.to.ref);
-    const other = laidOut(unique([...pieces.slice(0, 1), ...coil, ...pieces]), ties, site);
-    return other && other.cost < laid.cost ? other : laid;
+    const bound = new Set(small.flatMap(({ ref, most }) => (loop.driven && most !== undefined ? ref : [])));
+    const firsts = [
+      (ref: string) => ref === loop.coil.to.ref,
+      ...(bound.size > 0 ? [(ref: string) => bound.has(ref)] : []),
+    ];
+    const others = firsts.flatMap((isFirst) => {
+      const first = pieces.filter(({ part }) => isFirst(part.reference));
+      return laidOut(unique([...pieces.slice(0, 1), ...first, ...pieces]), ties, site) ?? [];
+    });
+    return greatest([laid, ...others], ({ cost }) => -cost)!;
   };
   let laid = laidOff([]);
   if (!laid) return null;

@@ -7,16 +7,18 @@ import { pinGap } from "../checks/copper.js";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT } from "../classify/names.js";
 import { isCap, isCoil } from "../roles/parts.js";
+import { type Side, type Stage, stageAt } from "../roles/stages.js";
 import {
   boostOutput,
   isSwitchPin,
+  linesOf,
   type NetTopology,
   netsOf,
   partIs,
   pinsOfPart,
   secondSwitchPin,
 } from "../roles/topology.js";
-import { farads, type PassiveRole } from "../roles.js";
+import { farads, type PassiveRole, type PinRef } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
 export interface Link {
@@ -40,6 +42,8 @@ export interface HotLoop {
   ground?: Link;
   /** Where both ends of the coil are switched: the loop at the output, and the way to the coil's other end. */
   second?: Pick<HotLoop, "loop" | "coil">;
+  /** From a controller to the transistors that it switches. */
+  driven?: readonly Link[];
   /** The further capacitors at the input and at the output, the smallest first. */
   smoothing: Tied[];
   /** The linear regulators that its output feeds, each before its own capacitors. */
@@ -66,6 +70,8 @@ export function hotLoopOf(
   const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
   const coil = node === undefined ? undefined : t.on(node).find(({ ref }) => partIs(t, ref, isCoil));
   if (node === undefined || !coil) return null;
+  const stages = pins.flatMap((pin) => (isSwitchPin(t, pin) ? (stageAt(t, pin) ?? []) : []));
+  if (stages.length > 0) return loopOfStages({ t, roles }, ic, coil.ref, stages, placed);
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);
   const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
   const fedBy = new Set(pins.flatMap(({ fn, net }) => (CONVERTER_INPUT.test(fn) ? net : [])));
@@ -194,6 +200,77 @@ function loopsOnBothSides(
       rail: [linkTo(ref, net)],
       ground: toGround(ref),
     })),
+    fed: [],
+  };
+}
+
+/**
+ * Of a controller: it runs through the transistors, each with its own capacitors, and these stand where their gates'
+ * lines are short.
+ */
+function loopOfStages(
+  { t, roles }: Pick<PlacementFacts, "t" | "roles">,
+  ic: string,
+  coil: string,
+  stages: readonly Stage[],
+  placed: readonly string[],
+): HotLoop | null {
+  const isFed = ({ fedBy }: Side, anchor: PinRef | null) => fedBy.some(({ ref }) => ref === anchor?.ref);
+  const join = (from: string, to: string, net: string): Link => ({ ...linkOf(t, from, to, (own) => own === net), net });
+  const sides = stages.flatMap(({ controller: { net: node }, upper, lower }) => {
+    const caps = roles.flatMap(({ ref, role, anchor, net }) =>
+      role === "hot-loop" && isFed(upper, anchor) && partIs(t, ref, isCap) && placed.includes(ref) && net
+        ? { ref, net }
+        : [],
+    );
+    const [cap, ...larger] = caps.sort((a, b) => sizeOf(t, a.ref) - sizeOf(t, b.ref));
+    if (!cap) return [];
+    /** From a switch to the capacitor, by what measures the current on the way. */
+    const way = ({ rail, shunt }: Side, is: (net: string) => boolean) =>
+      is(rail.net) || shunt === undefined
+        ? [linkOf(t, rail.ref, cap.ref, is)]
+        : [join(rail.ref, shunt, rail.net), linkOf(t, shunt, cap.ref, is)];
+    const [top, bottom] = [upper.node.ref, lower.node.ref];
+    // A controller's own supply pin gets one of several.
+    const own = netsOf(t, ic).includes(cap.net) ? larger[0]?.ref : undefined;
+    return {
+      refs: [top, upper.shunt ?? [], cap.ref, bottom, lower.shunt ?? []].flat(),
+      loop: [...way(upper, (net) => net === cap.net), ...way(lower, t.isGround), join(top, bottom, node)],
+      coil: join(top, coil, node),
+      smoothing: larger.map(
+        ({ ref, net }): Tied => ({
+          ref,
+          rail: [linkOf(t, ref === own ? ic : cap.ref, ref, (each) => each === net)],
+          ground: linkOf(t, ref === own ? ic : cap.ref, ref, t.isGround),
+        }),
+      ),
+      driven: [
+        ...[top, bottom].flatMap((ref) => linesOf(t, ref).map((net) => linkOf(t, ic, ref, (each) => each === net))),
+        ...(own === undefined ? [linkOf(t, ic, cap.ref, (net) => net === cap.net)] : []),
+      ],
+    };
+  });
+  const [first, second] = sides;
+  if (!first) return null;
+  const out = netsOf(t, coil).find((net) => !stages.some(({ controller }) => controller.net === net));
+  const smooths = roles.flatMap(({ ref, role, net, anchor }) =>
+    net === out && placed.includes(ref) && role === "bulk" && (!anchor || [ic, coil].includes(anchor.ref)) ? ref : [],
+  );
+  return {
+    ic,
+    refs: new Set([ic, ...first.refs, coil, ...(second?.refs ?? [])]),
+    loop: first.loop,
+    coil: first.coil,
+    ...(second && { second }),
+    driven: sides.flatMap(({ driven }) => driven),
+    smoothing: [
+      ...sides.flatMap(({ smoothing }) => smoothing),
+      ...smooths.map((ref) => ({
+        ref,
+        rail: [linkOf(t, coil, ref, (net) => net === out)],
+        ground: linkOf(t, first.refs[1]!, ref, t.isGround),
+      })),
+    ],
     fed: [],
   };
 }

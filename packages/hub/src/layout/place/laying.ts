@@ -269,7 +269,8 @@ function drawnOf(ref: string, { pads }: Turned, parts: ReadonlyMap<string, Stand
     const mine = (isOwn ? [from] : to).flatMap((end) => (end.ref === ref ? end.pads : []));
     const there = mine.length > 0 ? padsOf(parts, isOwn ? to : [from]) : [];
     const own = pads.flatMap(({ number, at }) => (mine.includes(number) ? [at] : []));
-    return there.length > 0 ? { from: own, to: there, weight } : [];
+    // A footprint may lack a pin's pad.
+    return there.length > 0 && own.length > 0 ? { from: own, to: there, weight } : [];
   });
 }
 

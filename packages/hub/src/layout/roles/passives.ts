@@ -32,6 +32,7 @@ import {
   isTvs,
   isVariable,
 } from "./parts.js";
+import { type Stage, stageAt } from "./stages.js";
 import {
   boostOutput,
   isControl,
@@ -131,6 +132,7 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
     (isCoil(part) || prefixOf(part.ref) === "D") && netsOf(t, part.ref).some((net) => switchPins.has(net));
   const outlets = [...switchPins.keys()].flatMap(t.on).filter(({ ref }) => isOutlet(t.parts.get(ref)!));
   const chips = [...t.pinsOf.keys()].filter((ref) => isChip(t.parts.get(ref)!));
+  const stages = [...switchPins.values()].flatMap((pin) => stageAt(t, pin) ?? []);
   const converters = chips.filter((ref) => netsOf(t, ref).some((net) => switchPins.has(net)));
   const inputs = converters.flatMap((ref) => pinsOfPart(t, ref).filter((pin) => isInputPin(t, pin)));
   const inputsOn = groupBy(inputs, ({ net }) => net);
@@ -147,6 +149,7 @@ function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
     ics,
     icPin,
     switchPin,
+    stages,
     isSwitchNet: (net: string) => switchPins.has(net),
     isOutlet,
     /** Where converters take their current in from a rail, and where those that step up without a diode feed it. */
@@ -196,7 +199,8 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
     return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
   }
   const pin = prefixOf(part.ref) === "D" && !isLed(part) && nets.map(switchPin).find(Boolean);
-  return pin ? serving("hot-loop", pin, "the catch diode") : null;
+  const at = pin && (circuit.stages.find(({ controller }) => controller === pin)?.upper.node ?? pin);
+  return at ? serving("hot-loop", at, "the catch diode") : null;
 }
 
 /** A coil in a chip's own converter or filter: the pin whose line ends there, or that it filters the supply of. */
@@ -264,8 +268,10 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const signals = live.filter((net) => !isSupply(t, net) && !isRail(net));
   const feedback = icPin(signals, FEEDBACK_OR_COMP);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
+  const input = toGround && isRail(other) ? converterInput(circuit, part, other) : undefined;
+  const switched = toGround && switchedFrom(circuit, part, other, input);
+  if (switched) return serving("hot-loop", switched.pin, `feeds what ${switched.by} switches`);
   if (toGround && isRail(other)) {
-    const input = converterInput(circuit, part, other);
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
     const boosted = boostedPin(circuit, part, other);
     if (boosted) return serving("hot-loop", boosted, `${boosted.ref}'s output cap`);
@@ -296,9 +302,9 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   }
   if (!toGround) return onNet("other", other, "no rule fits");
   // A button, a header or a clamp on a reset line needs no capacitor.
-  const input = ics(other).find(({ node }) => node.type === "input") ?? icPin([other], HELD) ?? onlyIcPin(t, other);
+  const pin = ics(other).find(({ node }) => node.type === "input") ?? icPin([other], HELD) ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
-  const served = input ?? pinBefore(circuit, part.ref, [other]);
+  const served = pin ?? pinBefore(circuit, part.ref, [other]);
   return served ? serving("filter", served, why) : onNet("filter", other, why);
 }
 
@@ -351,6 +357,19 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
   return [...inputs].sort(
     (a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref),
   )[0];
+}
+
+/**
+ * The pin where a controller's transistor takes its current from a capacitor's rail: the loop runs there, not at the
+ * controller, whose supply pin may be behind a resistor.
+ */
+function switchedFrom({ stages, ownersOn }: Circuit, cap: NetlistPart, rail: string, input: NetPin | undefined) {
+  const owner = input?.ref ?? ownersOn(rail).get(cap.ref)?.ref;
+  const isOwn = ({ controller, upper }: Stage) => [undefined, upper.node.ref, controller.ref].includes(owner);
+  return stages
+    .filter(isOwn)
+    .flatMap(({ upper }) => upper.fedBy.map((pin) => ({ pin, by: upper.node.ref })))
+    .find(({ pin }) => pin.net === rail);
 }
 
 /** The output of the boost converter that a capacitor is for: the current is switched between these two. */
