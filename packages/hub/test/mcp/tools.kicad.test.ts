@@ -96,6 +96,11 @@ test("a part is told with what its board has otherwise, by which it is ordered",
   writeFileSync(file, readFileSync(file, "utf8").replace(/\(attr through_hole\)/, "(attr through_hole dnp)"));
   const parts = await Promise.all(all.map((ref) => call("part_get", { ref })));
   expect(parts.join("\n").match(/still has .*marked “do not populate”/g)).toHaveLength(1);
+  writeFileSync(file, shown.replace(/\(footprint "[^":]*:?[^"]*"/, '(footprint "Other:One"'));
+  const swapped = await Promise.all(all.map((ref) => call("part_get", { ref })));
+  const advice =
+    /still has One, and order files go by it: part_swap \{ref: "\w+", footprint: "[^"]+", apply: true\}\.$/gm;
+  expect(swapped.join("\n").match(advice)).toHaveLength(1);
 });
 
 test("what is drawn outside the project's folder alone isn't told as shown in the schematic", async () => {

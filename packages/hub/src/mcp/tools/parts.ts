@@ -93,23 +93,24 @@ function offBoardText(parts: readonly NetlistPart[]): string {
 
 /** What the board has otherwise: it is made, and the order files go by it. */
 function behind(
-  { value, footprint, dnp }: NetlistPart,
+  { ref, value, footprint, dnp }: NetlistPart,
   board: PartPlace,
   pins: readonly { pin: string; net: NetlistNet }[],
 ): string {
-  const others = [
-    // KiCad's netlist has no text variables left.
-    board.value !== value && !board.value.includes("${") && (board.value || "no value"),
-    footprint !== "" && itemName(board.footprint) !== itemName(footprint) && itemName(board.footprint),
-  ];
+  // KiCad's netlist has no text variables left.
+  const others = [board.value !== value && !board.value.includes("${") && (board.value || "no value")];
   if (board.dnp !== Boolean(dnp)) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
   const moved = pins.flatMap(({ pin, net }) => {
     const other = otherNet(board, pin, net);
     return other === null ? [] : `pin ${pin} on ${other}`;
   });
   others.push(firstFew(moved, 6, ", "));
-  const told = joined(others, ", ");
-  return told && `The board still has ${told}, and order files go by it: pcb_edit sync.`;
+  const isOther = footprint !== "" && itemName(board.footprint) !== itemName(footprint);
+  const told = joined([isOther && itemName(board.footprint), ...others], ", ");
+  // sync leaves footprints as they are
+  const swap = isOther && `part_swap {ref: "${ref}", footprint: "${footprint}", apply: true}`;
+  const calls = joined([swap, others.some(Boolean) && "pcb_edit sync"], ", then ");
+  return told && `The board still has ${told}, and order files go by it: ${calls}.`;
 }
 
 /** The net that a pin has on the board instead; null where that is the same, or the board has no such pad. */
