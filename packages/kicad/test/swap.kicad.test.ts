@@ -500,6 +500,21 @@ test("the fields that repeat a value follow it on the parts that have them", () 
 });
 
 test.each([
+  ["IC1", "TL072CD", "NE5532D", ["Description", "Comment"]],
+  ["IC1", "TL072CD", "DNP", []],
+  ["J1", "Conn_01x04", "Sensor_5V", []],
+  ["IC1", "4017", "4511", []],
+])("what repeats the name of %s unseen follows it from %s to %s: %j", (ref, was, value, follow) => {
+  const fields = { Comment: was, "Library Ref": was, "Sim.Name": was, Note: "kept" };
+  const part = { ...place("Device:R", ref, 101.6, 101.6), value: was, fields } as SheetOp;
+  const { project } = drawn([part, { op: "set_fields", target: ref, fields: { Description: was } }]);
+  const plan = planSwap(project, { ref, lib: "Device:R", value }, { library: new Map(), pinNets: new Map() });
+  expect(plan.fields.filter(({ name }) => name !== "Value").map(({ name, to }) => [name, to])).toEqual(
+    follow.map((name) => [name, value]),
+  );
+});
+
+test.each([
   ["1N4004", "https://maker/1N4007.pdf", undefined, "1N4007"],
   ["1N4004", "https://maker/1N4007.pdf", "1N4007-T", "1N4007-T"],
   ["1N4004", "~", undefined, "1N4004"],
