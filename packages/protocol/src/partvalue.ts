@@ -73,10 +73,16 @@ export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 *
  * names the old one. A number that names the new value stands: then the value was corrected.
  */
 export function isOutgrown(number: string, was: string, now: string, ref = ""): boolean {
-  const [old, next] = [quantity(was), quantity(now)];
+  const [old = null, next = null] = [was, now].map(
+    (value) => quantity(value) ?? (isPassive(ref) ? amountAmong(ref[0]!, value) : null),
+  );
   if (!isNamed(ref) && bearsLess(number, was, now)) return true;
   if (namesValue(number, now)) return false;
-  if (old !== null && next !== null && !isNamed(ref)) return !isBoughtAlike(old, next);
+  if (old !== null && next !== null && !isNamed(ref)) {
+    if (!isBoughtAlike(old, next)) return !namesValue(number, now, next);
+    // Two names with the same amount may be of two packages.
+    if (quantity(was) !== null || quantity(now) !== null) return false;
+  }
   if (MAKERS_NUMBER.test(was.trim()) && OF_PASSIVE.test(now.trim())) return !namesValue(was, now);
   return namesValue(number, was) && !sameValue(was, now);
 }
@@ -239,14 +245,18 @@ function amountOf(kind: string, value: string): number | null {
   return amount !== null && kind !== "R" && amount >= 1e-3 ? null : amount;
 }
 
-/** Some libraries name a part by all that it is, as in "R1206_4K7_1%_0.25W" and "CTEB_2.2UF_35V". */
-function amountAmong(kind: string, name: string): number | null {
+/**
+ * The resistance (`kind` R), capacitance (C) or inductance (L) in a name that tells all that a part is, as some
+ * libraries have it: "R1206_4K7_1%_0.25W", "CTEB_2.2UF_35V". Null where there is none, or more than one.
+ */
+export function amountAmong(kind: string, name: string): number | null {
   const prefixes = kind === "R" ? "RKM" : "PNU";
   const amounts = name.split("_").flatMap((fact) => {
-    const [, whole, dotted, letter = "", decimals] =
-      /^(\d+)(?:\.(\d+))?([RKMPNU])(\d*)[FH]?$/.exec(fact.toUpperCase()) ?? [];
+    const [, whole, dotted, letter = "", decimals] = /^(\d+)(?:\.(\d+))?([RKMPNU])(\d*)[FH]?$/i.exec(fact) ?? [];
+    const scale = letter.toUpperCase();
+    if (!scale || !prefixes.includes(scale)) return [];
     const figures = Number(`${whole}.${dotted ?? (decimals || "0")}`);
-    return letter && prefixes.includes(letter) ? figures * LETTERS[letter as keyof typeof LETTERS] : [];
+    return figures * (letter === "m" ? 1e-3 : LETTERS[scale as keyof typeof LETTERS]);
   });
   return amounts.length === 1 ? amounts[0]! : null;
 }
@@ -272,8 +282,8 @@ export const ohmsOf = (value: string): number | null =>
   quantity(value.replace(/^\s*\d+\s*[x×]\s*(?=\d)/i, "")) ?? amountAmong("R", value);
 
 /** Whether a maker's number holds the value, in one of the ways in which they write it. */
-export function namesValue(number: string, value: string): boolean {
-  const [text, amount] = [normMpn(number), quantity(value)];
+export function namesValue(number: string, value: string, amount = quantity(value)): boolean {
+  const text = normMpn(number);
   // LCSC only counts its parts: C1002 is no 10k.
   if (/^C\d+$/i.test(text)) return false;
   if (amount === null) return value.trim().length > 3 && text.includes(normMpn(value));

@@ -44,6 +44,21 @@ it.each([
   expect(isOutgrown(number, was, now)).toBe(outgrown);
 });
 
+it.each([
+  ["T350C225K035AT", "C4", "CTEB_2.2UF_35V_10%_254-500X840", "10uF", true],
+  ["NRC12F1002TRF", "R15", "R1206_10K_1%_0.25W_100PPM", "R1206_22K_1%_0.25W_100PPM", true],
+  ["R1206_10K_1%", "R15", "R1206_10K_1%", "R0805_10K_1%", true],
+  // The same, or corrected to what the number says.
+  ["R1206_10K_1%", "R15", "R1206_10K_1%", "10k", false],
+  ["NRC12F1002TRF", "R15", "10k", "R1206_10K_1%", false],
+  ["NRC12F1002TRF", "R15", "R1206_22K_1%", "R1206_10K_1%", false],
+  ["R1206_22K_1%", "R15", "R1206_10K_1%", "R1206_22K_1%", false],
+  // 5 mΩ is no 5 MΩ.
+  ["C21002", "R15", "R2512_5m_1%", "5m", false],
+])("whether %s of %s outlives a change from %s to %s", (number, ref, was, now, outgrown) => {
+  expect(isOutgrown(number, was, now, ref)).toBe(outgrown);
+});
+
 it("knows a connector's voltage for the name that it is", () => {
   const [was, now] = ["24V BATTERY", "12V BATTERY"].map((value) => ({ value, fields: { MPN: "1715721" } }));
   expect(["J1", "K1"].map((ref) => outgrownNumbers(was!, { ref, ...now! }).length)).toEqual([0, 1]);

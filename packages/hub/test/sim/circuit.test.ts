@@ -351,6 +351,20 @@ it("says how it read a value only where the value tells more than a rating", () 
   ]);
 });
 
+it.each([
+  ["R1", "R1206_10M_1%_0.25W_100PPM", "10Meg"],
+  ["R1", "R2512_5m_1%", "5m"],
+  ["C1", "CTEB_2.2UF_35V_10%_254-500X840", "2.2u"],
+  ["R1", "NTC_10K_1%", null],
+  ["R1", "R0603_10K_DNP", null],
+  ["R1", "R0603_10K_22K", null],
+])("reads the amount in a library's name for %s, %s: %s", (ref, value, read) => {
+  const one = { ...netlist, parts: [{ ...netlist.parts[0]!, ref, value }] };
+  const { of } = render({}, null, { ...design, netlist: one, circuit: readCircuit(`${ref} /A GND ${value}`, one) });
+  const { tail, unread } = of.elements.find((element) => element.ref === ref)!;
+  expect(unread ? null : tail).toEqual(read && [read]);
+});
+
 it("tells how a potentiometer gets a model", () => {
   const part = { ref: "RV1", value: "4k7", footprint: "", sheet: "a.kicad_sch", fields: {} };
   const parts = [{ ...part, lib: "Device:R_Potentiometer_Trim" }];

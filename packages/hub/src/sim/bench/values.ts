@@ -1,6 +1,7 @@
 // Checks what people and agents type into a bench (values, sources, an analysis) and writes it as ngspice reads it.
 // Nothing throws: what is refused gives a short reason, before which the deck's writer puts what it concerns.
 
+import { amountAmong, varies } from "@gavrovesk/protocol/partvalue";
 import type { BenchAnalysis, FrequencySweep } from "@gavrovesk/protocol/sim/document";
 import {
   decimalComma,
@@ -109,10 +110,12 @@ const UNITS: Readonly<Record<string, RegExp>> = {
 
 /**
  * What a resistor, capacitor or inductor has on its card, where KiCad kept what was typed: "10 uF 16V" begins with
- * 10uF, "10u25V" with 10u, and a shunt's "R005" is 0.005.
+ * 10uF, "10u25V" with 10u, and a shunt's "R005" is 0.005. A library's "R1206_4K7_1%" is 4.7k.
  */
 export function valueWords(ref: string, letter: string, [value = "", ...rest]: readonly string[]): string[] {
   const [unit = "", ...others] = rest;
+  const named = letter in PASSIVE_UNITS && value.includes("_") ? amountAmong(letter, value) : null;
+  if (named && !varies(value) && !UNFITTED.test(value)) return [shortest(named), ...rest];
   if (/^[\d.]+$/.test(value) && UNITS[letter]?.test(unit)) return [value + unit, ...others];
   const rated = letter === "C" ? /^(\d+[pnuµμ])([\d.]+V.*)$/i.exec(value) : null;
   if (rated) return [rated[1]!, rated[2]!, ...rest];
@@ -120,6 +123,8 @@ export function valueWords(ref: string, letter: string, [value = "", ...rest]: r
   const shunt = letter === "R" && value !== ref ? /^R(\d{2,})$/.exec(value) : null;
   return [shunt ? `0.${shunt[1]}` : value, ...rest];
 }
+
+const UNFITTED = /(?<![a-z\d])(?:DN[PIFM]|dn[pifm]|NC|NF)(?![a-z\d])/;
 
 /** A value with its scale and unit: "4k7", "100nF", "120 " of "120 1%". */
 const FIRST_VALUE = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(meg|mil|[tgkmuµμnpfr]?)\d*(?:ohms?|[ΩFH])?/i;
@@ -138,9 +143,8 @@ const OWN_RATINGS: Readonly<Record<string, RegExp>> = {
  * number alone: 5 F of a trimmer's "5/30pF", 10 Ω of "10 MOhm 1%".
  */
 export function isClearValue(letter: string, text: string): boolean {
-  // not fitted, microfarads, or a bead's "100MHz 600R"
-  if (/(?<![a-z\d])(?:DN[PIFM]|dn[pifm]|NC|NF)(?![a-z\d])/.test(text) || /\dmfd|^[\d.]+\s*[kmg]hz/i.test(text))
-    return false;
+  // microfarads, or a bead's "100MHz 600R"
+  if (UNFITTED.test(text) || /\dmfd|^[\d.]+\s*[kmg]hz/i.test(text)) return false;
   const [first = "", scale = ""] = FIRST_VALUE.exec(text) ?? [];
   const rest = text.slice(first.length);
   if (rest.trim() === "") return true;
