@@ -55,11 +55,13 @@ export function tapsOn(
         ends.every((pad) => isShunt(toldOf(pad.part)) && carrying.has(padName(pad))) &&
         unique(ends.flatMap(({ part }) => across(part, net))).length === 1;
       const taps = isShunted ? found.filter(({ part }) => !isIc(part.reference)) : found;
-      const sense = isNode ? [] : taps.filter((pad) => isSense(board, net, pad)).map(padName);
-      const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
-      const from = outputs.length > 0 ? [...outputs, ...sense] : [];
+      const sense = isNode ? [] : taps.filter((pad) => isSense(board, net, pad));
+      const fromOf = (pad: BoardPad) => {
+        const outputs = outputsOn(board, pads, kindOf, measuring(board, pad)).map(padName);
+        return outputs.length > 0 ? [...outputs, ...sense.map(padName)] : [];
+      };
       return taps.map((pad) => {
-        return [padName(pad), sense.includes(padName(pad)) ? from : isNode ? [] : shuntsOf(pad, pads)] as const;
+        return [padName(pad), sense.includes(pad) ? fromOf(pad) : isNode ? [] : shuntsOf(pad, pads)] as const;
       });
     }),
   );
@@ -88,8 +90,17 @@ function isSense(board: BoardFile, supply: string, { part, ...pad }: BoardPad): 
 const across = ({ pads }: FootprintInfo, net: string): string[] =>
   pads.flatMap((pad) => (pad.net === net ? [] : (pad.net ?? [])));
 
-const isMeasured = (board: BoardFile, net: string): boolean =>
-  !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
+const isMeasured = (board: BoardFile, net: string): boolean => measuringOn(board, net).length > 0;
+
+/** The chips that measure a net. */
+const measuringOn = (board: BoardFile, net: string): FootprintInfo[] =>
+  isGround(net)
+    ? []
+    : (padsByNet(board).get(net) ?? []).flatMap((pad) => (isIc(pad.part.reference) && isFeedback(pad) ? pad.part : []));
+
+/** The chips that measure a supply by a pad on it, or by what the pad's part leads on to. */
+const measuring = (board: BoardFile, { part, net }: BoardPad): FootprintInfo[] =>
+  isIc(part.reference) ? [part] : across(part, net!).flatMap((other) => measuringOn(board, other));
 
 /** Whether a resistor or a capacitor stands between a net and the pin that measures. */
 const leadsToMeasured = (board: BoardFile, net: string, supply: string): boolean =>
@@ -187,13 +198,27 @@ const isSource = (pad: BoardPad): boolean => isIc(pad.part.reference) && isOutpu
 
 /**
  * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output
- * itself, which is a coil or diode at a switch node, or a pin of the chip that measures.
+ * itself, which is a coil or diode at a switch node, the shunt behind that, or a pin of the chip that measures. What
+ * another converter takes from the same supply is none, unless the chip's own is not found.
  */
-function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
+function outputsOn(
+  board: BoardFile,
+  pads: readonly BoardPad[],
+  kindOf: KindOf,
+  chips: readonly FootprintInfo[],
+): BoardPad[] {
   const measures = ({ reference, pads }: FootprintInfo) => isIc(reference) && pads.some(isFeedback);
-  const outputs = pads.filter(
-    (pad) => isSwitched(pad.part, kindOf) || (isOutputPin(nodeOf(pad)) && measures(pad.part)),
+  const isOwn = (net: string) =>
+    kindOf(net) === "switching" && chips.some((chip) => chip.pads.some((pad) => pad.net === net));
+  const isOwnOutput = ({ part, net }: BoardPad): boolean => isCoilOrDiode(part) && across(part, net!).some(isOwn);
+  const isBehindShunt = ({ part, net }: BoardPad) =>
+    isShunt(toldOf(part)) && across(part, net!).some((other) => (padsByNet(board).get(other) ?? []).some(isOwnOutput));
+  const own = pads.filter(
+    (pad) => isOwnOutput(pad) || isBehindShunt(pad) || (isOutputPin(nodeOf(pad)) && chips.includes(pad.part)),
   );
+  const all = () =>
+    pads.filter((pad) => isSwitched(pad.part, kindOf) || (isOutputPin(nodeOf(pad)) && measures(pad.part)));
+  const outputs = own.length > 0 ? own : all();
   const capacitors = pads.filter(
     ({ part, at }) =>
       prefixOf(part.reference) === "C" &&
@@ -203,5 +228,7 @@ function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
   return capacitors.length > 0 ? capacitors : outputs;
 }
 
-const isSwitched = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
-  ["L", "D"].includes(prefixOf(reference)) && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");
+const isSwitched = (part: FootprintInfo, kindOf: KindOf): boolean =>
+  isCoilOrDiode(part) && part.pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");
+
+const isCoilOrDiode = ({ reference }: FootprintInfo): boolean => ["L", "D"].includes(prefixOf(reference));

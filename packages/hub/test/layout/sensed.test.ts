@@ -41,6 +41,16 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
   ["a pin from the capacitor at its converter's output", RAIL, [["U1.2", ["C1.1", "U1.2"]]]],
   ["a pin from the output itself where no capacitor is near", [CONVERTER], [["U1.2", ["U1.1", "U1.2"]]]],
   [
+    "a divider from behind the shunt of its own charger, not from the coil by which another converter is fed",
+    [
+      part("U1", "0 0", ["SW", "0 0"], ["FB", "2 0", 2, pin("VFB", "input")]),
+      ...[part("L1", "0 3", ["SW", "0 0"], ["SENSE", "3 0"]), part("R1", "5 3", ["SENSE", "0 0"], ["+3V3", "3 0"])],
+      part("R2", "0 6", ["+3V3", "0 0"], ["FB", "3 0"]),
+      ...[part("U2", "50 0", ["SW2", "0 0"]), part("L2", "50 3", ["+3V3", "0 0"], ["SW2", "3 0"])],
+    ].map((item) => (item.includes('"R1"') ? item.replace("(pad", '(property "Value" "0R1 1%") (pad') : item)),
+    [["R2.1", ["R1.2", "R2.1"]]],
+  ],
+  [
     "a capacitor into its divider, and a charge pump's from anywhere",
     [
       ...[
@@ -86,6 +96,8 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
   const kinds = new Map<string, ClassKind>([
     ["+3V3", "power"],
     ["FAN-", "power"],
+    ["SW", "switching"],
+    ["SW2", "switching"],
   ]);
   expect([...tapsOn(boardOf(...parts), ["+3V3"], (net) => kinds.get(net) ?? null, [])]).toEqual(taps);
 });
