@@ -1244,28 +1244,33 @@ test("a via on a small piece of a plane leads its pad there no more than the pie
   expect(toSmallPieces(file, [...ways, inwards])).toEqual([ways[0]]);
 });
 
-test("a way that comes past copper which leads there already begins at that", () => {
+test("what other copper of its net leads to already is left out of a way", () => {
   const pads = [0, 10, 20].map((x, i) => part(`U${i + 1}`, x, 0, ["A", 0, 0]));
   const end = (i: number) => ({ name: `U${i + 1}.1`, at: [10 * i, 0] as Point, layers: ["F.Cu"] });
+  const connection = { net: "A", a: end(0), b: end(2), length: 20 };
   const round = (...points: Point[]): RoutedConnection => {
-    const connection = { net: "A", a: end(0), b: end(2), length: 20 };
-    return {
-      ...{ net: "A", from: "U1.1", to: "U3.1", length: 26, vias: 0 },
-      path: [{ layer: "F.Cu", points }],
-      connection,
-    };
+    return { net: "A", from: "U1.1", to: "U3.1", length: 26, vias: 0, path: [{ layer: "F.Cu", points }], connection };
   };
   const past = round([0, 0], [0, 3], [15, 3], [15, -2], [18, -2], [20, 0]);
-  const shorten = (...items: string[]) => {
-    const [way] = withoutLoops(board(EDGE, ...pads, ...items), new Set(), [past], step(["A"]));
-    return [way!.to, way!.path[0]];
-  };
+  const left = (way: RoutedConnection, ...items: string[]) =>
+    withoutLoops(board(EDGE, ...pads, ...items), new Set(), [way], step(["A"]))[0]!.map(({ from, to, path }) => [
+      ...[from, to],
+      ...path.map((leg) => "points" in leg && leg.points),
+    ]);
+  const whole = [["U1.1", "U3.1", past.path[0] && "points" in past.path[0] && past.path[0].points]];
   const joined = track("A", "0 0", "16 0");
-  const left = { layer: "F.Cu", points: [[15, 0], [15, -2], [18, -2], [20, 0]] }; // biome-ignore format: a line's ends
-  expect(shorten(joined)).toEqual(["U3.1", left]);
+  const behind = [[15, 0], [15, -2], [18, -2], [20, 0]]; // biome-ignore format: a line's ends
+  expect(left(past, joined)).toEqual([["the track at 15, 0", "U3.1", behind]]);
   // One that is thinner, or leads elsewhere, carries no current there.
-  expect(shorten(track("A", "0 0", "16 0", { width: 0.1 }))).toEqual(["U3.1", past.path[0]]);
-  expect(shorten(track("A", "10 0", "16 0"))).toEqual(["U3.1", past.path[0]]);
+  expect(left(past, track("A", "0 0", "16 0", { width: 0.1 }))).toEqual(whole);
+  expect(left(past, track("A", "10 0", "16 0"))).toEqual(whole);
+  expect(left(past, track("A", "0 0", "20 0"))).toEqual([]);
+  // It runs over the pad between its ends, beside the middle of that.
+  const over = round([0, 0], [0, 0.2], [20, 0.2], [20, 0]);
+  expect(left(over, track("A", "10 0", "20 0"))).toEqual([["U1.1", "U2.1", [[0, 0], [0, 0.2], [10, 0.2]]]]); // biome-ignore format: a line's ends
+  expect(left(over, track("A", "0 0", "0 -5"), track("A", "0 -5", "20 -5"), track("A", "20 -5", "20 0"))).toEqual([
+    ["U1.1", "U2.1", [[0, 0], [0, 0.2], [10, 0.2]]], // biome-ignore format: a line's ends
+  ]);
 });
 
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {

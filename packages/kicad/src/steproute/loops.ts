@@ -1,15 +1,14 @@
-// Takes off what drawn ways have in common with other copper of their net. Where the nearest pads of two pieces are shut
-// in, a way begins at others, and may come past copper that leads there already: both would join the same.
+// Takes off what drawn ways have in common with other copper of their net. A way is looked for between two places, and
+// may come past others that are joined to these: over a pad on its way, or beside a track that leads there already.
 
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import type { BoardFile } from "../board.js";
-import { hasPad, islandsOf, isPour, itemsByNet, type NetItem } from "../connectivity.js";
-import { boxOfShape } from "../route/distance.js";
+import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
+import { hasPad, islandsOf, isPour, itemsByNet, looseEnds, type NetItem } from "../connectivity.js";
+import { boxOfShape, disc, joinRadius } from "../route/distance.js";
 import type { LayerStep, RouteLeg } from "../route/tracks.js";
 import { nearestOn, onCopper } from "./ends.js";
-import { copperOf } from "./routes.js";
-import { sizeOf } from "./search.js";
+import { legsOf, sizeOf } from "./search.js";
 import type { ConnectionEnd, RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** Less than this is not worth it, in mm. */
@@ -17,27 +16,34 @@ const WORTH = 3;
 /** Points are rounded to KiCad's unit, in mm. */
 const ROUNDED = 2e-6;
 
+/** What the items of ways are called, beside those that stand. */
+const NEW = "new";
+
 type Spec = Pick<RouteStepSpec, "geometry" | "taps" | "first">;
 
-/** `board` has the ways, whose tracks and vias are `fresh`. Answers them in their order, some of them shorter. */
+/**
+ * `board` has the ways, whose tracks and vias are `fresh`. Answers what is left of each: mostly all of it, and nothing
+ * where the others join all that it does.
+ */
 export function withoutLoops(
   board: BoardFile,
   fresh: ReadonlySet<string>,
   ways: readonly RoutedConnection[],
   spec: Spec,
-): RoutedConnection[] {
-  const byNet = groupBy(ways, ({ net }) => net);
-  const standing = itemsByNet(board, new Set(byNet.keys()), fresh);
-  const now = [...ways];
-  for (const [i, way] of ways.entries()) {
+): RoutedConnection[][] {
+  const standing = itemsByNet(board, new Set(ways.map(({ net }) => net)), fresh);
+  const layers = new Set(copperLayers(board.layers.copper));
+  const left = new Map(ways.map((way) => [way, [way]]));
+  // The longest have most to lose.
+  for (const way of [...ways].sort((one, other) => other.length - one.length)) {
     const own = standing.get(way.net) ?? [];
     // In a pour all is joined many times.
     if (!mayEndOnCopper(way, spec) || own.some(isPour)) continue;
-    const others = now.filter((other, j) => j !== i && other.net === way.net);
-    const items = [...own, ...others.flatMap((other) => itemsOf(other, spec))];
-    now[i] = shortened(way, items, spec) ?? way;
+    const others = ways.flatMap((other) => (other.net === way.net && other !== way ? left.get(other)! : []));
+    const items = [...own, ...others.flatMap((other) => itemsOf(other, spec, layers))];
+    left.set(way, needed(way, items, spec, layers) ?? [way]);
   }
-  return now;
+  return ways.map((way) => left.get(way)!);
 }
 
 function mayEndOnCopper(
@@ -45,17 +51,34 @@ function mayEndOnCopper(
   spec: Spec,
 ) {
   const { padsOnly, vias = 1 } = sizeOf(spec, net);
-  const isAsked = [from, to].some((pad) => spec.taps?.has(pad) || spec.first?.includes(pad));
+  const isAsked = [from, to].some((pad) => spec.taps?.get(pad)?.length || spec.first?.includes(pad));
   const isPlain = connection?.b && !connection.wider && !connection.isThin && !connection.orDrop;
   return isPlain && length > WORTH && !drop && !pair && !coupled && !apart && !padsOnly && vias === 1 && !isAsked;
 }
 
-const itemsOf = (way: RoutedConnection, spec: Spec): NetItem[] =>
-  copperOf(way, spec).flatMap(({ obstacle: { kind, shape }, layers }, i) =>
-    kind === "hole"
-      ? []
-      : { kind: "shape", id: `${way.from} ${i}`, net: way.net, layers: new Set(layers), box: boxOfShape(shape), shape },
-  );
+function itemsOf(way: RoutedConnection, spec: Spec, layers: ReadonlySet<string>): NetItem[] {
+  const { width: usual, via } = sizeOf(spec, way.net);
+  const width = way.width ?? usual;
+  return legsOf(way).map((leg, i): NetItem => {
+    const own = { id: `${NEW} ${way.from} ${i}`, net: way.net };
+    if ("via" in leg) {
+      const [at, r] = [leg.via, via.size / 2];
+      const shape = disc(at, joinRadius(via.size));
+      return { ...own, kind: "via", layers, box: boxOfShape(shape), at, r, shape };
+    }
+    const { layer, points } = leg;
+    const parts = points.slice(1).map((to, k) => ({ pts: [points[k]!, to], radius: joinRadius(width) }));
+    return {
+      ...own,
+      kind: "track",
+      layers: new Set([layer]),
+      box: boxOfShape({ parts }),
+      points,
+      width,
+      shape: { parts },
+    };
+  });
+}
 
 interface Met {
   end: ConnectionEnd;
@@ -63,47 +86,98 @@ interface Met {
   leg: number;
   /** After which of its points. */
   after: number;
+  /** How far along the way, in mm. */
+  along: number;
 }
 
-function shortened(way: RoutedConnection, items: readonly NetItem[], spec: Spec): RoutedConnection | null {
+/**
+ * What is needed of a way to join all that it joins: between two places where it meets the same copper, or pieces that
+ * the rest of it joins, it is not. Null for all of it.
+ */
+function needed(
+  way: RoutedConnection,
+  items: readonly NetItem[],
+  spec: Spec,
+  layers: ReadonlySet<string>,
+): RoutedConnection[] | null {
   const width = way.width ?? sizeOf(spec, way.net).width;
-  const islands = islandsOf(items);
-  const met = way.path.flatMap((leg, at) =>
-    "via" in leg ? [] : metOn(leg, islands, width).map((m) => ({ ...m, leg: at })),
-  );
-  const first = met[0]?.island;
-  const leaves = met.findLast(({ island }) => island === first);
-  const comes = met.slice(met.indexOf(leaves!) + 1).find(({ island }) => island !== first);
-  if (!leaves || !comes) return null;
-  const path = between(way.path, leaves, comes);
-  const length = path.reduce((sum, leg) => sum + ("via" in leg ? 0 : lineLength(leg.points)), 0);
-  if (length > way.length - WORTH) return null;
-  const vias = path.filter((leg) => "via" in leg).length;
-  const made = { ...way, ...endsBetween(way, leaves, comes), path, length, vias };
-  // What it joined on its way stays joined.
-  const piecesWith = (one: RoutedConnection) => islandsOf([...items, ...itemsOf(one, spec)]).filter(hasPad).length;
-  return piecesWith(made) === piecesWith(way) ? made : null;
+  // What is thinner leads its current nowhere.
+  const isWide = (item: NetItem) => item.kind !== "track" || item.width >= width - ROUNDED;
+  const islands = islandsOf(items.filter(isWide));
+  let along = 0;
+  const met = way.path.flatMap((leg, at) => {
+    if ("via" in leg) return [];
+    const start = along;
+    along += lineLength(leg.points);
+    return metOn(leg, islands).map((each) => ({ ...each, leg: at, along: start + each.along }));
+  });
+  const [start, end] = tipsOf(way.path);
+  if (met.length < 2 || !isAt(met[0]!, start) || !isAt(met.at(-1)!, end)) return null;
+  const stretches = met.slice(1).map((to, i) => ({ from: met[i]!, to, length: to.along - met[i]!.along }));
+  const joined = new Map(islands.map((island) => [island, island]));
+  const rootOf = (island: NetItem[]): NetItem[] =>
+    joined.get(island) === island ? island : rootOf(joined.get(island)!);
+  const spare = new Set<(typeof stretches)[number]>();
+  for (const each of [...stretches].sort((one, other) => one.length - other.length)) {
+    const [one, other] = [rootOf(each.from.island), rootOf(each.to.island)];
+    if (one === other) spare.add(each);
+    else joined.set(one, other);
+  }
+  const lengthOf = (some: typeof stretches) => sum(some.map(({ length }) => length));
+  const runs: (typeof stretches)[] = [];
+  let last: typeof stretches = [];
+  for (const each of stretches) {
+    if (spare.has(each)) {
+      last.push(each);
+      continue;
+    }
+    const isClose = lengthOf(last) < WORTH;
+    if (isClose && runs.length > 0) runs.at(-1)!.push(...last, each);
+    else runs.push(isClose ? [...last, each] : [each]);
+    last = [];
+  }
+  if (lengthOf(last) < WORTH) runs.at(-1)?.push(...last);
+  const made = runs.map((run) => part(way, run[0]!.from, run.at(-1)!.to));
+  if (sum(made.map(({ length }) => length)) > way.length - WORTH) return null;
+  // What it joined on its way stays joined, and no way that ended on it leads nowhere now.
+  const [was, is] = [[way], made].map((ways) => [...items, ...ways.flatMap((one) => itemsOf(one, spec, layers))]);
+  const piecesOf = (all: readonly NetItem[]) => islandsOf(all).filter(hasPad).length;
+  const looseOf = (all: readonly NetItem[]) => looseEnds(all).filter(({ item }) => item.startsWith(NEW)).length;
+  return piecesOf(is!) === piecesOf(was!) && looseOf(is!) <= looseOf(was!) ? made : null;
 }
 
-/** Where a piece of a way lies on the middle of other copper that is as wide, in its order. */
-function metOn({ layer, points }: LayerStep, islands: readonly NetItem[][], width: number): Omit<Met, "leg">[] {
-  const all = islands.flatMap((island) =>
-    island.flatMap((item) => {
-      if (!item.layers.has(layer)) return [];
-      if (item.kind === "pad" || item.kind === "via") return { island, item, line: [item.at] };
-      return item.kind === "track" && item.width >= width - ROUNDED ? { island, item, line: item.points } : [];
-    }),
-  );
+function part(way: RoutedConnection, from: Met, to: Met): RoutedConnection {
+  const path = between(way.path, from, to);
+  const length = sum(path.map((leg) => ("via" in leg ? 0 : lineLength(leg.points))));
+  const vias = path.filter((leg) => "via" in leg).length;
+  return { ...way, ...endsBetween(way, from, to), path, length, vias };
+}
+
+/** Where a piece of a way lies on other copper, in its order: on a pad, or on the middle of a track. */
+function metOn({ layer, points }: LayerStep, islands: readonly NetItem[][]): Omit<Met, "leg">[] {
+  const all = islands.flatMap((island) => island.flatMap((item) => (item.layers.has(layer) ? { island, item } : [])));
+  let start = 0;
   return points.slice(1).flatMap((to, after) => {
     const from = points[after]!;
-    const found = all.flatMap(({ island, item, line }) =>
-      commonPoints([from, to], line).map((at) => ({ island, at, after, end: onCopper(item, at) })),
+    const found = all.flatMap(({ island, item }) =>
+      commonPoints([from, to], item).map((at) => {
+        const along = start + distance(from, at);
+        const end = { ...onCopper(item, at), ...(item.kind === "pad" && { name: item.id }) };
+        return { island, after, along, end };
+      }),
     );
-    return found.sort((one, other) => distance(from, one.at) - distance(from, other.at));
+    start += distance(from, to);
+    return found.sort((one, other) => one.along - other.along);
   });
 }
 
-function commonPoints([a, b]: readonly [Point, Point], line: readonly Point[]): Point[] {
+function commonPoints([a, b]: readonly [Point, Point], item: NetItem): Point[] {
+  if (item.kind === "pad" || item.kind === "via") {
+    const holds = (point: Point) => shapeDistance(item.shape, point) === 0;
+    return [a, nearestOn([a, b], item.at), b].filter(holds);
+  }
+  if (item.kind !== "track") return [];
+  const line = item.points;
   const isOn = (point: Point, other: readonly Point[]) => distance(point, nearestOn(other, point)) <= ROUNDED;
   const ends = [...line.filter((point) => isOn(point, [a, b])), ...[a, b].filter((point) => isOn(point, line))];
   const crossings = line.slice(1).flatMap((d, i) => {

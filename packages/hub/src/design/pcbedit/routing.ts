@@ -250,7 +250,10 @@ async function draw(
   const found = await routeWithRoom(board, spec, settings, layout, tools, signal);
   const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
   const replaced = [...found.gone, ...givenTo(found.result.drawn)];
-  const best = { ...found, result: bare(found.result, board, replaced, { ...spec, geometry: sizes }) };
+  const sized = { ...spec, geometry: sizes };
+  const drawAnew = async (routes: RoutedConnection[]) =>
+    toolsOn(found.gone.length > 0 ? await without(found.gone) : board, sized).draw(routes);
+  const best = { ...found, result: await bare(found.result, board, replaced, sized, drawAnew) };
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
@@ -409,21 +412,25 @@ async function draw(
 }
 
 /**
- * A drawn step whose ways run no second time where other copper of their net leads already. What they replace is none:
+ * A drawn step without what of its ways joins nothing that other copper of their net doesn't. What they replace is none:
  * where they run as it did, they have its very uuids.
  */
-function bare(
+async function bare(
   result: WholeStep,
   start: BoardFile,
   replaced: readonly CopperItem[],
   spec: Pick<RouteStepSpec, "geometry" | "taps" | "first">,
-): WholeStep {
+  draw: (routes: RoutedConnection[]) => Promise<BoardFile>,
+): Promise<WholeStep> {
   const stood = new Set(copperItems(start).map(({ uuid }) => uuid));
   for (const { uuid } of replaced) stood.delete(uuid);
   const fresh = new Set(copperItems(result.board).flatMap(({ uuid }) => (stood.has(uuid) ? [] : uuid)));
-  const drawn = withoutLoops(result.board, fresh, result.drawn, spec);
-  const shorter = new Map(result.drawn.map((way, i) => [way, drawn[i]!]));
-  return { ...result, drawn, routed: result.routed.map((way) => shorter.get(way) ?? way) };
+  const left = withoutLoops(result.board, fresh, result.drawn, spec);
+  if (left.every(([way], i) => way === result.drawn[i])) return result;
+  const leftOf = new Map(result.drawn.map((way, i) => [way, left[i]!]));
+  const drawn = left.flat();
+  const routed = result.routed.flatMap((way) => leftOf.get(way) ?? way);
+  return { ...result, drawn, routed, board: await draw(drawn) };
 }
 
 const removing = (items: readonly CopperItem[]): PcbOp[] =>
