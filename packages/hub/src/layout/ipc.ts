@@ -145,8 +145,12 @@ export const maskedSpacing = (voltage: number | null): number | null =>
 /** What that spacing is not for; empty at a voltage that may be touched. The board may have custom rules on clearances. */
 export const spacingLimits = (voltage: number | null, hasRules = false): string =>
   voltage !== null && voltage > TOUCHED_VOLTS
-    ? `IPC-2221’s figure is for DC or an AC voltage’s peak (1.41 times its RMS value), between conductors that nobody touches. From circuits that people can touch (USB, data lines, a metal case), the product’s safety standard asks for more: usually 5 mm and up for mains. ${hasRules ? "KiCad’s DRC measures that distance if the board’s custom rules ask for it: see that they do" : "No check here measures that distance: a custom rule between the net classes has KiCad’s DRC do it"} (Board Setup › Custom Rules).`
+    ? `IPC-2221’s figure is for DC or an AC voltage’s peak (1.41 times its RMS value), between conductors that nobody touches. From circuits that people can touch (USB, data lines, a metal case), the product’s safety standard asks for more: usually 5 mm and up for mains. ${measuredBy(hasRules)}`
     : "";
+
+/** What measures the distance between a dangerous voltage and what people can touch. */
+export const measuredBy = (hasRules = false): string =>
+  `${hasRules ? "KiCad’s DRC measures that distance if the board’s custom rules ask for it: see that they do" : "No check here measures that distance: a custom rule between the net classes has KiCad’s DRC do it"} (Board Setup › Custom Rules).`;
 
 /** The least spacing for a voltage, DC or peak. */
 export function ipcSpacing(voltage: number, column: SpacingColumn): number {

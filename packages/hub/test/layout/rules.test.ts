@@ -341,6 +341,35 @@ describe("The class table", () => {
     for (const { id } of proposeClasses({ netlist, kicadClasses }).classes) expect(id).toMatch(/^[a-z][a-z0-9_]*$/);
   });
 
+  it("tells of a ground that a link joins to the mains, as an energy meter's own", () => {
+    const said = (value: string, hasSpacingRules = false) => {
+      const nets = {
+        L: "J1.1 R1.1",
+        N: "J1.2 J2.2",
+        LOAD: "R1.2 J2.1 R2.1",
+        GND: "R2.2 U1.3 C1.2",
+        ISO_GND: "U2.5 J3.2",
+      };
+      const netlist = netlistOf(nets, { R1: { value: "1m" }, R2: { value } });
+      const classes = [row("live", "power", ["L", "N", "LOAD"], { voltage: 325, clearance: 3 })];
+      const proposal = proposeClasses({ netlist }).classes;
+      const found = saidBy(
+        "LW-103",
+        checkPhase("classes", factsOf({ netlist, hasSpacingRules }), planOf({ classes }), []),
+      );
+      return [
+        found.filter((text) => text.includes(" GND is live")),
+        proposal.find(({ nets }) => nets.includes("GND"))?.id,
+      ];
+    };
+    expect(said("0")).toEqual([
+      [expect.stringMatching(/^warning GND live: GND is live: R2 joins it to LOAD/)],
+      "gnd_gnd",
+    ]);
+    expect(said("0", true)).toEqual([[expect.stringMatching(/^info /)], "gnd_gnd"]);
+    expect(said("1M"), "what measures the line").toEqual([[], "gnd"]);
+  });
+
   it("asks for no impedance where any will do", () => {
     const radio = netlistOf(
       {

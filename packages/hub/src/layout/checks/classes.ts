@@ -3,11 +3,11 @@
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import { SIGNALS } from "../../design/copper/width.js";
-import { mainsNets, PEAK } from "../classify/mains.js";
+import { liveGrounds, mainsNets, PEAK } from "../classify/mains.js";
 import { pinWord } from "../classify/names.js";
 import { briefCurrents, currentOfNets, interfaceOf, isFree, type ProposedClass } from "../classify.js";
 import { clearanceOf, fittedRefs, type LayoutFacts, rowClearance } from "../context.js";
-import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
+import { classSpacing, maskedSpacing, measuredBy, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { finerThan, valueMismatches } from "../netclasses.js";
 import { balancedLines } from "../roles/match.js";
@@ -174,10 +174,16 @@ function beyondSpacing(out: Verdicts, rows: readonly ClassRow[], { hasSpacingRul
 }
 
 /** Without a voltage, what carries the mains keeps no farther from other copper than a signal does. */
-function unguarded(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecord) {
-  const mains = netlist ? [...mainsNets(topology(netlist))] : [];
+function unguarded(out: Verdicts, { netlist, hasSpacingRules }: LayoutFacts, layout: LayoutRecord) {
+  if (!netlist) return;
+  const t = topology(netlist);
+  const mains = mainsNets(t);
+  for (const [ground, { ref, line }] of liveGrounds(t, mains)) {
+    const text = `${ground} is live: ${ref} joins it to ${line}, which carries the mains. So is all that hangs there, however few volts it has against ${ground}. What people can touch has to keep 5 mm and more from all of that. ${measuredBy(hasSpacingRules)}`;
+    out.hit("LW-103", ground, text, { about: "live", severity: hasSpacingRules ? "info" : "warning" });
+  }
   const told = new Set(layout.classes.flatMap(({ nets, voltage }) => (voltage === null ? [] : nets)));
-  const found = mains.flatMap(([name, { pin }]) => (told.has(name) ? [] : { name, pin: pinWord(pin.node) }));
+  const found = [...mains].flatMap(([name, { pin }]) => (told.has(name) ? [] : { name, pin: pinWord(pin.node) }));
   tellOnce(out, layout, ["LW-103", "mains voltage"], found, (left) => {
     const nets = firstFew(
       left.map(({ name }) => name),

@@ -58,7 +58,7 @@ import {
 } from "../roles/topology.js";
 import { feeds, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
-import { mainsNets, PEAK } from "./mains.js";
+import { liveGrounds, mainsNets, PEAK } from "./mains.js";
 import {
   ANALOG_PIN,
   DEBUG_CLOCK,
@@ -207,13 +207,19 @@ export function claimNets(
   const names = nets.map(({ name }) => name);
   const carrying = new Set(names.filter((net) => CARRYING.includes(claims.get(net)!.kind)));
   const standing = standingAt(t, names, carrying);
-  for (const [net, { pin, isLine }] of mainsNets(t)) {
+  const mains = mainsNets(t);
+  for (const [net, { pin, isLine }] of mains) {
     const claim = claims.get(net);
     if (!claim) continue;
     const told = claim.row === "signal" ? "" : `${claim.why}; `;
     const ask = standing.has(net) ? "" : `: give its voltage, ${PEAK}`;
     const why = `${told}${pinWord(pin.node)} takes the mains${ask}`;
     claims.set(net, { ...(asMains(net, claim, isLine) ?? claim), confidence: "low", why });
+  }
+  for (const [net, { ref, line }] of liveGrounds(t, mains)) {
+    const claim = claims.get(net);
+    const why = `live: ${ref} joins it to ${ownName(line)}, which carries the mains`;
+    if (claim) claims.set(net, { ...(asMains(net, claim, true) ?? claim), why: `${claim.why}; ${why}` });
   }
   for (const [net, { from, volts, isDivided }] of standing) {
     const claim = claims.get(net);

@@ -6,6 +6,7 @@ import { TOUCHED_VOLTS } from "../ipc.js";
 import {
   isConnector,
   isFuse,
+  isHighOhmic,
   isInductor,
   isJumper,
   isLed,
@@ -93,6 +94,24 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
   return found;
 }
 
+/**
+ * The grounds that a link or a shunt joins to the mains, as an energy meter's own, each with that part and the line. All
+ * that hangs there is live, and has but a few volts against its ground: a class for the mains would keep a chip's pins
+ * from one another.
+ */
+export function liveGrounds(
+  t: NetTopology,
+  lines: ReadonlyMap<string, MainsNet>,
+): Map<string, { ref: string; line: string }> {
+  const found = new Map<string, { ref: string; line: string }>();
+  for (const [line, { isLine }] of lines)
+    for (const { ref } of isLine ? t.on(line) : []) {
+      if (!partIs(t, ref, isLink)) continue;
+      for (const net of netsOf(t, ref)) if (t.isGround(net) && !lines.has(net)) found.set(net, { ref, line });
+    }
+  return found;
+}
+
 /** Where the two halves of a transformer's winding meet, between its pins at the mains, and nothing else is. */
 function joinedHalves(t: NetTopology, ref: string, lines: ReadonlyMap<string, MainsNet>) {
   const pins = pinsOfPart(t, ref);
@@ -126,9 +145,12 @@ function passedOn(t: NetTopology, ref: string): string[] {
     return pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) ? [] : pin.net));
   const measured = pinsOfPart(t, ref).flatMap(({ fn, net }) => (MEASURED_CURRENT.test(fn) ? net : []));
   if (measured.length > 0) return measured;
-  const isJoining = [isFuse, isSwitch, isJumper, isInductor, isVariable, isRectifier].some((is) => is(part));
+  const isJoining = [isFuse, isSwitch, isInductor, isVariable, isRectifier, isLink].some((is) => is(part));
   return isJoining ? netsOf(t, ref) : [];
 }
+
+/** A shunt, or what limits the inrush, too. */
+const isLink = (part: Told): boolean => isJumper(part) || (isRes(part) && !isHighOhmic(part));
 
 const isRectifier = (part: Told): boolean => prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part);
 
