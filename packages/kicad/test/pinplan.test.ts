@@ -70,6 +70,21 @@ test("a supply is known by its other usual name at its own number, unless the pa
   expect(plan(olds, pins("4 GND power_in", "7 VCC power_in", "8 VDD power_in")).carry).toContain("8→7 name");
 });
 
+test("an amplifier's pins are known whether a library calls them IN+ or +, and its output or not", () => {
+  const named = pins("1 OUT output", "2 IN- input", "3 IN+ input", "5 +IN input", "6 -IN input", "7 OUT output");
+  const plain = pins("1 ~ output", "2 - input", "3 + input", "5 + input", "6 - input", "7 ~ output");
+  const on = { 1: "a", 2: "b", 3: "c", 5: "d", 6: "e", 7: "f" };
+  for (const [olds, news] of [
+    [named, plain],
+    [plain, named],
+  ] as const)
+    expect(plan(olds, news, {}, on)).toEqual({
+      ...none,
+      carry: ["1", "2", "3", "5", "6", "7"].map((number) => `${number}→${number} number and name`),
+    });
+  expect(plan(named, pins("2 + input", "3 - input", "1 ~ input"), {}, on).carry).toEqual([]);
+});
+
 test("a pin keeps its connection where only one library draws the bar over its name", () => {
   const [barred, plain] = [pins("2 VIN", "3 ~{SHDN} input"), pins("2 VIN", "3 SHDN input")];
   for (const [olds, news] of [

@@ -63,8 +63,18 @@ const MEANINGS: ReadonlyMap<string, string> = new Map([
 
 const meaningOf = ({ name }: LibraryPin): string | undefined => MEANINGS.get(pinName(name));
 
-/** At one number VCC and VDD are alike, too; elsewhere a display has both, of other voltages. */
-const plainName = (pin: LibraryPin): string => meaningOf(pin) ?? pinName(pin.name).replace(/^vcc$/, "vdd");
+/**
+ * At one number VCC and VDD are alike, too; elsewhere a display has both, of other voltages. So are an amplifier's "IN+"
+ * and "+", of which it may have several.
+ */
+const plainName = (pin: LibraryPin): string =>
+  meaningOf(pin) ??
+  pinName(pin.name)
+    .replace(/^vcc$/, "vdd")
+    .replace(/^(?:in([+-])|([+-])in)$/, "$1$2");
+
+/** Many libraries give an amplifier's output no name. */
+const isOutput = (pin: LibraryPin): boolean => pin.type === "output" && (blank(pin) || meaningOf(pin) === "out");
 
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
@@ -197,8 +207,10 @@ export function planPins(
   }
 
   for (const from of free()) {
-    if (isBlank(from)) continue;
-    const isTwin = (pin: LibraryPin) => pin.number === from.number && plainName(pin) === plainName(from);
+    if (isUnsure || (blank(from) && !isOutput(from))) continue;
+    const isAlike = (pin: LibraryPin) =>
+      blank(from) === blank(pin) ? !blank(from) && plainName(pin) === plainName(from) : isOutput(from) && isOutput(pin);
+    const isTwin = (pin: LibraryPin) => pin.number === from.number && isAlike(pin);
     const to = news.find((pin) => !taken.has(pin) && isTwin(pin));
     if (to) carry(from, to, "number and name");
   }
