@@ -620,7 +620,7 @@ test("a part that is put on another one is told, and only by the call that puts 
   expect(told([box(60, 50), box(62.54, 50)])).toEqual([]);
 });
 
-test("labels that a call puts over each other are told, but not those on neighbouring lines", () => {
+test("labels that a call puts over each other or a part are told, but not those on neighbouring lines", () => {
   const label = (name: string, x: number, y: number): SheetOp => ({ op: "label", name, at: [x, y] });
   const told = (...calls: SheetOp[][]) =>
     run("root.kicad_sch", calls).summary.filter((line) => line.startsWith("drawn over"));
@@ -629,6 +629,15 @@ test("labels that a call puts over each other are told, but not those on neighbo
   expect(told(over, [label("EN", 60, 52.54)])).toEqual([]);
   const supply: SheetOp = { op: "label", name: "+3V0", at: [60, 47.46], kind: "global" };
   expect(told([label("SWCLK", 60, 50), supply])).toHaveLength(1);
+  const box = place({ lib: "T:BOX", at: [62, 50] });
+  const onPart = [
+    [[label("VBAT", 60, 50)], [box]],
+    [[box], [label("VBAT", 60, 50)]],
+  ].flatMap((calls) => told(...calls));
+  expect(onPart).toEqual([
+    "drawn over each other: R1 and the label VBAT at (62, 50)",
+    "drawn over each other: the label VBAT and R1 at (60, 50)",
+  ]);
 });
 
 test("a wire along another one is refused, unless they are joined at an end", () => {

@@ -46,8 +46,8 @@ export function offSheet(call: Call): string[] {
 }
 
 /**
- * Pairs of parts, or of labels, of which the call put one on the other: a part's body on a body, or a label so far over
- * another that neither can be read. Units of one part may share a place, and so may labels of one name.
+ * Pairs of parts and labels of which the call put one on the other: a part's body on a body, or a label so far over
+ * another or a body that it can't be read. Units of one part may share a place, and so may labels of one name.
  */
 export function overlaid(call: Call): string[] {
   const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
@@ -55,15 +55,16 @@ export function overlaid(call: Call): string[] {
     const isPart = item.name === "symbol";
     const [box] = isPart ? bodyOf(item, call.sheet.placedLib(item)) : [labelBox(item)];
     const name = isPart ? ownRefs(item, call.paths)[0] : nameOf(item, call.paths);
-    return name && box && !name.startsWith("#") ? { name, box, item, isPart, isNew: !before.has(idOf(item)) } : [];
-  });
-  const pairs = drawn.flatMap(({ name, box, item, isPart, isNew }, i) => {
-    if (!isNew) return [];
+    if (!name || !box || name.startsWith("#")) return [];
     const inner = grow(box, isPart ? -TOUCH : -STRUCK * Math.min(box.x2 - box.x1, box.y2 - box.y1));
+    return { name, box, inner, item, isPart, isNew: !before.has(idOf(item)) };
+  });
+  const pairs = drawn.flatMap(({ name, box, inner, item, isPart, isNew }, i) => {
+    if (!isNew) return [];
     const { x, y } = pointAt(item);
     return drawn
-      .filter((other, j) => other.isPart === isPart && other.name !== name && !(other.isNew && j < i))
-      .filter((other) => boxesMeet(other.box, inner))
+      .filter((other, j) => other.name !== name && !(other.isNew && j < i))
+      .filter((other) => (isPart && !other.isPart ? boxesMeet(box, other.inner) : boxesMeet(other.box, inner)))
       .map((other) => `${name} and ${other.name} at ${spot([x, y])}`);
   });
   return pairs.length > 0 ? [`drawn over each other: ${firstFew(pairs, 8, ", ")}`] : [];
