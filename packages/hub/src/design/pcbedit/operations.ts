@@ -402,7 +402,7 @@ function outsideOutline({ start, board, ops }: Edited): string[] {
   return [
     ...(left.length > 0
       ? [
-          `The new outline leaves ${left.join(", ")} inside the board, which stood at its edge: edge {ref, edge, along} puts a part there again.`,
+          `The edge at which these stood is farther out now: ${left.join(", ")}. edge {ref, edge, along, inset} puts a part at it again.`,
         ]
       : []),
     ...(off.length > 0
