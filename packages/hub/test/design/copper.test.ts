@@ -200,6 +200,7 @@ describe("Copper operations", () => {
         "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from U1 pad 3 (B) at 0, 6; it needs 0.2 mm\n" +
         "- segment 1 (A on F.Cu, 0, 3 → 0, 9.9): 0 mm from track on F.Cu (C) at 0, 10; it needs 0.2 mm",
     ],
+    [wire("NOPE", [0, 3], [0, 9.9]), "amp.kicad_pcb has no net NOPE."],
     [
       { op: "connect", net: "B", from: "U1.3", to: { via: [20, 10] } },
       "connect B: its pads share F.Cu, In1.Cu, In2.Cu, B.Cu; give layer.",

@@ -21,6 +21,7 @@ import {
   trackObstacles,
   viaObstacles,
 } from "@gavrovesk/kicad/route";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { routedUuids } from "./routed.js";
@@ -171,12 +172,19 @@ export function writeVias(run: CopperRun, net: string, vias: NewTrack["vias"]): 
 
 export function refuseClose({ board, rules }: CopperRun, copper: readonly NewCopper[]): void {
   const hits = clearanceHits(standingOn(board), copper, rules);
-  if (hits.length > 0) refuseHits(hits);
+  if (hits.length === 0) return;
+  // A mistyped net is too close to everything, its own copper included.
+  const nets = new Set(board.netNames());
+  for (const { net } of copper) if (!nets.has(net)) throw new EditError(`${board.file} has no net ${net}.`);
+  refuseHits(hits);
 }
 
 const SHOWN_HITS = 5;
 
-export function refuseHits(hits: readonly ClearanceHit[]): never {
+export function refuseHits(found: readonly ClearanceHit[]): never {
+  // A rounded corner is many short pieces of one edge.
+  const byPlace = groupBy(found, (hit) => (hit.kind === "edge" ? hit.item : hit));
+  const hits = [...byPlace.values()].map((alike) => greatest(alike, ({ gap }) => -gap)!);
   const lines = hits.slice(0, SHOWN_HITS).map(({ item, obstacle, net, at, gap, need }) => {
     const needs = need === 0 ? "" : `; it needs ${need} mm`;
     return `${item}: ${gap} mm from ${toldAt(obstacle, net, at)}${needs}`;
