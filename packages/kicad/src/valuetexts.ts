@@ -27,7 +27,8 @@ export function valueTexts(sym: CstList, value: string): ValueText[] {
   const own = properties(sym);
   const shown = new Set(shownFields(sym).map(({ field }) => fieldName(field)));
   const isOtherPart =
-    !isNamed(own.get("Reference") ?? "") && [own.get("Value") ?? "", value].every((name) => PART_NAME.test(name));
+    !isNamed(own.get("Reference") ?? "", own.get("Footprint")) &&
+    [own.get("Value") ?? "", value].every((name) => PART_NAME.test(name));
   return [...own].flatMap(([name, from]) => {
     if (OTHERS.has(name) || isSourcingField(name)) return [];
     const to = followingText(from, own.get("Value") ?? "", value, own.get("Reference"));

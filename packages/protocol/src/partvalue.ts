@@ -72,13 +72,14 @@ export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 *
  * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number
  * names the old one. A number that names the new value stands: then the value was corrected.
  */
-export function isOutgrown(number: string, was: string, now: string, ref = ""): boolean {
+export function isOutgrown(number: string, was: string, now: string, ref = "", footprint = ""): boolean {
   const [old = null, next = null] = [was, now].map(
     (value) => quantity(value) ?? (isPassive(ref) ? amountAmong(ref[0]!, value) : null),
   );
-  if (!isNamed(ref) && bearsLess(number, was, now)) return true;
+  const isQuantity = !isNamed(ref, footprint);
+  if (isQuantity && bearsLess(number, was, now)) return true;
   if (namesValue(number, now)) return false;
-  if (old !== null && next !== null && !isNamed(ref)) {
+  if (old !== null && next !== null && isQuantity) {
     if (!isBoughtAlike(old, next)) return !namesValue(number, now, next);
     // Two names with the same amount may be of two packages.
     if (quantity(was) !== null || quantity(now) !== null) return false;
@@ -165,13 +166,15 @@ export const isNamed = (ref: string, footprint = ""): boolean =>
 
 export interface Valued {
   ref?: string;
+  /** Its library and name. */
+  footprint?: string;
   value: string;
   fields: PartFields;
 }
 
 /** The numbers by which a changed part would still be bought with its old value. */
 export const outgrownNumbers = (was: Valued, now: Valued): [name: string, number: string][] =>
-  outgrownOf(keptNumbers(was.fields, now.fields), was.value, now.value, now.ref);
+  outgrownOf(keptNumbers(was.fields, now.fields), was.value, now);
 
 function keptNumbers(was: PartFields, now: PartFields): [name: string, number: string][] {
   const old = new Set(allNumbers(was).map(([, number]) => number));
@@ -209,10 +212,14 @@ const packageOf = (footprint: string): string =>
   itemName(footprint).replace(/(?:_Pad\d[^_]*|_HandSolder(?:ing)?|_ThermalVias)+$/i, "");
 
 /** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
-export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string, ref?: string) =>
-  kept.some(([, number]) => namesValue(number, now) && !isOutgrown(number, was, now, ref))
-    ? []
-    : kept.filter(([, number]) => isOutgrown(number, was, now, ref));
+export function outgrownOf(
+  kept: [name: string, number: string][],
+  was: string,
+  { ref, value, footprint }: Omit<Valued, "fields">,
+): [name: string, number: string][] {
+  const outgrown = kept.filter(([, number]) => isOutgrown(number, was, value, ref, footprint));
+  return kept.some((one) => namesValue(one[1], value) && !outgrown.includes(one)) ? [] : outgrown;
+}
 
 /** What a library symbol is made for, and the numbers that it brings. */
 export interface SymbolPart {

@@ -61,7 +61,10 @@ it.each([
 
 it("knows a connector's voltage for the name that it is", () => {
   const [was, now] = ["24V BATTERY", "12V BATTERY"].map((value) => ({ value, fields: { MPN: "1715721" } }));
-  expect(["J1", "K1"].map((ref) => outgrownNumbers(was!, { ref, ...now! }).length)).toEqual([0, 1]);
+  const outgrown = (ref: string, footprint = "") => outgrownNumbers(was!, { ref, footprint, ...now! }).length;
+  expect([outgrown("J1"), outgrown("K1")]).toEqual([0, 1]);
+  // It took the place of a chip, whose reference it has.
+  expect(outgrown("U5", "TerminalBlock_Phoenix:MKDS-1,5-2")).toBe(0);
 });
 
 it("takes a kept number for right where another kept one names the new value", () => {

@@ -337,7 +337,8 @@ function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: rea
   const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
   const value = changes.find(({ name }) => name === "Value");
   const [was, now] = [value?.from ?? "", value?.to ?? ""];
-  const outgrown = outgrownNumbers({ value: was, fields: own }, { ref, value: now, fields });
+  const footprint = fields.get("Footprint") ?? "";
+  const outgrown = outgrownNumbers({ value: was, fields: own }, { ref, value: now, footprint, fields });
   const warnings = outgrown.map(
     ([name, number]) =>
       `${numberField(fields, name)} kept as ${number}, the number of the ${was} part; set the new one's.`,

@@ -284,7 +284,7 @@ export function sharedNumbers({ ref, value, fields }: NetlistPart, parts: readon
 /** The same for numbers that only the board has, of a part whose fields are being changed there, too. */
 export function keptOnBoard(
   board: BoardFile,
-  { ref, value, fields }: NetlistPart,
+  { ref, value, footprint, fields }: NetlistPart,
   changed: Iterable<readonly [name: string, to: string | null]>,
 ): string[] {
   const placed = board.footprint(ref);
@@ -292,7 +292,7 @@ export function keptOnBoard(
   const { value: was, properties } = placed;
   const now = new Map([...properties, ...[...changed].map(([name, to]) => [name, to ?? ""] as const)]);
   const own = allNumbers(fields).map(([name]) => name);
-  const kept = outgrownNumbers({ value: was, fields: properties }, { ref, value, fields: now });
+  const kept = outgrownNumbers({ value: was, fields: properties }, { ref, value, footprint, fields: now });
   return kept.flatMap(([name, number]) =>
     own.includes(name)
       ? []

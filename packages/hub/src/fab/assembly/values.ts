@@ -205,7 +205,7 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
     });
-    return outgrownOf(sinceThen, was, value, ref).some(([name]) => name === label)
+    return outgrownOf(sinceThen, was, { ref, value, footprint }).some(([name]) => name === label)
       ? { ref, value, number, was, ofSymbol: false }
       : [];
   });
