@@ -260,6 +260,9 @@ test("a sheet is described with the room that its drawing leaves", () => {
   expect(told('(paper "A4" portrait)')[0]).toBe("210 × 297 mm");
   expect(told('(paper "User" 100 50.5)')[0]).toBe("100 × 50");
   expect(told('(paper "Z9")')[0]).toBe("297 × 210 mm");
+  expect(told('(symbol (lib_id "L:R") (at 100 50 90) (mirror y))').at(-1)).toBe(
+    "| ? |  | L:R | 100, 50 | 90, mirror y |",
+  );
   const frame = "(rectangle (start 20 20) (end 270 150))";
   const cases: [string, string, string][] = [
     [

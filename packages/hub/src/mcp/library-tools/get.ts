@@ -46,7 +46,8 @@ export const libraryGet = tool(
   },
 );
 
-const AT = "At: x, y in mm from the part’s place on the sheet, y downward. Turned by 90°, a pin at x, y is at y, −x.";
+const AT =
+  "At: x, y in mm from the part’s place on the sheet, y downward. Turned by 90°, a pin at x, y is at y, −x; mirror y then puts it at −x, y, and mirror x at x, −y.";
 
 async function describeSymbol(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
   const installed = await libraries.symbol(id);

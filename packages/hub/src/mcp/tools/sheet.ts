@@ -23,6 +23,7 @@ import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { round2, round4 } from "@gavrovesk/protocol/rounding";
+import { joined, labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { sheetCalled } from "../../design/sheets.js";
 import { readFile } from "../../files.js";
@@ -106,7 +107,10 @@ export function describeSheet(
     const refs = [...new Set(ownRefs(symbol, paths))].join(" / ");
     const hasUnits = library && childrenOf(library, "symbol").some((drawing) => (unitAndStyle(drawing)?.[0] ?? 0) > 1);
     const unit = hasUnits ? ` unit ${firstAtom(symbol, "unit") || 1}` : "";
-    const rotation = atomsOf(child(symbol, "at"))[2] ?? "0";
+    const rotation = joined(
+      [atomsOf(child(symbol, "at"))[2] ?? "0", labelled("mirror ", firstAtom(symbol, "mirror"))],
+      ", ",
+    );
     const value = valueAsFitted({
       value: properties(symbol).get("Value") ?? "",
       dnp: firstAtom(symbol, "dnp") === "yes",
