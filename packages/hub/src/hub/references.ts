@@ -23,6 +23,9 @@ export async function usedTwice(root: string, design: Design): Promise<string[]>
   return [...twice];
 }
 
+export const referencesIn = async (root: string, design: Design): Promise<Set<string>> =>
+  new Set((await usesOf(root, design)).map(({ reference }) => reference));
+
 /**
  * The parts that KiCad has annotated anew since an earlier folder's schematic: what each was called there, and is now.
  */

@@ -11,6 +11,8 @@ import { isDeepStrictEqual } from "node:util";
 import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { DELETED } from "@gavrovesk/protocol/newnames";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { keptNetlist } from "../design/netlists.js";
 import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
 import { copyFiles, designSheets, readLarge, replaceFile, tablesOf } from "../design/sheets.js";
@@ -23,7 +25,7 @@ import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { logFailure, requireProject, requireThread } from "./core.js";
 import { type LostNet, netsSince } from "./netnames.js";
-import { renumbered, usedTwice } from "./references.js";
+import { referencesIn, renumbered, usedTwice } from "./references.js";
 
 /** Whose names a project's documents have. */
 export interface Named {
@@ -190,20 +192,22 @@ async function newNames(
     await layOutSheets(history, now, design, here);
     const parts = await renumbered(then, here, design);
     const twice = parts.size > 0 ? new Set(await usedTwice(here, design)) : new Set();
+    const had = parts.size > 0 ? await referencesIn(then, design) : new Set<string>();
     if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
     const mayDiffer = async () =>
       parts.size > 0 || lost.length > 0 || isNamed?.("Net-(") || (await labelled(then, here, sheets));
-    if (!kicad || !isNamed || !(await mayDiffer())) return { parts, renamed: [], lost };
+    if (!kicad || !isNamed || !(await mayDiffer())) return { parts, had, renamed: [], lost };
     const [before, after] = await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
     // The next version may be whole again.
     if (before && !after) return "unsaved";
     return {
       parts,
+      had,
       ...(before && after ? netsSince(before, after, parts, lost, isNamed, netNames) : { renamed: [], lost }),
     };
   });
   if (found === "unsaved") return found;
-  const { parts, renamed } = found;
+  const { parts, had, renamed } = found;
   const onRecord = found.lost.filter(({ name }) => isNamed?.(name));
   const isOwn = ([name]: readonly [string, string]) => !isUnnamed(name);
   const made = renamed.filter((pair) => !isOwn(pair) && (parts.size > 0 || isNamed?.(pair[0])));
@@ -213,11 +217,14 @@ async function newNames(
   const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
   if (parts.size === 0) return { names: { parts: [], nets: [...made, ...own], savedAt }, lost: onRecord };
   const before = earlier.filter(({ parts }) => parts.length > 0);
+  /** A number that no part had, and nothing on record names, was nobody's before. */
+  const wasUsed = ([name, now]: readonly [string, string]) =>
+    !DELETED.test(now) || had.has(name) || DELETED.test(name) || isNamed?.(name);
   const names = {
     parts: withDeleted(
       [...parts],
       before.map(({ parts }) => parts),
-    ),
+    ).filter(wasUsed),
     nets: [
       ...withDeleted(
         made,
@@ -287,7 +294,11 @@ async function mentions(hub: Hub, projectId: string): Promise<((name: string) =>
   const anchors = [...comments, ...chats].flatMap(({ anchor }) => anchor ?? []);
   const text = [...documents, ...anchors.map((anchor) => JSON.stringify(anchor))].join("\n");
   if (text === "") return null;
-  return (name) => text.includes(JSON.stringify(name).slice(1, -1));
+  return (name) => {
+    const written = JSON.stringify(name).slice(1, -1);
+    // "R10" is no "R1"
+    return text.includes(written) && (!/\d$/.test(name) || new RegExp(`${escapeRegExp(written)}(?!\\d)`).test(text));
+  };
 }
 
 // Who follows

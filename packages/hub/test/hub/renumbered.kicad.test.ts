@@ -41,6 +41,11 @@ it("tells an agent which parts were annotated anew since its last message", asyn
     writeFileSync(file, swapped(readFileSync(file, "utf8")));
   }
   expect(scene.heard().at(-1)).toContain("names since your last message: P1 is P3 now, P3 is P1 now.");
+  // no other part had been P9
+  writeFileSync(file, readFileSync(file, "utf8").replace(/((?:"Reference"|\(reference) )"P2"/g, '$1"P9"'));
+  await hub.send(threadId, "Three.");
+  await scene.turns(threadId, 3);
+  expect(scene.heard().at(-1)).toContain("names since your last message: P2 is P9 now.\n");
 });
 
 it("has the plan, comments and the order follow their parts, there and back", async () => {
