@@ -33,7 +33,7 @@ const FOOTPRINT = {
   ok: mark(true, false, "Footprint in an installed library"),
   none: mark(false, true, "No footprint set"),
   "not-found": mark(false, false, "Footprint not found in its library"),
-  "missing-lib": mark(false, false, "Footprint library missing from disk"),
+  "missing-lib": mark(false, false, "Footprint library not found"),
 };
 const MODEL = {
   ok: mark(true, false, "3D model file present"),
