@@ -2,6 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { zoneNode } from "@gavrovesk/kicad/pcbops";
 import { wholeOutline } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
@@ -13,6 +14,8 @@ export function zone(run: CopperRun, op: ZoneOp): void {
   const { net, layers, outline, name, priority, minWidth, thermal } = op;
   const { kind, clearance: own } = run.settings.geometry(net);
   const polygon = outline === "board" ? wholeOutline(run.board) : cornersOf(outline);
+  if (!polygon && !boardOutline(run.board).box)
+    throw new EditError(`zone ${name}: the board has no outline yet; draw it first (pcb_edit outline).`);
   if (!polygon)
     throw new EditError(`zone ${name}: the board outline does not close; give the zone a rect or a polygon.`);
   if (zones(run.board).some((other) => !other.keepout && other.name === name)) {
