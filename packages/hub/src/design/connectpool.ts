@@ -4,6 +4,7 @@ export { layersFor, type PlannedStep, proposePlan } from "./connectpool/plan.js"
 export {
   activeStep,
   leftToPlanes,
+  missingPlanes,
   ownLinks,
   planesDone,
   type StepProgress,

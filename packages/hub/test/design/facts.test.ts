@@ -397,10 +397,24 @@ describe("Steps of the routing plan", () => {
     expect(rules("A", "B")).toEqual(["LW-605 B", "LW-604 A"]);
   });
 
+  it("tell what they lack where no connection is open", () => {
+    const last = (nets: string[], more: Partial<RoutingStep> = {}) =>
+      judge(plan(step("RS-1", nets, more)), nets).summary.at(-1);
+    expect([
+      last(["A", "OLD"]),
+      last(["A"], { kind: "planes" }),
+      last(["GND"], { kind: "planes", layers: ["F.Cu", "B.Cu"] }),
+    ]).toEqual([
+      "RS-1 active: 0 connections open, but the board has no net OLD.",
+      "RS-1 active: 0 connections open, and no zone of A is filled.",
+      "RS-1 active: 2 connections open, and none of its zones is filled on B.Cu.",
+    ]);
+  });
+
   it("are not done with a connection open whose net KiCad's report names without the board's escapes", () => {
     const layout = plan(step("RS-1", ["/VPP{slash}MCLR"]));
     const { summary } = judge(layout, ["/VPP{slash}MCLR"], board, [open("Pad 1 [/VPP/MCLR] of U1 on F.Cu")]);
-    expect(summary.at(-1)).toBe("RS-1 active: 1 connection open.");
+    expect(summary.at(-1)).toMatch(/^RS-1 active: 1 connection open/);
   });
 
   it("are not done while KiCad finds their nets shorted, but for what a footprint draws across its pads", () => {

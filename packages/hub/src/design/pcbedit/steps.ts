@@ -20,7 +20,7 @@ import { isOnlyReported } from "../../layout/classify.js";
 import { isServed } from "../../layout/handrouted.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
-import { leftToPlanes, ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
+import { leftToPlanes, missingPlanes, ownLinks, planesDone, stepParts, stepProgress } from "../connectpool.js";
 import { copperOps } from "../copper.js";
 import type { ViaOp } from "../pcbops/types.js";
 import type { StepMove } from "../types.js";
@@ -149,7 +149,7 @@ function stepFacts(
     tell("outcome", `${id} active: its connections are made, but ${but}`);
   else if (!done && shorted.length > 0)
     tell("outcome", `${id} active: ${opens}, and KiCad finds ${shorted.join(", ")} shorted to other nets.`);
-  else if (!done) tell("outcome", `${id} active: ${opens}.`);
+  else if (!done) tell("outcome", `${id} active: ${opens}${lackOf(board, step)}.`);
   else tell("outcome", has === 0 ? `${id} done.` : `${id} done, as its zones are filled, with ${opens}.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
@@ -166,6 +166,16 @@ function stepFacts(
     },
     lines,
   };
+}
+
+/** What a step lacks that no open connection tells. */
+function lackOf(board: BoardFile, step: RoutingStep): string {
+  const gone = goneNets(board, step);
+  if (gone.length > 0) return `, but the board has no net ${gone.join(" or ")}`;
+  if (step.kind !== "planes") return "";
+  const { nets, layers } = missingPlanes(board, step);
+  if (nets.length > 0) return `, and no zone of ${nets.join(" or ")} is filled`;
+  return layers.length > 0 ? `, and none of its zones is filled on ${layers.join(" or ")}` : "";
 }
 
 /**
