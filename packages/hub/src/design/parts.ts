@@ -46,8 +46,8 @@ export async function makePart({ spec, library, reader, dir, folder, kicad }: Ma
   const home = join(dir, partId);
   await mkdir(join(home, "svg"), { recursive: true });
   const { footprint } = spec;
-  const found =
-    typeof footprint === "string" ? parseSexpr((await findFootprint(footprint, folder, reader)) ?? "") : undefined;
+  const text = typeof footprint === "string" ? await findFootprint(footprint, folder, reader) : null;
+  const found = parseSexpr(text ?? "");
   const pads = found && numberedPads(found);
 
   await writeFile(join(home, "spec.json"), JSON.stringify(spec, null, 2));
@@ -66,7 +66,9 @@ export async function makePart({ spec, library, reader, dir, folder, kicad }: Ma
   const checks = [...checkPart(spec, pads), ...(await kicadChecks(spec, library, reader, home))];
   const summary = [
     `Symbol ${library}:${spec.name} (${spec.reference}), ${plural(spec.pins.length, "pin")}: ${describeSymbol(spec).join("; ")}`,
-    footprintLine(spec, library, pads),
+    typeof footprint === "string" && text === null
+      ? `Footprint ${footprint}: in none of the project’s or the installed libraries`
+      : footprintLine(spec, library, pads),
   ];
   const part = { partId, spec, library, checks, summary };
   await writeFile(join(home, "made.json"), JSON.stringify(part, null, 2));
