@@ -63,6 +63,9 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
   const placing = ops.flatMap((op) => (op.op === "place" ? op : []));
+  const footprints = ops.flatMap((op) =>
+    op.op === "place" ? op.footprint || [] : op.op === "set_fields" ? op.fields.Footprint || [] : [],
+  );
   const libraries = dirname(join(root, design.pro));
   const [before, offers, unfound] = await Promise.all([
     keptNetlist(kicad, copy, "vesk-before.net"),
@@ -72,7 +75,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
       libraries,
       kicad,
     ),
-    unfoundFootprints(unique(placing.flatMap(({ footprint }) => footprint || [])), libraries, kicad),
+    unfoundFootprints(unique(footprints), libraries, kicad),
   ]);
   const board: BoardPlaces = {
     pcb: design.pcb,

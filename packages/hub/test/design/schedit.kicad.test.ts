@@ -54,6 +54,8 @@ describe.concurrent("one edit", () => {
       "R97 can’t come to the board: it has no footprint",
       "R99 can’t come to the board: its footprint Resistor_SMD:R_0000 is in no library Vesk can read",
     ]);
+    const given: SheetOp = { op: "set_fields", target: "R98", fields: { Footprint: "Resistor_SMD:R_0001" } };
+    expect(done(await edit(null, [given])).summary.at(-1)).toMatch(/^R98 can’t come .* Resistor_SMD:R_0001 is in no/);
   });
 
   it("is written with the board that follows it", async () => {

@@ -44,7 +44,7 @@ export function boardFollows(
     const { ref } = part;
     gone.delete(ref);
     const old = was.get(ref);
-    if (!old && !onBoard.has(ref)) {
+    if (old?.footprint !== part.footprint && !onBoard.has(ref)) {
       if (part.footprint === "") notes.push(`${ref} can’t come to the board: it has no footprint`);
       else if (isLacking(part))
         notes.push(`${ref} can’t come to the board: its footprint ${part.footprint} is in no library Vesk can read`);
