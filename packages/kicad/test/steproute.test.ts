@@ -1273,6 +1273,19 @@ test("what other copper of its net leads to already is left out of a way", () =>
   ]);
 });
 
+test("the two sides of a socket that clamps the board's edge are joined by a via, though they have one number and place", () => {
+  const sides = ["F.Cu", "B.Cu"].map(
+    (layer) => `(pad "2" smd rect (at 0 0) (size 5 1.5) (layers "${layer}") (net "GND"))`,
+  );
+  const file = board(EDGE, `(footprint "L:SMA" (at 0 0) (property "Reference" "J5") ${sides.join(" ")})`);
+  const { routed } = routeStep(file, step(["GND"]), rules);
+  expect(routed).toMatchObject([{ from: "J5.2", to: "J5.2", vias: 1 }]);
+  // It is drawn where the step looked for it.
+  const { path } = routed[0]!;
+  const via = { size: 0.6, drill: 0.3 };
+  expect(buildTrack(file, { net: "GND", path, from: "J5.2", to: "J5.2", width: 0.2, via }).vias).toHaveLength(1);
+});
+
 test("a connection leads to the nearest copper of its net, if that is as wide and free to end on", () => {
   const track = '(segment (start 0 0) (end 15 0) (width 0.2) (layer "F.Cu") (net "A"))';
   const file = board(EDGE, TWO[0]!, track, part("U2", 14, 5, ["A", 0, 0]));

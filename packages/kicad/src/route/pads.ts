@@ -140,9 +140,15 @@ export function copperOn(board: BoardFile, layers: Iterable<string>): string[] {
   return expandLayers(layers).filter((layer) => copper.includes(layer));
 }
 
-/** The pad that REF.PIN names: of several the first, or the one nearest to a point. */
-export function padByName(board: BoardFile, name: string, near?: Point): PadRef {
-  const named = padsByName(board, name);
+/**
+ * The pad that REF.PIN names: of several the first, or the one nearest to a point. A socket that clamps the board's edge
+ * has two at one place, one on each side: `on` tells by its layers which is meant.
+ */
+export function padByName(board: BoardFile, name: string, near?: Point, on: Iterable<string> = []): PadRef {
+  const all = padsByName(board, name);
+  const wanted = new Set(on);
+  const there = all.filter(({ layers }) => layers.some((layer) => wanted.has(layer)));
+  const named = there.length > 0 ? there : all;
   return near
     ? named.reduce((best, pad) => (distance(pad.at, near) < distance(best.at, near) ? pad : best))
     : named[0]!;

@@ -201,7 +201,7 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
     return { at: toPoint(ownCopperAt(board, net, layer, point, named === "via") ?? point) };
   }
 
-  const pad = padByName(board, named, point);
+  const pad = padByName(board, named, point, [layer]);
   const refuse = (why: string, help?: string) =>
     new EditError({ text: `track ${net}: ${why}`, ...(help !== undefined && { help }) });
   if (pad.net !== net) throw refuse(`${named} is on ${netText(pad.net)}, not ${net}.`);
@@ -226,7 +226,7 @@ export const ONTO = 0.1;
  */
 function offDrawing(board: BoardFile, name: string, { layer, points: way }: Leg, width: number): NmPoint[] {
   const drawn = drawnOnto(board, name.slice(0, name.lastIndexOf(".")), layer);
-  const pad = drawn.length > 0 ? padByName(board, name, mmOf(way.at(-1)!)).shape : null;
+  const pad = drawn.length > 0 ? padByName(board, name, mmOf(way.at(-1)!), [layer]).shape : null;
   const isThere = (point: NmPoint) => shapeDistance(pad!, mmOf(point)) <= Math.max(0, width / 2 - ONTO);
   const at = pad ? way.findIndex(isThere) : -1;
   if (at <= 0) return way;

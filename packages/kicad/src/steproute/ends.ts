@@ -12,10 +12,10 @@ import { fillHolds } from "../spatial.js";
 import { once } from "../util.js";
 import type { ConnectionEnd, Plane, RoutedConnection, StepConnection } from "./types.js";
 
-/** The pad of that name which lies nearest to a point: a part may have several pads of one number. */
-export function padEnd(board: BoardFile, name: string, at: Point): ConnectionEnd {
+/** The pad of that name which lies nearest to a point, and on those layers: a part may have several of one number. */
+export function padEnd(board: BoardFile, name: string, at: Point, layers?: Iterable<string>): ConnectionEnd {
   try {
-    return { name, ...padByName(board, name, at) };
+    return { name, ...padByName(board, name, at, layers) };
   } catch {
     return { name, at, layers: copperLayers(board.layers.copper) };
   }
@@ -94,7 +94,7 @@ function lineOf(item: NetItem, width: number): Line[] {
 }
 
 const endOn = (board: BoardFile, item: NetItem, at: Point): ConnectionEnd =>
-  item.kind === "pad" ? padEnd(board, item.id, at) : onCopper(item, at);
+  item.kind === "pad" ? padEnd(board, item.id, at, item.layers) : onCopper(item, at);
 
 export function onCopper({ kind, layers }: Pick<NetItem, "kind" | "layers">, at: Point): ConnectionEnd {
   const place = roundPoint(at);

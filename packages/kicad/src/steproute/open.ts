@@ -304,6 +304,8 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   const pieceAt: PieceAt = new Map(
     islands.flatMap((items) => items.flatMap((item) => (item.kind === "pad" ? [[item.at, items]] : []))),
   );
+  const sides = new Map(islands.flat().flatMap((item) => (item.kind === "pad" ? [[item.at, item.layers]] : [])));
+  const endAt = (name: string, at: Point) => padEnd(board, name, at, sides.get(at));
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
   const withTaps = tapsLast(spec, islands);
   const inTurn = (apart: Apart) => firstJoined(spec, islands, withTaps(apart));
@@ -319,7 +321,7 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   // Nobody draws a way out for what lies beside a pad.
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
-    const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
+    const pads: [ConnectionEnd, ConnectionEnd] = [endAt(link.a, link.from), endAt(link.b, link.to)];
     const thin = thinTo(spec, link, joins, i);
     const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
@@ -468,7 +470,14 @@ function toPlane(
     }
     const plane = planeOf(way.fills);
     const beside = nearestBeside(main!.pads, piece.items, way.pad.at);
-    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, beside, vias: vias(piece.pads) });
+    open.push({
+      net,
+      a: padEnd(board, way.pad.id, way.pad.at, way.pad.layers),
+      length: 0,
+      plane,
+      beside,
+      vias: vias(piece.pads),
+    });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(isPour));
   const asked = linksBetween(net, apart).filter((link) => takes(spec, link));
@@ -512,7 +521,7 @@ function toPlane(
   const leading = islands.filter((items) => items.some(isPour) || bare.some((one) => one.items === items));
   for (const one of bare) {
     const { pad, pads, items, width } = one;
-    const a = padEnd(board, pad.id, pad.at);
+    const a = padEnd(board, pad.id, pad.at, pad.layers);
     const inwards = toExposed(
       board,
       leading.filter((each) => each !== items),
@@ -527,7 +536,7 @@ function toPlane(
     const joining = led.filter((other) => items.includes(other.capacitor!)).flatMap((other) => other.pads);
     const vias = viasAt([...pads, ...joining]);
     const b = capacitor
-      ? padEnd(board, capacitor.id, capacitor.at)
+      ? padEnd(board, capacitor.id, capacitor.at, capacitor.layers)
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = nearestBeside(spec.cutOff ? (main?.pads ?? []) : others, items, pad.at);
@@ -635,7 +644,7 @@ function dropsAhead(board: BoardFile, spec: RouteStepSpec, net: string, islands:
     const vias = viasThrough(spec, [item]);
     const inwards = toExposed(board, islands, item, vias);
     if (inwards) return [{ ...inwards, ...(plane && { plane }) }];
-    return plane ? [{ net, a: padEnd(board, item.id, item.at), length: 0, plane, vias }] : [];
+    return plane ? [{ net, a: padEnd(board, item.id, item.at, item.layers), length: 0, plane, vias }] : [];
   });
 }
 
@@ -676,7 +685,7 @@ function toExposed(
   // A turned pad does not fill its box.
   const at = shapeDistance(shape, inner) === 0 ? inner : exposed.at;
   const b: ConnectionEnd = { name: id, onto: "zone", at, shape, layers: [...layers] };
-  const a = padEnd(board, pin.id, pin.at);
+  const a = padEnd(board, pin.id, pin.at, pin.layers);
   return { net: pin.net, a, b, length: round3(distance(a.at, b.at)), orDrop: true, vias };
 }
 
@@ -687,12 +696,12 @@ const planeOf = (fills: readonly FillItem[]): Plane =>
 function toFill(
   board: BoardFile,
   { layers }: RouteStepSpec,
-  { net, id, at }: Pick<PadItem, "net" | "id" | "at">,
+  { net, id, at, layers: own }: Pick<PadItem, "net" | "id" | "at"> & Partial<Pick<PadItem, "layers">>,
   plane: Plane,
   vias: number,
 ): StepConnection {
   const b = farFill(net, at, plane, layers);
-  return { net, a: padEnd(board, id, at), ...(b && { b }), length: round3(offPlane(at, plane)), plane, vias };
+  return { net, a: padEnd(board, id, at, own), ...(b && { b }), length: round3(offPlane(at, plane)), plane, vias };
 }
 
 /** How far a pad may lie from one that leads it to the plane, as a supply pin's capacitor does, in mm. */

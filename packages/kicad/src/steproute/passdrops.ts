@@ -206,7 +206,7 @@ function canLead(work: Work, drop: Standing): boolean {
   const via = items.find(({ kind }) => kind === "via");
   const plane = planes(board, [net]).get(net);
   if (!pad || !via || !plane) return false;
-  const a = padEnd(board, `${pad.ref}.${pad.number}`, pad.at);
+  const a = padEnd(board, `${pad.ref}.${pad.number}`, pad.at, pad.layers);
   const width = Math.min(...items.flatMap((item) => (item === via ? [] : item.width)));
   const own = { ...spec, geometry: new Map([[net, { width, via: { size: via.width, drill: via.drill } }]]) };
   const around = aroundBut(work, [drop]);

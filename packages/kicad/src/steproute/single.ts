@@ -170,7 +170,7 @@ export function otherLinks(
     if (links.length === most) break;
   }
   return links.map(({ from, to, length }) => {
-    const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
+    const ends = { a: padEnd(board, from.id, from.at, from.layers), b: padEnd(board, to.id, to.at, to.layers) };
     const own = {
       ...(width !== undefined && { width }),
       ...(vias !== undefined && { vias }),
@@ -432,7 +432,7 @@ function onOneLayer(
     const from = i === 0 ? b : a;
     return items.flatMap((item) => {
       if (item.kind !== "pad" || item.id === [a, b][i]!.name || spec.taps?.has(item.id)) return [];
-      const to = padEnd(board, item.id, item.at);
+      const to = padEnd(board, item.id, item.at, item.layers);
       return { ...connection, a: from, b: to, length: distance(from.at, to.at) };
     });
   });

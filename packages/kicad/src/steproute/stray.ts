@@ -37,7 +37,9 @@ export function toStray(
       if (copperItems(board).every((item) => !uuids.has(item.uuid) || isLeft(item))) return [];
       const links = pads.flatMap((pad) => {
         const [b] = endsBeside(pad, items, width);
-        return b ? { net, a: padEnd(board, pad.id, pad.at), b, length: round3(distance(pad.at, b.at)) } : [];
+        return b
+          ? { net, a: padEnd(board, pad.id, pad.at, pad.layers), b, length: round3(distance(pad.at, b.at)) }
+          : [];
       });
       const link = greatest(links, ({ length }) => -length);
       if (!link) return [];
