@@ -77,54 +77,64 @@ export function coverage(
 ): Float64Array {
   const { nx, ny } = window;
   const covered = new Float64Array(nx * ny);
-  let line = 0;
-  for (const spans of spansOf(polygons, grid, window, strips)) {
-    const row = Math.floor(line++ / strips) * nx;
-    for (let i = 0; i < spans.length; i += 2) {
-      const [start, end] = [spans[i]!, spans[i + 1]!];
-      for (let ix = Math.floor(start); ix < end; ix++)
-        covered[row + ix]! += (Math.min(end, ix + 1) - Math.max(start, ix)) / strips;
-    }
-  }
+  eachLine(polygons, grid, window, strips, (line, spans, count) =>
+    cover(covered, Math.floor(line / strips) * nx, spans, count, strips),
+  );
   return covered.map((share) => Math.min(share, 1));
 }
 
+function cover(covered: Float64Array, row: number, spans: Float64Array, count: number, strips: number): void {
+  for (let i = 0; i < count; i += 2) {
+    const [start, end] = [spans[i]!, spans[i + 1]!];
+    for (let ix = Math.floor(start); ix < end; ix++)
+      covered[row + ix]! += (Math.min(end, ix + 1) - Math.max(start, ix)) / strips;
+  }
+}
+
 /**
- * From each cell's middle to that of the next along x, the mean of what the row's strips conduct side by side.
- * `conducts` answers for a strip by the share of its length that the polygons cover.
+ * From each cell's middle to that of the next along x, the mean of what the row's strips conduct side by side; and each
+ * cell's coverage, which the same pass tells. `conducts` answers for a strip by the share of its length that the
+ * polygons cover. With `isTurned`, the grid's x is the polygons' y.
  */
 export function conductedAlong(
   polygons: readonly Polygon[],
   grid: ThermalGrid,
   conducts: (share: number) => number,
-): Float64Array {
+  isTurned = false,
+): { joined: Float64Array; covered: Float64Array } {
   const { nx, ny } = grid;
-  const joined = new Float64Array(nx * ny);
-  const [bare, covered] = [new Float64Array(nx), new Float64Array(nx)];
-  let line = 0;
-  for (const spans of spansOf(polygons, grid, wholeGrid(grid), STRIPS)) {
-    const row = Math.floor(line++ / STRIPS) * nx;
-    covered.set(bare);
-    for (let i = 0; i < spans.length; i += 2) {
+  const [joined, covered] = [new Float64Array(nx * ny), new Float64Array(nx * ny)];
+  const between = new Float64Array(nx);
+  const bare = conducts(0) / STRIPS;
+  const visit = (line: number, spans: Float64Array, count: number) => {
+    const row = Math.floor(line / STRIPS) * nx;
+    cover(covered, row, spans, count, STRIPS);
+    for (let i = 0; i < count; i += 2) {
       const [start, end] = [spans[i]!, spans[i + 1]!];
       for (let ix = Math.max(0, Math.floor(start - 0.5)); ix + 0.5 < end; ix++)
-        covered[ix]! += Math.min(end, ix + 1.5) - Math.max(start, ix + 0.5);
+        between[ix]! += Math.min(end, ix + 1.5) - Math.max(start, ix + 0.5);
     }
-    for (let ix = 0; ix < nx - 1; ix++) joined[row + ix]! += conducts(Math.min(covered[ix]!, 1)) / STRIPS;
-  }
-  return joined;
+    for (let ix = 0; ix < nx - 1; ix++)
+      joined[row + ix]! += between[ix] === 0 ? bare : conducts(Math.min(between[ix]!, 1)) / STRIPS;
+    between.fill(0);
+  };
+  eachLine(polygons, grid, wholeGrid(grid), STRIPS, visit, isTurned);
+  return { joined, covered: covered.map((share) => Math.min(share, 1)) };
 }
 
 /**
- * What the polygons cover together of each of the window's scan lines: a start, its end, the next start and so on, in
- * cells from the window's left side.
+ * Tells for each of the window's scan lines what the polygons cover of it together: a start, its end, the next start and
+ * so on, in cells from the window's left side. `spans` has `count` of these, and is used again for the next line.
  */
-function* spansOf(
+function eachLine(
   polygons: readonly Polygon[],
   { x0, y0, cell }: ThermalGrid,
   { ix0, iy0, nx, ny }: GridWindow,
   strips: number,
-): Generator<number[]> {
+  visit: (line: number, spans: Float64Array, count: number) => void,
+  isTurned = false,
+): void {
+  const [x, y] = isTurned ? ([1, 0] as const) : ([0, 1] as const);
   const left = x0 + ix0 * cell;
   const top = y0 + iy0 * cell;
   const bottom = top + ny * cell;
@@ -133,8 +143,7 @@ function* spansOf(
   const lineFrom = (y: number) => Math.min(lines, Math.max(0, Math.ceil((y - top) / pitch - 0.5)));
 
   // The spans inside each polygon.
-  const lists = () => Array.from({ length: lines }, (): number[] => []);
-  const [starts, ends, crossings] = [lists(), lists(), lists()];
+  const [starts, ends, crossings] = [new LineLists(lines), new LineLists(lines), new LineLists(lines)];
   for (const polygon of polygons) {
     let [first, last] = [lines, 0];
     for (const ring of polygon) {
@@ -142,39 +151,105 @@ function* spansOf(
         const p = ring[i]!;
         const q = ring[(i + 1) % ring.length]!;
         // Of a large pour most edges lie above or below a small window.
-        if ((p[1] < top && q[1] < top) || (p[1] > bottom && q[1] > bottom)) continue;
-        const [a, b] = p[1] < q[1] ? [p, q] : [q, p];
-        const [from, to] = [lineFrom(a[1]), lineFrom(b[1])];
-        const slope = (b[0] - a[0]) / (b[1] - a[1]);
+        if ((p[y] < top && q[y] < top) || (p[y] > bottom && q[y] > bottom)) continue;
+        const [a, b] = p[y] < q[y] ? [p, q] : [q, p];
+        const [from, to] = [lineFrom(a[y]), lineFrom(b[y])];
+        const slope = (b[x] - a[x]) / (b[y] - a[y]);
         for (let k = from; k < to; k++)
-          crossings[k]!.push((a[0] + (top + (k + 0.5) * pitch - a[1]) * slope - left) / cell);
+          crossings.add(k, (a[x] + (top + (k + 0.5) * pitch - a[y]) * slope - left) / cell);
         first = Math.min(first, from);
         last = Math.max(last, to);
       }
     }
     for (let k = first; k < last; k++) {
-      const xs = crossings[k]!.sort((a, b) => a - b);
-      for (let i = 0; i + 1 < xs.length; i += 2) {
+      const count = crossings.sort(k);
+      const xs = crossings.sorted;
+      for (let i = 0; i + 1 < count; i += 2) {
         const [start, end] = [Math.max(0, xs[i]!), Math.min(nx, xs[i + 1]!)];
         if (end <= start) continue;
-        starts[k]!.push(start);
-        ends[k]!.push(end);
+        starts.add(k, start);
+        ends.add(k, end);
       }
-      xs.length = 0;
     }
+    crossings.clear(first, last);
   }
 
-  for (const [k, list] of starts.entries()) {
-    const [from, to] = [Float64Array.from(list).sort(), Float64Array.from(ends[k]!).sort()];
-    const spans: number[] = [];
+  let spans = new Float64Array(32);
+  for (let k = 0; k < lines; k++) {
+    const count = starts.sort(k);
+    ends.sort(k);
+    const [from, to] = [starts.sorted, ends.sorted];
+    if (spans.length < 2 * count) spans = new Float64Array(4 * count);
+    let found = 0;
     // With both sorted by themselves, the union has a gap exactly where an end comes before the next start.
-    for (let i = 0; i < from.length; i++) {
+    for (let i = 0; i < count; i++) {
       const start = from[i]!;
-      while (i + 1 < from.length && from[i + 1]! <= to[i]!) i++;
-      spans.push(start, to[i]!);
+      while (i + 1 < count && from[i + 1]! <= to[i]!) i++;
+      spans[found++] = start;
+      spans[found++] = to[i]!;
     }
-    yield spans;
+    visit(k, spans, found);
   }
+}
+
+/** Lists of numbers, one for each scan line, in arrays that they share: a board's copper fills millions of them. */
+class LineLists {
+  /** One line's numbers, once `sort` was asked for them. */
+  sorted = new Float64Array(32);
+  /** Of each line, the place after that of its newest number; and the same of each number, for the one before it. */
+  readonly #newest: Int32Array;
+  #before = new Int32Array(64);
+  #values = new Float64Array(64);
+  #size = 0;
+
+  constructor(lines: number) {
+    this.#newest = new Int32Array(lines);
+  }
+
+  add(line: number, value: number): void {
+    if (this.#size === this.#values.length) {
+      this.#before = grown(this.#before, new Int32Array(2 * this.#size));
+      this.#values = grown(this.#values, new Float64Array(2 * this.#size));
+    }
+    this.#before[this.#size] = this.#newest[line]!;
+    this.#values[this.#size] = value;
+    this.#newest[line] = ++this.#size;
+  }
+
+  /** Puts a line's numbers in order, and answers how many they are. */
+  sort(line: number): number {
+    let count = 0;
+    for (let at = this.#newest[line]!; at > 0; at = this.#before[at - 1]!) {
+      if (count === this.sorted.length) this.sorted = grown(this.sorted, new Float64Array(2 * count));
+      this.sorted[count++] = this.#values[at - 1]!;
+    }
+    if (count > FEW) this.sorted.subarray(0, count).sort();
+    else inOrder(this.sorted, count);
+    return count;
+  }
+
+  /** Takes all numbers away, which are on these lines. */
+  clear(first: number, end: number): void {
+    if (first < end) this.#newest.fill(0, first, end);
+    this.#size = 0;
+  }
+}
+
+/** Up to so many numbers are put in order faster one by one. */
+const FEW = 24;
+
+function inOrder(numbers: Float64Array, count: number): void {
+  for (let i = 1; i < count; i++) {
+    const one = numbers[i]!;
+    let at = i;
+    for (; at > 0 && numbers[at - 1]! > one; at--) numbers[at] = numbers[at - 1]!;
+    numbers[at] = one;
+  }
+}
+
+function grown<List extends Int32Array | Float64Array>(old: List, larger: List): List {
+  larger.set(old);
+  return larger;
 }
 
 export function perimeter(polygons: readonly Polygon[]): number {

@@ -1,7 +1,6 @@
 // Turns a board's geometry into finite volumes: one node for each cell and copper layer, joined along the layers,
 // through the dielectrics and down the barrels. Geometry comes in mm; everything made here is in SI units.
 
-import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { blocksOf, type CoarseBlocks } from "./coarse.js";
 import {
@@ -58,8 +57,6 @@ interface Sheet {
   thickness: number;
   /** Each cell's conductivity across the layer. */
   across: Float64Array;
-  /** The conductance along the layer of a square in W/K, with half of each dielectric beside it. */
-  along: Record<"copper" | "bare", number>;
 }
 
 export function buildModel(input: ThermalInput): ThermalModel {
@@ -81,9 +78,8 @@ export function buildModel(input: ThermalInput): ThermalModel {
 
   const gaps = dielectrics.map(({ thickness, kz = FR4.kz, kxy = FR4.kxy }) => ({ thickness: thickness * MM, kz, kxy }));
   const sheets = input.layers.map(({ thickness, copper }, l) =>
-    sheetOf(thickness * MM, coverage(copper, grid), gaps.slice(Math.max(0, l - 1), l + 1), kCopper),
+    joinAlong(board, l, copper, thickness * MM, gaps.slice(Math.max(0, l - 1), l + 1), kCopper),
   );
-  for (const [l, sheet] of sheets.entries()) joinAlong(board, l, sheet, input.layers[l]!.copper);
   for (const [l, gap] of gaps.entries()) joinAcross(board, l, [sheets[l]!, gap, sheets[l + 1]!], input.vias, kCopper);
 
   const b = vector(size);
@@ -107,41 +103,39 @@ export function buildModel(input: ThermalInput): ThermalModel {
   };
 }
 
-function sheetOf(thickness: number, copper: Float64Array, beside: Gap[], kCopper: number): Sheet {
-  const total = (of: (gap: Gap) => number) => beside.reduce((sum, gap) => sum + of(gap), 0);
-  const fillXY = total(({ kxy }) => kxy / beside.length);
-  const fillZ = total(({ kz }) => kz / beside.length);
-  const shareXY = total((gap) => (gap.kxy * gap.thickness) / 2);
-  return {
-    thickness,
-    across: copper.map((share) => share * kCopper + (1 - share) * fillZ),
-    along: { copper: thickness * kCopper + shareXY, bare: thickness * fillXY + shareXY },
-  };
-}
-
 /**
- * A gap between a pad and the pour beside it is mostly narrower than a cell, and holds back far more heat than a cell
- * with that much less copper would: so each strip of a cell conducts through its copper and its gaps one after the
- * other.
+ * Joins a layer's cells along it. A gap between a pad and the pour beside it is mostly narrower than a cell, and holds
+ * back far more heat than a cell with that much less copper would: so each strip of a cell conducts through its copper
+ * and its gaps one after the other.
  */
 function joinAlong(
   { grid, active, system: { nx, nxy, ax, ay } }: Cells,
   layer: number,
-  { along: { copper, bare } }: Sheet,
   polygons: readonly Polygon[],
-): void {
-  const first = nxy + layer * nxy;
+  thickness: number,
+  beside: readonly Gap[],
+  kCopper: number,
+): Sheet {
+  const total = (of: (gap: Gap) => number) => beside.reduce((sum, gap) => sum + of(gap), 0);
+  const fillXY = total(({ kxy }) => kxy / beside.length);
+  const fillZ = total(({ kz }) => kz / beside.length);
+  // The conductance of a square in W/K, with half of each dielectric beside the layer.
+  const shareXY = total((gap) => (gap.kxy * gap.thickness) / 2);
+  const [copper, bare] = [thickness * kCopper + shareXY, thickness * fillXY + shareXY];
   const conducts = (share: number) => (share > 1 - 1e-9 ? copper : 1 / (share / copper + (1 - share) / bare));
+
+  const first = nxy + layer * nxy;
   const { x0, y0, ny } = grid;
-  const rows = conductedAlong(polygons, grid, conducts);
-  const turned = polygons.map((polygon) => polygon.map((ring) => ring.map(([x, y]): Point => [y, x])));
-  const columns = conductedAlong(turned, { ...grid, x0: y0, y0: x0, nx: ny, ny: nx }, conducts);
+  const { joined: rows, covered } = conductedAlong(polygons, grid, conducts);
+  const turned = { ...grid, x0: y0, y0: x0, nx: ny, ny: nx };
+  const { joined: columns } = conductedAlong(polygons, turned, conducts, true);
   for (let c = 0; c < nxy; c++) {
     if (!active[c]) continue;
     const [ix, iy] = [c % nx, Math.floor(c / nx)];
     if (ix + 1 < nx && active[c + 1]) ax[first + c] = rows[c]!;
     if (iy + 1 < ny && active[c + nx]) ay[first + c] = columns[ix * ny + iy]!;
   }
+  return { thickness, across: covered.map((share) => share * kCopper + (1 - share) * fillZ) };
 }
 
 /** From a layer to the next: down the barrels, and through what their holes leave of the dielectric. */
