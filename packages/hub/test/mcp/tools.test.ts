@@ -194,7 +194,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
     [
       "next_steps",
       { summary: "Make it.", steps: [" Draw it. "] },
-      "Proposed. The person starts it with Start. Nothing is left open in the Brief.",
+      "Proposed. The person starts it with Start. Nothing in the Brief waits for the person.",
     ],
     ["next_steps", { text: "Make it." }, /^Proposed\..*\nTook text as summary\.$/],
   ];

@@ -23,7 +23,7 @@ export const nextSteps = tool(
   },
   async ({ hub, threadId }, proposal) => {
     const { blockers } = await hub.proposeSteps(threadId, proposal);
-    const open = blockers.length > 0 ? ` Open: ${blockers.join("; ")}.` : " Nothing is left open in the Brief.";
+    const open = blockers.length > 0 ? ` Open: ${blockers.join("; ")}.` : " Nothing in the Brief waits for the person.";
     return text(`Proposed. The person starts it with Start.${open}`);
   },
 );
