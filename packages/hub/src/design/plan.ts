@@ -139,7 +139,7 @@ function netState(pins: readonly PlannedPinStatus[]): PlannedNetStatus["state"] 
 }
 
 /** Finds a part's pin by its number, else its pins of that name, KiCad's overbar markup aside. */
-function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => PinOnNet[] {
+export function pinFinder({ nets }: Netlist): (ref: string, wanted: string) => PinOnNet[] {
   // KiCad reads a blank in a pin's name as an underscore.
   const plain = (name: string) => unescapeNet(name).replace(/[~{}]/g, "").replaceAll(" ", "_").toLowerCase();
   const byNumber = new Map<string, PinOnNet>();

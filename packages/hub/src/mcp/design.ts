@@ -4,9 +4,11 @@ import { once } from "@gavrovesk/kicad/util";
 import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { netsNamed, severalNets } from "@gavrovesk/protocol/kicad/nets";
+import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { pinFinder } from "../design/plan.js";
 import type { ChangeContext } from "../docstore/types.js";
 import { requireFolder } from "../files.js";
 import { runningChats } from "../hub/core.js";
@@ -130,24 +132,24 @@ export function netsMeant<Net extends { name: string }>(nets: readonly Net[], na
 /** A netlist is kept as long as its design stays, and so are its names. */
 const finderOf = once(netsNamed);
 
-/** "U4.15", "U4:15" or "U4 pin 15". */
-const PIN = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/;
-
 /** What the written names mean: a part, a pin of one, or a net. */
 export async function resolveTargets(
   chat: ToolContext,
   netlist: Netlist,
   written: readonly string[],
 ): Promise<{ targets: PointTarget[]; missing: string[] }> {
-  const { parts } = netlist;
-  const refs = new Set(parts.map(({ ref }) => ref));
+  const refs = new Set(netlist.parts.map(({ ref }) => ref));
+  const isPart = (ref: string) => refs.has(ref);
+  const pinsOf = pinFinder(netlist);
   const targets: PointTarget[] = [];
   const missing: string[] = [];
   for (const text of written) {
     const name = text.trim();
-    const [, ref = "", pin = ""] = PIN.exec(name) ?? [];
-    if (refs.has(name)) targets.push({ kind: "part", ref: name });
-    else if (refs.has(ref)) targets.push({ kind: "part", ref, pin });
+    // "U4.15", "U4.VDD", "U4:15" or "U4 pin 15"
+    const [ref, wanted] = refAndPin(name.replace(/^(\S+)(?: pin |:)(?=\w+$)/, "$1."), isPart);
+    const [found] = isPart(ref) ? pinsOf(ref, wanted) : [];
+    if (isPart(name)) targets.push({ kind: "part", ref: name });
+    else if (found) targets.push({ kind: "part", ref, pin: found.pin });
     else {
       const net = await findDrawnNet(chat, netlist, name);
       if (typeof net === "string") missing.push(text);

@@ -100,7 +100,12 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   expect(stage.events("AgentPointed")[0]).toMatchObject({ caption: "Here", targets: [{ ref: "U1", pin: "2" }, {}] });
   await say("show", { targets: ["R7", "R8"] }, "✗ Nothing to show: R7, R8 not found.");
   await say("comment_add", { on: "U1.2", text: "Warm" }, /^Pinned comment \w+ to U1\.2\.$/);
-  await say("comment_add", { on: "X", text: "?" }, "✗ No net named “X”. Try nets_find.");
+  for (const on of ["X", "C2.3"])
+    await say(
+      "comment_add",
+      { on, text: "?" },
+      `✗ No part, pin or net “${on}”. Try parts_find, part_get or nets_find.`,
+    );
   stage.hub.addComment(stage.projectId, { net: "/OLD" }, "Short", { kind: "person" });
   await say("comments_get", {}, /\| U1\.2 \|.*\| net \/OLD \(not in the schematic\) \|/s);
 

@@ -2,7 +2,7 @@
 // go with pending changes.
 
 import type { CommentAnchor, PointTarget } from "@gavrovesk/protocol/events";
-import { lastSegment } from "@gavrovesk/protocol/kicad/nets";
+import { lastSegment, severalNets } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -10,7 +10,7 @@ import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
 import { joined, oneLine } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fail, text } from "../answers.js";
-import { findDrawnNet, netlist, netlistOrNone, projectOf, resolveTargets, table } from "../design.js";
+import { netlist, netlistOrNone, netsDrawn, projectOf, resolveTargets, table } from "../design.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 
 export const show = tool(
@@ -98,7 +98,12 @@ export const commentAdd = tool(
     const { projectId } = projectOf(chat);
     const design = await netlist(chat);
     const [target] = (await resolveTargets(chat, design, [on])).targets;
-    if (!target) return fail((await findDrawnNet(chat, design, on)) as string);
+    if (!target) {
+      const nets = await netsDrawn(chat, design, on);
+      return fail(
+        nets.length > 1 ? severalNets(on, nets) : `No part, pin or net “${on}”. Try parts_find, part_get or nets_find.`,
+      );
+    }
     const anchor = anchorOf(target);
     // KiCad may rename a net that has no name of its own: then a pin on it tells where it is.
     if (anchor.net !== undefined && /^(?:Net|unconnected)-\(/.test(lastSegment(anchor.net))) {
