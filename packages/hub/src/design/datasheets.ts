@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { digest, exists, readFile, replaceWith } from "../files.js";
 import { giveWay } from "../giveway.js";
 import { fetchPdf } from "./datasheets/fetch.js";
-import { type DatasheetHit, type DatasheetSection, findPages, sectionsOf } from "./datasheets/pages.js";
+import { type DatasheetSection, sectionsOf } from "./datasheets/pages.js";
 import { readInWorker, renderInWorker } from "./datasheets/worker.js";
 
 export interface DatasheetInfo {
@@ -19,7 +19,7 @@ export interface DatasheetInfo {
   /** The link or file that it was first kept from. */
   source: string;
   sections: readonly DatasheetSection[];
-  /** Whether the PDF could be read. */
+  /** Whether any page has text that could be read: a scanned one has none. */
   text: boolean;
 }
 
@@ -31,6 +31,8 @@ export interface DatasheetIndex extends DatasheetInfo {
 const READER = "pdfjs";
 const DPI = 110;
 const ID = /^[0-9a-f]{16}$/;
+
+const hasText = (pageText: readonly string[]): boolean => pageText.some((text) => text.trim() !== "");
 
 const sheetOf = ({ pageText: _, reader: __, ...info }: DatasheetIndex): DatasheetInfo => info;
 
@@ -62,7 +64,7 @@ export class DatasheetStore {
     // What an earlier reader could not read, this one may.
     if (!stored.text && stored.reader === undefined) return this.#read(id, stored.source).catch(() => stored);
     // The home may have moved.
-    return { ...stored, file: this.#path(id, ".pdf") };
+    return { ...stored, file: this.#path(id, ".pdf"), text: hasText(stored.pageText) };
   }
 
   async get(id: string): Promise<DatasheetInfo | null> {
@@ -73,11 +75,6 @@ export class DatasheetStore {
   /** Null where no datasheet has the id. */
   async pageText(id: string): Promise<readonly string[] | null> {
     return (await this.index(id))?.pageText ?? null;
-  }
-
-  async find(id: string, query: string): Promise<DatasheetHit[] | null> {
-    const pages = await this.pageText(id);
-    return pages && findPages(pages, query);
   }
 
   /** The path of a page's PNG; null when it can't be drawn. */
@@ -97,7 +94,7 @@ export class DatasheetStore {
       const read = await readInWorker(file).catch(() => null);
       const { title = null, pages = 0, text: pageText = [] } = read ?? {};
       const sections = sectionsOf(pageText);
-      const index = { id, title, pages, file, source, sections, text: read !== null, pageText, reader: READER };
+      const index = { id, title, pages, file, source, sections, text: hasText(pageText), pageText, reader: READER };
       // The text of many pages has megabytes.
       await giveWay();
       const json = JSON.stringify(index);

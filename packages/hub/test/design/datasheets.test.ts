@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { Readable } from "node:stream";
 import { pathToFileURL } from "node:url";
 import { DatasheetStore } from "@gavrovesk/hub/design/datasheets";
+import { findPages, sectionsOf } from "@gavrovesk/hub/design/datasheets/pages";
 import { layout } from "@gavrovesk/hub/design/pdf/layout";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { expect, it, onTestFinished } from "vitest";
@@ -24,7 +25,8 @@ it("keeps a PDF once, reads its tables as lines, and draws its pages", async () 
   ]);
   expect(await store.add(pathToFileURL(join(folder, "b.pdf")).href)).toEqual(sheet);
 
-  const [first, empty] = (await store.pageText(id))!;
+  const pages = (await store.pageText(id))!;
+  const [first, empty] = pages;
   const rows = first!.split("\n").slice(2, 5);
   expect(rows.map((row) => row.split(/ {2,}/))).toEqual([
     ["No.", "Name", "Function"],
@@ -32,11 +34,11 @@ it("keeps a PDF once, reads its tables as lines, and draws its pages", async () 
     ["2", "EN", "Enable, active low"],
   ]);
   expect([rows[1]!.indexOf("VDD"), empty]).toEqual([rows[0]!.indexOf("Name"), ""]);
-  expect(await store.find(id, "Supply VOLTAGE")).toMatchObject([
+  expect(findPages(pages, "Supply VOLTAGE")).toMatchObject([
     { page: 3, hits: 3 },
     { page: 1, hits: 2, snippet: rows.join("\n") },
   ]);
-  expect([await store.find(id, "supply none"), await store.find(id, ".*")]).toEqual([[], []]);
+  expect([findPages(pages, "supply none"), findPages(pages, ".*")]).toEqual([[], []]);
 
   const image = await loadImage(readFileSync((await store.pageImage(id, 1))!));
   expect([image.width, image.height]).toEqual([910, 1287]);
@@ -50,6 +52,16 @@ it("keeps a PDF once, reads its tables as lines, and draws its pages", async () 
   // as an earlier reader left it
   writeFileSync(join(folder, "store", `${id}.json`), JSON.stringify({ id, source: "old", text: false }));
   expect(await store.get(id)).toMatchObject({ source: "old", pages: 3 });
+});
+
+it("finds words as they are typed, whatever characters a datasheet has for them", () => {
+  const page = "Pin conﬁguration\n−40 °C to 125\u00a0°C, 10 µF, 3.3 V, 100 Ω\nOrder ATX328‑AU";
+  const others = ["", "15 Vdc, 1.5 A"];
+  const pagesOf = (query: string, tokens = false) => findPages([page, ...others], query, tokens).map((hit) => hit.page);
+  for (const query of ["pin configuration", "-40", "10uF", "10 μF", "3.3V", "100 \u2126", '"order"', "125 °C"])
+    expect([query, pagesOf(query)]).toEqual([query, [1]]);
+  expect([pagesOf("ATX328-AU", true), pagesOf("5 V"), pagesOf("15V")]).toEqual([[1], [], [3]]);
+  expect(sectionsOf([page])).toEqual([{ section: "pin configuration and functions", pages: [1] }]);
 });
 
 it("refuses what is no PDF or too large, without reading on", async () => {

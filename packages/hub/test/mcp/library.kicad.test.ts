@@ -4,7 +4,7 @@ import type { LandPattern } from "@gavrovesk/kicad/part";
 import { expect, test } from "vitest";
 import { copyOf, kicadCli, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
-import { DATASHEET, put, SENSOR } from "../library/fixtures.js";
+import { DATASHEET, pdf, put, SENSOR } from "../library/fixtures.js";
 import { chat, chatOf, rowsOf } from "./chat.js";
 
 const idIn = (answer: string) => /^(?:Part|Datasheet) (\w+)/.exec(answer)![1]!;
@@ -146,7 +146,7 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
   expect(await call("library_get", { kind: "footprint", id: "R" })).toBe("✗ Give the id as Library:Name.");
   expect(await call("library_get", { kind: "footprint", id: "A:B" })).toMatch(/^✗ No footprint A:B in the installed/);
 
-  put(stage.root, { "docs/ts100.pdf": DATASHEET });
+  put(stage.root, { "docs/ts100.pdf": DATASHEET, "docs/scanned.pdf": pdf("", [], []) });
   await call("brief_edit", { ops: [{ op: "function", id: "amp", name: "Amplifier" }] });
   const from = { found: { via: "library" } };
   const candidates = [
@@ -169,6 +169,12 @@ test("an earlier board's parts are found, placed and checked for the Brief, as i
   expect(await call("datasheet_find", { id, query: "enable low" })).toMatch(/^Page 1 \(2 hits\):\n/);
   expect(await call("datasheet_page", { id, page: 2 })).toMatch(/^\(this page has no text/);
   expect(await call("datasheet_page", { id, page: 4 })).toBe(`✗ Datasheet ${id} has 3 pages.`);
+  expect(await call("datasheet_find", { id, query: "none" })).toBe(
+    `No page of ${id} mentions all of: none.\n\nPages without text, which may be pictures: 2.`,
+  );
+  const scanned = await call("datasheet_get", { source: "docs/scanned.pdf" });
+  expect(scanned).toMatch(/, 2 pages\.\nPDF: .*\nNo text could be read from it, as from a scanned one/);
+  expect(await call("datasheet_find", { id: idIn(scanned), query: "none" })).toMatch(/^✗ No text could be read/);
   const unknown = "✗ No datasheet has the id TS100: datasheet_get gives it, also by part or mpn.";
   expect(await call("datasheet_find", { id: "TS100", query: "enable" })).toBe(unknown);
   expect(await call("datasheet_page", { id: "TS100", page: 1 })).toBe(unknown);

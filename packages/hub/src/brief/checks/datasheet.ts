@@ -58,7 +58,7 @@ function mpnInDatasheet({ text, pageText, sections }: SheetIndex, mpn: string): 
     ["exact", normMpn(mpn)],
     ["base", mpnBase(mpn)],
   ] as const) {
-    const pages = findPages(pageText, number, 50, true).map(({ page }) => page);
+    const pages = findPages(pageText, number, true).map(({ page }) => page);
     if (pages.length > 0) return { mpnPage: pages.find((page) => ordering.includes(page)) ?? pages[0]!, match, text };
   }
   return { ...UNREAD, text };

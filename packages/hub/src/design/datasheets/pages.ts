@@ -1,5 +1,6 @@
 // Finds the pages of a datasheet that hold its usual sections, or some words.
 
+import { greatest } from "@gavrovesk/protocol/lists";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 
 export interface DatasheetSection {
@@ -11,7 +12,7 @@ export interface DatasheetSection {
 export interface DatasheetHit {
   page: number;
   hits: number;
-  /** The lines around the first word. */
+  /** The lines around the one with the most words. Empty for all but the best few pages. */
   snippet: string;
 }
 
@@ -29,38 +30,54 @@ const SECTIONS = {
 
 export function sectionsOf(pageText: readonly string[]): DatasheetSection[] {
   return Object.entries(SECTIONS).flatMap(([section, wording]) => {
-    const pages = pageText.flatMap((text, i) => (wording.test(text) ? i + 1 : [])).slice(0, 8);
+    const pages = pageText.flatMap((text, i) => (wording.test(asTyped(text)) ? i + 1 : []));
     return pages.length > 0 ? { section, pages } : [];
   });
 }
+
+/** In small letters; ligatures, blanks, dashes and units as a keyboard has them. */
+const asTyped = (text: string): string =>
+  text
+    .replace(/[\u00a0\u2000-\u200a\u202f\u2126\ufb00-\ufb06]/g, (character) => character.normalize("NFKC"))
+    .replace(/[\u2010-\u2015\u2212]/g, "-")
+    .replace(/[µμ]/g, "u")
+    .toLowerCase();
 
 /**
  * The pages that hold every word, the best first. As `tokens`, for part numbers, words are not found inside longer
  * ones, and none counts that is so short that any page may hold it.
  */
-export function findPages(pageText: readonly string[], query: string, limit = 5, tokens = false): DatasheetHit[] {
-  const words = query
-    .toLowerCase()
-    .split(/\s+/)
-    .filter((word) => word.length >= (tokens ? 4 : 2));
+export function findPages(pageText: readonly string[], query: string, tokens = false): DatasheetHit[] {
+  const words = asTyped(query)
+    .split(/[\s"“”]+/)
+    .filter((word) => word.length >= (tokens ? 4 : 1));
   if (words.length === 0) return [];
-  const patterns = words
-    .map(escapeRegExp)
-    .map((word) => new RegExp(tokens ? `(?<![a-z0-9])${word}(?![a-z0-9])` : word, "g"));
+  const patterns = words.map(
+    (word) => new RegExp(tokens ? `(?<![a-z0-9])${escapeRegExp(word)}(?![a-z0-9])` : loose(word), "g"),
+  );
   const found = pageText.flatMap((text, i) => {
-    const lower = text.toLowerCase();
-    const counts = patterns.map((pattern) => lower.match(pattern)?.length ?? 0);
+    const typed = asTyped(text);
+    const counts = patterns.map((pattern) => typed.match(pattern)?.length ?? 0);
     return counts.includes(0) ? [] : { page: i + 1, hits: counts.reduce((sum, count) => sum + count) };
   });
   return found
     .sort((a, b) => b.hits - a.hits)
-    .slice(0, limit)
-    .map((hit) => ({ ...hit, snippet: around(pageText[hit.page - 1]!, words[0]!) }));
+    .map((hit, i) => ({ ...hit, snippet: i < SHOWN ? around(pageText[hit.page - 1]!, patterns) : "" }));
 }
 
-function around(text: string, word: string): string {
+const SHOWN = 5;
+
+/** "3.3V" is "3.3 V", too. A single letter or digit counts alone only. */
+function loose(word: string): string {
+  if (/^[a-z]$/.test(word)) return `(?<![a-z])${word}(?![a-z])`;
+  if (/^\d$/.test(word)) return `(?<![\\d.])${word}(?!\\.?\\d)`;
+  return escapeRegExp(word).replace(/(?<=\d)(?=[a-zω°%])/g, " *");
+}
+
+function around(text: string, patterns: readonly RegExp[]): string {
   const lines = text.split("\n");
-  const at = lines.findIndex((line) => line.toLowerCase().includes(word));
+  const wordsIn = (line: string) => patterns.filter((pattern) => asTyped(line).search(pattern) >= 0).length;
+  const at = greatest(lines.keys(), (i) => wordsIn(lines[i]!)) ?? 0;
   return lines
     .slice(Math.max(0, at - 2), at + 4)
     .map((line) => line.trimEnd())

@@ -1,7 +1,8 @@
 // The tools that keep a datasheet and read it.
 
-import { labelled } from "@gavrovesk/protocol/text";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
+import { findPages } from "../../design/datasheets/pages.js";
 import type { DatasheetInfo } from "../../design/datasheets.js";
 import { ASK_FOR_PDF, DatasheetRefused } from "../../library/refused.js";
 import { fail, lines, text } from "../answers.js";
@@ -33,22 +34,35 @@ export const datasheetGet = tool(
     });
     return text(
       lines([
-        `Datasheet ${sheet.id}${labelled(": ", sheet.title)}, ${sheet.pages} pages.`,
+        `Datasheet ${sheet.id}${labelled(": ", sheet.title)}, ${sheet.pages > 0 ? plural(sheet.pages, "page") : "which can’t be opened"}.`,
         `PDF: ${sheet.file}`,
         await briefMatches(chat, mpn, source),
         sectionTable(sheet),
-        `datasheet_find {id: "${sheet.id}", query} finds pages by words; datasheet_page gives a page's text.`,
+        sheet.text
+          ? `datasheet_find {id: "${sheet.id}", query} finds pages by words; datasheet_page gives a page's text.`
+          : "",
       ]),
     );
   },
 );
 
 function sectionTable({ sections, text: readable }: DatasheetInfo): string {
-  const rows = sections.map(({ section, pages }) => [section, pages.join(", ")]);
+  const rows = sections.map(({ section, pages }) => [section, pageRuns(pages)]);
   if (rows.length > 0) return table(["Section", "Pages"], rows);
-  return readable
-    ? "No familiar section headings found; use datasheet_find."
-    : "No page text could be read; read the PDF itself.";
+  return readable ? "No familiar section headings found; use datasheet_find." : NO_TEXT;
+}
+
+const NO_TEXT = "No text could be read from it, as from a scanned one: look at the PDF itself.";
+
+/** "1, 4–7" */
+function pageRuns(pages: readonly number[]): string {
+  const runs: [number, number][] = [];
+  for (const page of pages) {
+    const last = runs.at(-1);
+    if (last?.[1] === page - 1) last[1] = page;
+    else runs.push([page, page]);
+  }
+  return runs.map(([from, to]) => (from === to ? `${from}` : `${from}–${to}`)).join(", ");
 }
 
 export const datasheetFind = tool(
@@ -56,15 +70,29 @@ export const datasheetFind = tool(
   {
     title: "Find in a datasheet",
     description:
-      "The pages of a kept datasheet that mention all the words, the best first, each with the lines around the first match.",
+      "The pages of a kept datasheet that mention all the words, the best first, with the lines around the best match.",
     inputSchema: z.object({ id, query: z.string().min(2) }),
     annotations: READS,
   },
   async ({ hub }, { id, query }) => {
-    const found = await (await hub.datasheets()).find(id, query);
-    if (!found) return fail(noneKept(id));
-    const pages = found.map(({ page, hits, snippet }) => `Page ${page} (${hits} hits):\n${snippet}`);
-    return text(pages.join("\n\n") || `No page of ${id} mentions all of: ${query}.`);
+    const pages = await (await hub.datasheets()).pageText(id);
+    if (!pages) return fail(noneKept(id));
+    const bare = pages.flatMap((page, i) => (page.trim() === "" ? i + 1 : []));
+    if (bare.length === pages.length) return fail(NO_TEXT);
+    const found = findPages(pages, query);
+    const shown = found.filter(({ snippet }) => snippet !== "");
+    const others = found.flatMap(({ page, snippet }) => (snippet === "" ? page : [])).sort((a, b) => a - b);
+    return text(
+      joined(
+        [
+          found.length === 0 && `No page of ${id} mentions all of: ${query}.`,
+          ...shown.map(({ page, hits, snippet }) => `Page ${page} (${plural(hits, "hit")}):\n${snippet}`),
+          others.length > 0 && `Also on ${pageRuns(others)}.`,
+          found.length === 0 && bare.length > 0 && `Pages without text, which may be pictures: ${pageRuns(bare)}.`,
+        ],
+        "\n\n",
+      ),
+    );
   },
 );
 
@@ -80,8 +108,8 @@ export const datasheetPage = tool(
   async ({ hub }, { id, page }) => {
     const pages = await (await hub.datasheets()).pageText(id);
     if (!pages) return fail(noneKept(id));
-    if (pages.length === 0) return fail(`No page text for ${id}; read the PDF itself.`);
-    if (page > pages.length) return fail(`Datasheet ${id} has ${pages.length} pages.`);
+    if (pages.length === 0) return fail(NO_TEXT);
+    if (page > pages.length) return fail(`Datasheet ${id} has ${plural(pages.length, "page")}.`);
     return text(pages[page - 1]!.trimEnd() || "(this page has no text: it is probably a drawing; read the PDF page)");
   },
 );
