@@ -161,6 +161,19 @@ export interface AntennaGround extends FilledArea {
   antenna: string;
 }
 
+/** How many times its length the line to an antenna counts in the antenna's field, where it is part of it. */
+const IN_FIELD = 10;
+/** How far beside the field that line has ground on both its sides, in mm. */
+const HELD = 1;
+
+/** The fields of antennas on some layers. Of the nets that may lead there at all, none is to run on inside. */
+export const antennaRooms = (board: BoardFile, on: readonly string[], recorded?: readonly string[]): FilledArea[] =>
+  antennaFields(board, recorded).flatMap(({ polygon, layers, isInner }) => {
+    const box = grow(boxOf(polygon), HELD);
+    const kept = isInner ? [] : layers.filter((layer) => on.includes(layer));
+    return kept.map((layer) => ({ net: "", layer, polygon: boxCorners(box), box, cost: IN_FIELD }));
+  });
+
 /**
  * The ground beside antennas' fields, on some layers: their current flows back along its rim, and a track cuts that off
  * from the rest. Where inner planes hold it, what the outer layers have there matters little.

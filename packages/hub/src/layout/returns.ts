@@ -16,7 +16,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
 import { heightBetween } from "../impedance/planes.js";
-import { antennaGrounds } from "./antennafields.js";
+import { antennaGrounds, antennaRooms } from "./antennafields.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
@@ -100,7 +100,7 @@ export const tracksAvoid = (
     smoothed,
     betweenSides,
   ].flatMap((areas) => areas(board, settings, on)),
-  ...antennaGrounds(board, on, antennas),
+  ...[antennaGrounds, antennaRooms].flatMap((areas) => areas(board, on, antennas)),
 ];
 
 /** A straight piece of a controlled line's copper. */

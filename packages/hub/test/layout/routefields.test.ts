@@ -35,3 +35,19 @@ test("no way leads through an opening in the solder mask where another net's cop
   ]);
   expect(isDrawn(4, opening, contact("GND"))).toBe(false);
 });
+
+test("an antenna's own line leaves its free room by the shortest way, and has ground on both sides beside it", () => {
+  const bars = "(tracks allowed) (vias not_allowed) (copperpour not_allowed)";
+  const room = `(zone (net "") (layers "*.Cu") (keepout ${bars}) (polygon (pts (xy 1 1) (xy 21 1) (xy 21 9) (xy 1 9))))`;
+  const board = boardOf(
+    '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))',
+    ...[part("AE1", "5 8", ["RF", "0 0"], ["", "0 -4"]), part("U1", "30 4", ["RF", "0 0"]), room],
+  );
+  const { spec, rules } = stepSpec(namedStep(["RF"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const [way] = routeStep(board, spec, rules).routed;
+  const points = way!.path.flatMap((leg) => ("via" in leg ? [] : leg.points));
+  const middles = points.slice(1).map(([x, y], i) => [(points[i]![0] + x) / 2, (points[i]![1] + y) / 2] as const);
+  // Along its side it keeps a millimetre off.
+  expect(middles.filter(([x, y]) => x > 6 && x < 21 && y < 10)).toEqual([]);
+  expect(Math.max(...points.map(([, y]) => y))).toBeLessThan(11);
+});

@@ -921,6 +921,19 @@ describe("Edges", () => {
     expect(said(area, beside)).toEqual(["error AE1: AE1's antenna keepout holds 1 track or via (+3V3)."]);
   });
 
+  it("tell of a feed that runs on in its antenna's free room, but of none that leaves by the shortest way", () => {
+    const bars = "(tracks allowed) (vias not_allowed) (copperpour not_allowed)";
+    const area = `(zone (net "") (layers "*.Cu") (keepout ${bars}) (polygon ${corners(9, 1, 30, 9)}))`;
+    const fed = [part("AE1", "12 5", ["RF", "0 0"], ["", "2 0"]), part("U1", "40 5", ["RF", "0 0"])];
+    const said = (...feed: string[]) => on(OUTLINE, ...fed, area, ...feed).said(305);
+    expect(said(track("RF", "12 5", "12 12"), track("RF", "12 12", "40 12"), track("RF", "40 12", "40 5"))).toEqual([]);
+    expect(said(track("RF", "12 5", "40 5"))).toEqual([
+      expect.stringMatching(
+        /^warning AE1 feed: RF runs 17\.9 mm through the free room of AE1, .* route_step \{nets: \["RF"\]\}/,
+      ),
+    ]);
+  });
+
   it("know the rule area over a spring antenna, which begins beside its one pad", () => {
     const coil = '(fp_rect (start -20 -3) (end 1 3) (layer "F.CrtYd"))';
     const spring = part("AE1", "30 5", ["RF", "0 0"]).replace(/\)$/, ` ${coil})`);

@@ -1,25 +1,28 @@
 // Whether antennas have the room free of copper that they need (LW-305), and what that leaves open.
 
-import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { type CopperItem, copperItems, entersPolygon } from "@gavrovesk/kicad/route";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { armsOn } from "../../em/arms.js";
 import type { CopperAntenna } from "../../em/printed.js";
 import { type AntennaField, antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, drawnKeepout, isDrilled, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
+import { lengthWhere } from "./routing/nets.js";
 import { planesOf } from "./routing/planes.js";
-import { partsOf } from "./survey.js";
+import { copperByNet, padsByNet, partsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
-import { figure, spot } from "./words.js";
+import { figure, spot, tenths } from "./words.js";
 
 /** How closely pours are looked for in an antenna, in mm. */
 const STEP = 0.25;
@@ -30,6 +33,8 @@ const GROUND_GAP = 1;
  * round, and wider than a pad.
  */
 const LINE_END = 1;
+/** So much more of its feed than leads out by the shortest way is told in an antenna's field, in mm. */
+const RUNS_ON = 5;
 const POINT = boxOf([[0, 0]]);
 
 export function antennaKeepouts(
@@ -39,6 +44,7 @@ export function antennaKeepouts(
   ref: string,
   areas: readonly RuleArea[],
 ) {
+  feedInside(out, board, ref);
   const keepouts = areas.filter((area) => area.ref === ref && (area.no.tracks || area.no.vias));
   const printed = keepouts.length === 0 && printedRoom(board, partsOf(board).get(ref)!);
   if (printed) {
@@ -103,6 +109,42 @@ export function antennaKeepouts(
     names: nets,
     at: inside[0]!.points[0],
   });
+}
+
+/** Tells where an antenna's feed runs on in the antenna's field, though it could soon leave that. */
+function feedInside(out: Verdicts, board: BoardFile, ref: string) {
+  const fields = isIc(ref) ? [] : antennaFields(board).filter(({ antenna, isInner }) => antenna === ref && !isInner);
+  if (fields.length === 0) return;
+  const arms = armsOn(board);
+  const runs = fields.flatMap(({ polygon, layers, own }) => {
+    const isInside = (at: Point) => pointInPolygon(at, polygon);
+    const toRim = (at: Point) => Math.min(...polygon.map((a, i) => segmentDistance(at, a, polygon.at(i - 1)!)));
+    return [...own].flatMap((net) => {
+      if (isGround(net)) return [];
+      const tracks = (copperByNet(board).get(net) ?? []).filter(
+        ({ kind, uuid, layers: [layer] }) => kind !== "via" && layers.includes(layer!) && !arms.has(uuid),
+      );
+      const pieces = tracks.flatMap(({ points }) =>
+        points.slice(1).map((b, i) => ({ a: points[i]!, b, length: distance(points[i]!, b) })),
+      );
+      const length = sum(pieces.map((piece) => lengthWhere(piece, isInside)));
+      const pads = (padsByNet(board).get(net) ?? []).filter(({ at }) => isInside(at));
+      const at = pieces.find(({ a, b }) => isInside(a) || isInside(b))?.a;
+      return { net, length, at, more: length - sum(pads.map((pad) => toRim(pad.at))) };
+    });
+  });
+  const worst = greatest(runs, ({ more }) => more);
+  if (!worst || worst.more < RUNS_ON) return;
+  const { net, length, at } = worst;
+  out.hit(
+    "LW-305",
+    ref,
+    `${net} runs ${tenths(length)} through the free room of ${ref}, where it is part of the antenna. Lead it out by the shortest way, and on over ground.`,
+    {
+      ...{ about: "feed", severity: "warning", names: [net], at: at ?? null },
+      call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"]}, in this order`,
+    },
+  );
 }
 
 /** Some chip antennas are made to stand over ground, so how much room one needs only its maker's drawing tells. */

@@ -142,7 +142,7 @@ export const BARE = 2;
 const FINE = 0.1;
 
 /** How many mm of a track lie where a test says so. */
-export function lengthWhere(seg: Seg, test: (point: Point) => boolean): number {
+export function lengthWhere(seg: Pick<Seg, "a" | "b" | "length">, test: (point: Point) => boolean): number {
   const points = samples(seg, FINE);
   return (seg.length * points.filter(test).length) / points.length;
 }
