@@ -29,8 +29,9 @@ const SECTIONS = {
 };
 
 export function sectionsOf(pageText: readonly string[]): DatasheetSection[] {
+  const typed = pageText.map(asTyped);
   return Object.entries(SECTIONS).flatMap(([section, wording]) => {
-    const pages = pageText.flatMap((text, i) => (wording.test(asTyped(text)) ? i + 1 : []));
+    const pages = typed.flatMap((text, i) => (wording.test(text) ? i + 1 : []));
     return pages.length > 0 ? { section, pages } : [];
   });
 }
