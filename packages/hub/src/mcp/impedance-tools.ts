@@ -9,7 +9,7 @@ import { impedanceInput, withFab } from "../impedance/request.js";
 import { MAX_NETS } from "../impedance/wiring.js";
 import { within } from "../within.js";
 import { fail, text } from "./answers.js";
-import { boardNets } from "./board-tools/nets.js";
+import { boardNets, lackingNets } from "./board-tools/nets.js";
 import { designOf, projectOf } from "./design.js";
 import { describeCheck, describeImpedance, stillChecking } from "./impedance-tools/describe.js";
 import { READS, type ToolContext, tool } from "./registry.js";
@@ -67,7 +67,11 @@ const check = tool(
       return fail(
         "No controlled nets: no class row has an impedance target (layout_edit class with target), and Vesk infers none from the netlist.",
       );
-    if (report.lines.length === 0) return fail(`None of ${nets.join(", ")} is in a controlled line.`);
+    if (report.lines.length === 0) {
+      const lacking = await lackingNets(chat, nets);
+      const gone = lacking.length > 0 ? ` The board has no net ${lacking.join(", ")}.` : "";
+      return fail(`None of ${nets.join(", ")} is in a controlled line.${gone}`);
+    }
     const { layout } = await (await chat.hub.layout()).peek(projectOf(chat).projectId);
     return text(describeCheck(report, layout.decisions));
   },

@@ -23,6 +23,7 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
   expect(said).toContain("targets from the classes Vesk infers from the netlist (none recorded); 0 field solves.");
   expect(rowsOf(said)[0]!.slice(0, 2)).toEqual([usb.line.label, expect.stringMatching(/^90 Ω/)]);
   expect(await call("impedance_check", { nets: ["GND"] })).toBe("✗ None of GND is in a controlled line.");
+  expect(await call("impedance_check", { nets: ["GDN"] })).toMatch(/ The board has no net GDN\.$/);
 
   const { structure, layer, w, s, g } = run;
   const calculated = await call("impedance_calc", { structure, layer, w, s, g: g ?? undefined });

@@ -220,7 +220,9 @@ export function didLine(
     return fits;
   });
   const left = told.length - shown.length;
-  return [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
+  const lines = [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])];
+  // Some are whole sentences.
+  return lines.map((line, i) => (i < lines.length - 1 ? line.replace(/\.$/, "") : line)).join("; ");
 }
 
 const CLEARED =

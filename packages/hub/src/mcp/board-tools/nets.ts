@@ -21,6 +21,14 @@ export async function boardNets(chat: ToolContext, written: readonly string[]): 
   return Promise.all(written.map(async (name, i) => found[i] ?? (await kicadsName(chat, name)) ?? name));
 }
 
+/** Those of some nets that the board lacks, as it does a mistyped one. */
+export async function lackingNets(chat: ToolContext, nets: readonly string[]): Promise<string[]> {
+  const { projectId, liveRoot } = projectOf(chat);
+  const file = (await chat.hub.designOrNull(projectId))?.design.pcb;
+  const found = file ? await boardThread.ask({ root: liveRoot, file }, import.meta.url, fullNames, [nets]) : nets;
+  return nets.filter((_, i) => !found[i]);
+}
+
 /** Null for one that the board lacks. */
 export const fullNames = (board: BoardFile, written: readonly string[]): (string | null)[] =>
   written.map((name) => {
