@@ -597,6 +597,33 @@ describe("Places for one part", () => {
     expect(other![0]).toBeLessThan(own![0]);
   });
 
+  it("in a radio's line, on that side of its next line on which it arrives once both have turned a corner", () => {
+    type Pins = [string, string, number][];
+    const chipWith = (ref: string, at: string, ...right: string[]) => {
+      const rows = right.flatMap((net, i): Pins => {
+        const y = 0.65 * (i - (right.length - 1) / 2);
+        return [
+          [net, `0.95 ${y}`, 0.3],
+          ["GND", `-0.95 ${y}`, 0.3],
+        ];
+      });
+      return part(ref, at, ...rows, ["GND", "0 -1.3", 0.3], ["GND", "0 1.3", 0.3]);
+    };
+    const yard = (text: string, x: number, y: number) =>
+      text.replace(/\)$/, `(fp_rect (start -${x} -${y}) (end ${x} ${y}) (layer "F.CrtYd")))`);
+    const small = (ref: string, at: string, ...[left, right]: [string, string]) =>
+      yard(part(ref, at, [left, "-0.48 0", 0.6], [right, "0.48 0", 0.6]), 0.91, 0.46);
+    const parts = [
+      yard(chipWith("U1", "20 15", "RX", "GND", "TX"), 1.6, 1.4),
+      chipWith("FL1", "24.2 31", "GND", "TXF", "GND", "RXF"),
+      small("C1", "21.9 20 270", "TX", "TXF"),
+      small("C2", "50 60", "RX", "RXF"),
+    ];
+    const within = { x1: 10, y1: 10, x2: 35, y2: 35 };
+    const feeds = ["RX", "TX", "RXF", "TXF"];
+    expect(placeNear(boardOf(edge, ...parts), "C2", "U1.1", { within, feeds }).at[0]).toBeGreaterThan(21.9);
+  });
+
   it("on the pin's side of an antenna's feed, unless the way round that is shorter", () => {
     const yard = (y: number) => `(fp_rect (start -21 -${y}) (end 0.5 ${y}) (layer "F.CrtYd")))`;
     const ends = [5, 35].map((y, i) => part(`J${i}`, `23 ${y}`, ["RF", "0 0", 0.2]));

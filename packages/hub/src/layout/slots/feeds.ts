@@ -4,10 +4,10 @@
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { distance, segmentsCross } from "@gavrovesk/protocol/point";
-import { cuts, type Edge } from "../floorplan/boxes.js";
+import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { cuts, type Edge, OUTWARDS } from "../floorplan/boxes.js";
 import { shortestTree } from "../tree.js";
-import { type Parts, padBox, padExtent } from "./taken.js";
+import { type Parts, padBox, padExtent, sideOfPad } from "./taken.js";
 
 /** What the way round a feed and its chip costs, in mm. */
 export const WAY_ROUND = 10;
@@ -67,6 +67,46 @@ export function feedLines(
   );
   const pads = ends.flatMap((end) => end.pads.map(padExtent));
   return pads.length > 0 ? { lines: [...through, ...between], pads } : null;
+}
+
+/** A pad with its part. */
+export interface End {
+  part: FootprintInfo;
+  pad: PadInfo;
+}
+
+/**
+ * A radio's other lines, for a part that stands in one of them: none of these may cross. Each ends where its chip's side
+ * would have it if it faced the other end.
+ */
+export function linesBeside(
+  { footprints }: Pick<Parts, "footprints">,
+  part: FootprintInfo,
+  feeds: readonly string[] = [],
+  stands: (other: FootprintInfo) => boolean,
+): Edge[] {
+  if (!part.pads.some(isOn(feeds))) return [];
+  const others = footprints.filter((other) => other !== part && other.side === part.side && stands(other));
+  const isOther = (pad: PadInfo) => isOn(feeds)(pad) && !part.pads.some(({ net }) => net === pad.net);
+  const ends = others.flatMap((part) => part.pads.filter(isOther).map((pad): End => ({ part, pad })));
+  return [...groupBy(ends, ({ pad }) => pad.net).values()].flatMap((on) =>
+    on.slice(1).map((end, i) => ({ a: facing(on[i]!, end.pad.at), b: facing(end, on[i]!.pad.at) })),
+  );
+}
+
+/**
+ * Where a chip's pad would be if its side of the chip faced a point: lines that leave it side by side and turn keep
+ * their order.
+ */
+export function facing({ part, pad }: End, [x, y]: Point): Point {
+  if (part.pads.length <= 2) return pad.at;
+  const out = OUTWARDS[sideOfPad(part, pad)];
+  const [u, v] = offset(part.at, pad.at);
+  const [depth, along] = [u * out[0] + v * out[1], v * out[0] - u * out[1]];
+  const middle: Point = [part.at[0] + depth * out[0], part.at[1] + depth * out[1]];
+  const way = distance(middle, [x, y]) || 1;
+  const [dx, dy] = [(x - middle[0]) / way, (y - middle[1]) / way];
+  return [middle[0] - along * dy, middle[1] + along * dx];
 }
 
 /** Whether a chip's pin is one of those next to a feed's. */

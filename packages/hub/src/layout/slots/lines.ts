@@ -10,7 +10,7 @@ import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
 import { isCoil, toldOf } from "../roles/parts.js";
-import { acrossFeeds, feedsBeside } from "./feeds.js";
+import { acrossFeeds, type End, facing, feedsBeside, linesBeside } from "./feeds.js";
 import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
@@ -102,6 +102,12 @@ export function lineCosts(
   const links = isInBlock ? [...linksOf(parts, part, stands), ...ways] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
   const beside = isInBlock ? padsRound(parts, served, part, stands) : [];
+  const radio = isInBlock ? linesBeside(parts, part, feeds, stands) : [];
+  const endAt = (to: Point): End => {
+    const other = parts.footprints.find(({ pads }) => pads.some(({ at }) => at === to))!;
+    return { part: other, pad: other.pads.find(({ at }) => at === to)! };
+  };
+  const arrivals = new Map(radio.length > 0 ? [pin.at, ...ties.map(({ to }) => to)].map((to) => [to, endAt(to)]) : []);
   return (turned: (point: Point) => Point) => {
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
@@ -126,7 +132,15 @@ export function lineCosts(
         const crossed = lines.filter((line, i) =>
           [...led, ...lines.slice(0, i)].some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
-        return cut * sum(barred) + BEHIND * over.length + sum(round) + sum(past) + TWISTED * crossed.length;
+        const arriving = radio.length > 0 ? lines.map(({ a, b }) => ({ a: facing(arrivals.get(a)!, b), b })) : [];
+        const twisted = radio.filter(({ a, b }) => arriving.some((line) => segmentsCross(line.a, line.b, a, b)));
+        return (
+          cut * sum(barred) +
+          BEHIND * over.length +
+          sum(round) +
+          sum(past) +
+          TWISTED * (crossed.length + twisted.length)
+        );
       },
       /** Whether a feed is in the way. */
       isAcross: (at: Point) =>
