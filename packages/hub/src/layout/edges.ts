@@ -661,7 +661,7 @@ function cutHoles(board: BoardFile, footprints: readonly FootprintInfo[]): (PadH
   });
 }
 
-const isMount = (footprint: FootprintInfo): boolean => edgeKind(footprint, 0)?.kind === "mount";
+export const isMount = (footprint: FootprintInfo): boolean => edgeKind(footprint, 0)?.kind === "mount";
 
 /** Those of them that are plated, but for screws: castellated pads keep half of theirs. */
 export const halfHoles = (board: BoardFile, footprints: readonly FootprintInfo[]) =>

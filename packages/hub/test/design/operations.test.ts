@@ -206,6 +206,10 @@ it("tells what a new outline leaves off the board, but not of what the same call
   const outline: PcbOp = { op: "outline", shape: "rect", size: [30, 30] };
   const { warnings } = await run([outline, { op: "place", ref: "U30", at: [10, 10] }], emptyLayout(), on);
   expect(warnings).toEqual(["The new outline leaves U40 off the board: draw it larger, or move what belongs on it."]);
+  // Before there is one, parts wait anywhere, but holes have their places.
+  const bare = boardOf(...["U1", "H1"].map((ref) => part(ref, "0 0", ["A", "0 0"])));
+  const first = await run([{ ...outline, origin: [100, 100] }], emptyLayout(), bare);
+  expect(first.warnings).toEqual([expect.stringMatching(/^The new outline leaves H1 off the board: /)]);
 });
 
 it("draws tracks as the classes are that the same call has changed", async () => {

@@ -37,7 +37,15 @@ import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { drainedPads } from "../../layout/drained.js";
-import { clearInset, hidesFace, leftByOutline, mouthInset, roomForPads, shoulderInset } from "../../layout/edges.js";
+import {
+  clearInset,
+  hidesFace,
+  isMount,
+  leftByOutline,
+  mouthInset,
+  roomForPads,
+  shoulderInset,
+} from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
@@ -397,7 +405,9 @@ function outsideOutline({ start, board, ops }: Edited): string[] {
   const moved = new Set(ops.flatMap(partsOf));
   const left = leftByOutline(start, board).flatMap(({ ref, by }) => (moved.has(ref) ? [] : `${ref} (${by} mm)`));
   const were = new Set(offBoard(start).map(({ reference }) => reference));
-  const off = boardOutline(start).box ? offBoard(board).filter(({ reference }) => !were.has(reference)) : [];
+  // Before the first outline parts wait, while a hole has its place.
+  const had = boardOutline(start).box !== null;
+  const off = offBoard(board).filter((part) => !were.has(part.reference) && (had || isMount(part)));
   const names = off.map(({ reference }) => reference);
   return [
     ...(left.length > 0
