@@ -626,6 +626,7 @@ test("labels that a call puts over each other or a part are told, but not those 
     run("root.kicad_sch", calls).summary.filter((line) => line.startsWith("drawn over"));
   const over = [label("VBAT", 60, 50), label("BAT_NTC", 62.54, 50)];
   expect(told(over)).toEqual(["drawn over each other: the label VBAT and the label BAT_NTC at (60, 50)"]);
+  expect(told([...over, label("BAT_NTC", 62.54, 50.2)])).toEqual(told(over));
   expect(told(over, [label("EN", 60, 52.54)])).toEqual([]);
   const supply: SheetOp = { op: "label", name: "+3V0", at: [60, 47.46], kind: "global" };
   expect(told([label("SWCLK", 60, 50), supply])).toHaveLength(1);

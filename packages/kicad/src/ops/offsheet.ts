@@ -2,6 +2,7 @@
 // beside the paper, or over another one.
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, TITLE_BLOCK, uuidOf } from "../schematic.js";
@@ -67,7 +68,8 @@ export function overlaid(call: Call): string[] {
       .filter((other) => (isPart && !other.isPart ? boxesMeet(box, other.inner) : boxesMeet(other.box, inner)))
       .map((other) => `${name} and ${other.name} at ${spot([x, y])}`);
   });
-  return pairs.length > 0 ? [`drawn over each other: ${firstFew(pairs, 8, ", ")}`] : [];
+  // Two labels of one net may lie on the same other one.
+  return pairs.length > 0 ? [`drawn over each other: ${firstFew(unique(pairs), 8, ", ")}`] : [];
 }
 
 /** Bodies may touch by so much, in mm. */
