@@ -15,6 +15,7 @@ import {
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -96,5 +97,8 @@ function halfSizes({ size: [w, h], angle }: PadInfo): Point {
   return angle % 180 === 0 ? [w / 2, h / 2] : [h / 2, w / 2];
 }
 
-export const heatNote = (found: readonly HeatVias[]): string =>
-  `Vias in the exposed pads lead heat and ground to the plane: ${found.map(({ pad, op }) => `${pad} (${op.net})`).join(", ")}.`;
+/** The tab of a motor's driver is its output, whose current the vias lead. */
+export function heatNote(found: readonly HeatVias[]): string {
+  const what = found.every(({ op }) => isGround(op.net)) ? "ground to the plane" : "current to their nets’ pours";
+  return `Vias in the exposed pads lead heat and ${what}: ${found.map(({ pad, op }) => `${pad} (${op.net})`).join(", ")}.`;
+}

@@ -4,7 +4,7 @@ import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
 import { backVias, bypassVias, cutOffNote, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { isServed } from "@gavrovesk/hub/layout/handrouted";
-import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
+import { heatNote, heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { drivenReturns, padCurrents } from "@gavrovesk/hub/layout/padvias";
@@ -952,6 +952,11 @@ it("sets such vias for nets that are named alone only where the chip isn't wired
   expect([found, onUnwired(board, found)].map((all) => all.map(({ pad }) => pad))).toEqual([
     ["U1.1", "U2.1"],
     ["U1.1"],
+  ]);
+  const ofDriver = found.map(({ op, ...each }) => ({ ...each, op: { ...op, net: "MOT" } }));
+  expect([found, ofDriver].map(heatNote)).toEqual([
+    "Vias in the exposed pads lead heat and ground to the plane: U1.1 (GND), U2.1 (GND).",
+    "Vias in the exposed pads lead heat and current to their nets’ pours: U1.1 (MOT), U2.1 (MOT).",
   ]);
 });
 
