@@ -2124,6 +2124,31 @@ it("finds the same places wherever the parts lay before, and leaves them until o
   expect(posesOf(turned.board)).toEqual(posesOf(first));
 });
 
+it("places a block anew whose balun its lines would have to go round, as once its pins were exchanged", () => {
+  const far = [0, 1, 2, 3].map((i) => `S${i}`);
+  const nets = { P: "U1.1:RFI_P T1.4", N: "U1.2:RFI_N T1.3", RF: "T1.1 J1.1", GND: "U1.3:GND:power_in T1.2 J1.2" };
+  const others = Object.fromEntries(far.map((net, i) => [net, `U1.${i + 4} J1.${i + 3}`]));
+  const netlist = netlistOf({ ...nets, ...others }, { T1: { lib: "RF_Converter:Balun" } });
+  const pads = (x: number) => far.map((net, i): Pad => [net, `${x} ${i - 1}`, 0.3]);
+  const parts = [
+    part("U1", "20 60", ["P", "3 0.5", 0.3], ["N", "3 0", 0.3], ["GND", "0 3", 0.3], ...pads(-3)),
+    part("T1", "40 60", ["RF", "-1 1", 0.8], ["GND", "1 1", 0.8], ["N", "1 -1", 0.8], ["P", "-1 -1", 0.8]),
+    part("J1", "56 20", ["RF", "0 0"], ["GND", "0 9"], ...far.map((net, i): Pad => [net, `0 ${2 * i - 9}`, 0.3])),
+  ];
+  const box: LayoutRegion["box"] = [12, 10, 40, 30];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const place = (board: BoardFile) => {
+    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), modelsOf(netlist).rows, "r") as Expanded;
+    return { ...made, board: tryOut(board, made.ops as SpotOp[], fromBox(box), { avoid: [] }).board };
+  };
+  const { board } = place(boardOf(OUTLINE, ...parts));
+  const { at, angle } = board.footprint("T1")!;
+  // Its lines are no longer so, but one has to go round it.
+  const turned = place(withPart(board, "T1", { at, rotation: (angle + 90) % 360 }));
+  expect(turned.notes.join()).toMatch(/placed anew: parts turned from their lines 1 → 0/);
+  expect(turned.board.footprint("T1")).toMatchObject({ at, angle });
+});
+
 it("leaves a connector where somebody put it at the edge", () => {
   const at = { J1: "1 10", J2: "2.5 30", R1: "0 60", R2: "20 60" };
   const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, [ref.slice(1), "0 0"])));

@@ -9,8 +9,10 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { shortsAt } from "../../design/pcbops/items.js";
 import { partsAcross } from "../checks/aside.js";
+import { facingAway } from "../checks/facing.js";
 import { netsOfKind, weightsOf } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
+import { judged } from "../checks/verdicts.js";
 import type { PlacementFacts } from "../checks.js";
 import { overlaps } from "../floorplan/boxes.js";
 import { isOutside } from "../regions.js";
@@ -54,6 +56,8 @@ interface Figures {
   barred: number;
   /** The parts that would have theirs led round a switch node. */
   across: number;
+  /** The parts in radios' lines that these would have to go round: they are turned away, or sideways. */
+  turned: number;
   /** The lines to and in the block, in mm and by their classes' weights. */
   lines: number;
   crossings: number;
@@ -79,6 +83,7 @@ export function gain(before: BoardFile, after: BoardFile, site: Measured): strin
     was.outside - is.outside ||
     was.barred - is.barred ||
     was.across - is.across ||
+    was.turned - is.turned ||
     BETTER * cost(was) - cost(is);
   if (gained <= 0) return null;
   const change = (name: string, of: (figures: Figures) => number, unit: string) =>
@@ -88,6 +93,7 @@ export function gain(before: BoardFile, after: BoardFile, site: Measured): strin
     ...(was.outside > is.outside ? [change("parts outside the region", ({ outside }) => outside, "")] : []),
     ...(was.barred > is.barred ? [change("lines across an antenna’s feed", ({ barred }) => barred, "")] : []),
     ...(was.across > is.across ? [change("parts across a switch node", ({ across }) => across, "")] : []),
+    ...(was.turned > is.turned ? [change("parts turned from their lines", ({ turned }) => turned, "")] : []),
     change("lines", ({ lines }) => lines, " mm"),
     change("crossings", ({ crossings }) => crossings, ""),
     change("to the pins served", ({ served }) => served, " mm"),
@@ -147,6 +153,7 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
       return Number.isFinite(length) ? length : 0;
     }),
   ];
+  const { hits: astray } = judged((out) => facingAway(out, board, facts));
   const isAway = (ref: string) => isOutside(board, ref, region);
   /** The capacitor of a part that stays outside belongs there. */
   const isBeside = (ref: string) =>
@@ -156,6 +163,7 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
     outside: refs.filter((ref) => !meant.has(ref) && isAway(ref) && !isBeside(ref)).length,
     across: [...partsAcross({ ...facts, board }).keys()].filter((ref) => refs.includes(ref)).length,
     barred: feeds ? acrossFeeds(feeds, within, []) : 0,
+    turned: astray.filter(({ on }) => on !== undefined && refs.includes(on)).length,
     lines: sum(trees.map(({ net, branches }) => weightOf(net) * lengthOf(branches))),
     crossings: crossed.length,
     served: sum(served),
