@@ -104,16 +104,17 @@ export function farBackFrom(board: BoardFile, pad: PlanePad, chip: string): FarB
 
 /**
  * Vias beside the ground of chips to which that current comes back far round, where they end that: tracks may have cut
- * the pour that joined the two, over a plane that is whole.
+ * the pour that joined the two, over a plane that is whole. `far` are the capacitors that it still does from.
  */
 export function backVias(
   board: BoardFile,
   { id, viaBudget }: Pick<RoutingStep, "id" | "viaBudget">,
   routed: readonly Pick<RoutedConnection, "path">[],
   draw: (board: BoardFile, via: NearVia) => BoardFile | null,
-): { ops: NearVia[]; board: BoardFile } {
+): { ops: NearVia[]; board: BoardFile; far: FarBack[] } {
   let now = board;
-  const ops = (viaBudget === 0 ? [] : farBackOn(board, routed)).flatMap((each) => {
+  const found = farBackOn(board, routed);
+  const ops = (viaBudget === 0 ? [] : found).flatMap((each) => {
     const { net, back } = each;
     const chip = back.part.reference;
     // The via for another capacitor may have ended this, too.
@@ -124,7 +125,8 @@ export function backVias(
     now = made;
     return via;
   });
-  return { ops, board: now };
+  const far = now === board ? found : found.flatMap((each) => farBackFrom(now, each, each.back.part.reference) ?? []);
+  return { ops, board: now, far };
 }
 
 /** The chip that a capacitor smooths the supply of. */

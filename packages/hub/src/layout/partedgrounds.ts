@@ -9,7 +9,7 @@ import { boxOf } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { type FarBack, farBackFrom, farBackOn } from "./bypassvias.js";
+import { type FarBack, farBackFrom } from "./bypassvias.js";
 import { padName } from "./checks/survey.js";
 import { hangsOnTracks, wayBack } from "./groundways.js";
 
@@ -21,8 +21,9 @@ export interface PartedGround extends FarBack {
   across: { net: string; layer: string }[];
 }
 
-export function partedGrounds(before: BoardFile, after: BoardFile, routed: readonly Tracks[]): PartedGround[] {
-  return farBackOn(after, routed).flatMap((each) => {
+/** Of those whose currents come back far round now, the ones that some tracks have parted. */
+export function partedGrounds(before: BoardFile, far: readonly FarBack[], routed: readonly Tracks[]): PartedGround[] {
+  return far.flatMap((each) => {
     const chip = each.back.part.reference;
     const wasNear = Number.isFinite(wayBack(before, each, chip)?.way) && !farBackFrom(before, each, chip);
     return wasNear ? { ...each, across: acrossOn(each, routed) } : [];

@@ -2,7 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
-import { backVias, bypassVias, cutOffNote, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
+import { backVias, bypassVias, cutOffNote, farBackOn, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatNote, heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
@@ -720,14 +720,14 @@ describe("a capacitor's current that a step leaves a long way back to its chip",
     const parts = [filled("GND", "B.Cu", "", -30, -30, 30, 2), filled("GND", "B.Cu", "", -30, 3, 30, 30)];
     const cut = on(...parts, filled("GND", "B.Cu", "", 20, 1, 21, 4));
     const note = (before: BoardFile, after: BoardFile) => {
-      const [ground, ...more] = partedGrounds(before, after, routed);
+      const [ground, ...more] = partedGrounds(before, farBackOn(after, routed), routed);
       return partedNote(after, [ground!, ...more], ground!);
     };
     expect(note(on(plane), cut)).toEqual({
       text: expect.stringContaining(": C1.2 → U1.2 (GND, more than 20 mm for 5, across A). "),
       call: 'pcb_edit with remove_copper {net: "A"}, keepout {id: "ground_C1", polygon: [[-0.4, 0], [-0.4, 5], [0.4, 5], [0.4, 0]], layers: ["B.Cu"], no: {tracks: true}}, route_step {nets: ["A"]}, in this order',
     });
-    expect([on(plane), cut].map((same) => partedGrounds(same, same, routed))).toEqual([[], []]);
+    expect([on(plane), cut].map((same) => partedGrounds(same, farBackOn(same, routed), routed))).toEqual([[], []]);
     const island = filled("GND", "B.Cu", "", -30, 3, 30, 10);
     const hanging = on(parts[0]!, island, via("GND", "0 5"), track("GND", "20 1", "20 4", { layer: "B.Cu" }));
     expect(note(on(plane), hanging).text).toContain(" All ground of U1 hangs on the rest by thin tracks. ");

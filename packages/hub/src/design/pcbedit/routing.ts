@@ -175,8 +175,8 @@ async function draw(
       `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
     );
   const settings = copperSettings(layout, project, kicadClasses, start);
-  const made = stepSpec(step, layout, settings, start, antennas);
-  const { rules } = made;
+  const planned = stepSpec(step, layout, settings, start, antennas);
+  const { rules } = planned;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
   const drops = dropsOn(start, []).filter((drop) => drop.every(isRouted));
@@ -184,9 +184,9 @@ async function draw(
   const stood = stoodWider(before, start, settings);
   const narrow = stoodNarrower(before, start, settings);
   const spec: RouteStepSpec = {
-    ...made.spec,
+    ...planned.spec,
     geometry: new Map(
-      [...made.spec.geometry].map(([net, size]) => [net, { ...size, width: narrow.get(net)?.width ?? size.width }]),
+      [...planned.spec.geometry].map(([net, size]) => [net, { ...size, width: narrow.get(net)?.width ?? size.width }]),
     ),
     ...(call.first && { first: padsFirst(call.first, start, step.nets) }),
     ...(stood.size > 0 && { stood }),
@@ -253,7 +253,12 @@ async function draw(
   const sized = { ...spec, geometry: sizes };
   const drawAnew = async (routes: RoutedConnection[]) =>
     toolsOn(found.gone.length > 0 ? await without(found.gone) : board, sized).draw(routes);
-  const best = { ...found, result: await bare(found.result, board, replaced, sized, drawAnew) };
+  const made = await bare(found.result, board, replaced, sized, drawAnew);
+  // What gave way may have been drawn again just as it was.
+  const again = { routed: [], rejoined: [], drawn: [] };
+  const best = isAlike(board, made.board)
+    ? { ...found, result: { ...made, ...again }, moved: [], gone: [] }
+    : { ...found, result: made };
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, signal).catch(refuseFor);
@@ -295,8 +300,8 @@ async function draw(
   const necks = pinNecks(result.board, result.failed, settings, draws);
   const untried = result.failed.filter(isAwaited).length > necks.length ? untriedNote(step, spec.layers, board) : null;
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
-  const bypass = bypassOn(back.board, step, spec, routed, served, draws);
-  const parted = partedGrounds(board, bypass.board, [...routed, ...rejoined]);
+  const bypass = bypassOn(back.board, step, spec, { routed, rejoined }, served, draws);
+  const parted = partedGrounds(board, bypass.far, [...routed, ...rejoined]);
   // While ways are missing, the advice is on these.
   const free = result.failed.length > 0 ? null : await freeRound(parted, routed, tryAfter, signal, spec);
   tellMade("");
@@ -433,6 +438,12 @@ async function bare(
   return { ...result, drawn, routed, board: await draw(drawn) };
 }
 
+/** Whether two boards have the same tracks and vias. The router's are called by where they run. */
+function isAlike(one: BoardFile, other: BoardFile): boolean {
+  const [some, others] = [one, other].map((board) => new Set(copperItems(board).map(({ uuid }) => uuid)));
+  return some!.size === others!.size && [...some!].every((uuid) => others!.has(uuid));
+}
+
 const removing = (items: readonly CopperItem[]): PcbOp[] =>
   [...groupBy(items, ({ net }) => net!)].map(([net, own]) => ({
     op: "remove_copper",
@@ -489,7 +500,7 @@ function bypassOn(
   board: BoardFile,
   step: RoutingStep,
   { refs, geometry }: RouteStepSpec,
-  routed: readonly RoutedConnection[],
+  { routed, rejoined }: Pick<WholeStep, "routed" | "rejoined">,
   served: <Via extends { near: string }>(vias: readonly Via[]) => Via[],
   draw: (board: BoardFile, ops: readonly PcbOp[]) => BoardFile,
 ) {
@@ -505,11 +516,11 @@ function bypassOn(
   // Most chips have their capacitors' beside them.
   const isChip = ({ reference }: FootprintInfo) => isIc(reference) && serves(reference);
   const chips = fitting(served(bypassVias(caps.board, step, isChip)), caps.board, draw);
-  const back = backVias(chips.board, step, routed, (on, via) => {
+  const back = backVias(chips.board, step, [...routed, ...rejoined], (on, via) => {
     const { ops, board } = fitting(served([via]), on, draw);
     return ops.length > 0 ? board : null;
   });
-  return { ops: [...caps.ops, ...chips.ops, ...back.ops], board: back.board };
+  return { ...back, ops: [...caps.ops, ...chips.ops, ...back.ops] };
 }
 
 /** Whether a net belongs to a chip's pin that neither hears nor tells a signal. */

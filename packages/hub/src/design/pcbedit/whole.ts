@@ -387,13 +387,14 @@ const countOn = (all: readonly Named[], net: string) => all.filter((each) => eac
 const isSame = (one: Named) => (other: Named) => linkName(one) === linkName(other);
 
 /** What a step still lacks on a board. */
-const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>
-  connections(board, spec, planes(board, spec.nets)).map(({ net, a, b, isThin }) =>
-    failedOf(
-      { net, from: a.name, to: b?.name ?? "" },
-      isThin ? THIN : "it is open again on the board as KiCad fills its zones; another call looks for its way",
-    ),
-  );
+function openOn(board: BoardFile, spec: RouteStepSpec): FailedConnection[] {
+  const poured = planes(board, spec.nets);
+  return connections(board, spec, poured).map(({ net, a, b, isThin }) => {
+    const as = poured.has(net) ? " as KiCad fills its zones" : "";
+    const why = isThin ? THIN : `it is open again on the board${as}; another call looks for its way`;
+    return failedOf({ net, from: a.name, to: b?.name ?? "" }, why);
+  });
+}
 
 const failedOf = ({ net, from, to }: Named, why: string): FailedConnection => ({
   net,
