@@ -17,6 +17,7 @@
 //     error        a restore failed otherwise than by naming what has changed since
 //     crash        something else failed
 //     check        a version was offered that the reckoning here doesn't know
+//     advice       what a refusal names first can't be done, or doesn't help
 //     named        a refused Undo names others as in its way than the change whose value stands there
 //
 // What should stand is this file's own reckoning (`#reckon`): first see which of the two is wrong. After a
@@ -127,6 +128,7 @@ async function row(seed) {
   const project = await new Project(seed).begin();
   for (let step = 0; step < steps && project.faults.length === 0; step++) {
     const dice = next();
+    project.refused = undefined;
     try {
       if (project.changes.length === 0 || dice < 0.25) {
         const old = project.values;
@@ -141,6 +143,7 @@ async function row(seed) {
       } else {
         const offer = pick(dice < 0.42 ? project.versions() : project.offers());
         if (offer) await project.restore(offer);
+        if (project.refused && next() < 0.5) await project.heed();
       }
     } catch (error) {
       project.fail("crash", String(/** @type {Error} */ (error).stack));
@@ -167,6 +170,8 @@ class Project {
   /** @type {Restored[]} */
   restores = [];
   named = 0;
+  /** What was refused last, and why. @type {{ offer: Offer, message: string } | undefined} */
+  refused = undefined;
 
   /** @param {number} seed */
   constructor(seed) {
@@ -340,7 +345,7 @@ class Project {
     return place ? (place.place === "undone" ? place : null) : undefined;
   }
 
-  /** @param {Offer} offer */
+  /** Answers whether it was not refused. @param {Offer} offer */
   async restore({ to, request, label }) {
     passTime();
     const count = this.state.restores.length;
@@ -351,15 +356,16 @@ class Project {
       result = await hub.restore(this.id, to, request).catch((error) => {
         if (failureCode(error) !== "partly") throw error;
         how = " partly";
+        this.#judge(String(error.message), to, request);
         return hub.restore(this.id, to, { ...request, partly: true });
       });
     } catch (error) {
       const { message, stack } = /** @type {Error} */ (error);
       this.story.push(`${label}${how} → refused: ${message}`);
-      const wrong = this.#misnamed(message, to, request);
-      if (wrong) this.fail("named", wrong);
+      this.#judge(message, to, request);
+      this.refused = { offer: { to, request, label }, message };
       if (!["changed-since", "partly"].includes(failureCode(error) ?? "")) this.fail("error", String(stack));
-      return;
+      return false;
     }
     const record = this.state.restores.slice(count).at(-1);
     const left = record?.kept?.includes(SHEET) ? PARTS : (record?.items ?? []);
@@ -369,13 +375,14 @@ class Project {
     this.story.push(told);
     if (request.after && !(result.ok && result.files.length > 0) && !record?.covered) this.fail("idle", told);
     const expected = this.#expected();
-    if (values === expected) return;
+    if (values === expected) return true;
     const isBack = PARTS.some((_, part) => {
       const value = values.charAt(part);
       const write = this.writes.findLast((write) => write.part === part && write.value === value);
       return value !== expected.charAt(part) && value !== old.charAt(part) && write && !this.standing.has(write);
     });
     this.fail(isBack ? "undone-back" : "value", [`${told}, expected ${expected}`, ...this.#misplaced()].join("; "));
+    return true;
   }
 
   /**
@@ -453,6 +460,38 @@ class Project {
     return PARTS.map((_, part) => this.#newest(part, standing)?.value ?? "0").join("");
   }
 
+  /** @param {string} message @param {string} to @param {Offer["request"]} request */
+  #judge(message, to, request) {
+    const wrong = this.#misnamed(message, to, request);
+    if (wrong) this.fail("named", `${wrong}: ${message}`);
+  }
+
+  /** Does what the last refusal advises, and then once more what was refused. */
+  async heed() {
+    const { offer, message } = this.refused ?? {};
+    const advice = /\. (Undo|Redo) (?:that|those) first$/.exec(message ?? "")?.[1];
+    const named = [...(message ?? "").matchAll(/(reply of )?(\d[-\d]+T[\d:.]+Z)/g)].map(([, reply, time = ""]) => ({
+      isReply: reply !== undefined,
+      time: Date.parse(time),
+    }));
+    // Only the first few are told.
+    if (!offer || !advice || named.length > 2) return;
+    this.story.push(`As advised: ${advice}`);
+    for (const { isReply, time } of named.sort((a, b) => b.time - a.time)) {
+      const change = this.changes.findLast(
+        ({ name, threadId }) => isReply === (threadId !== null) && Date.parse(this.#rowOf(name) ?? "") === time,
+      );
+      const place = this.state.restores.findIndex(({ at }) => at === time);
+      const labels = [`Undo ${change?.name}`, `Undo rest of ${change?.name}`, `${advice} restore ${place + 1}`];
+      const way = this.offers().find(({ label }) => labels.includes(label));
+      if (!way) return this.fail("advice", `There is no ${labels.join(", ")}`);
+      // Of two chats at once, either may have written over the other.
+      if (!(await this.restore(way)) || this.story.at(-1)?.includes(" partly")) return;
+    }
+    if (!this.offers().some(({ label }) => label === offer.label)) return;
+    if (!(await this.restore(offer))) this.fail("advice", "It is refused still");
+  }
+
   /**
    * What is wrong with the changes that a refused Undo names as in its way.
    * @param {string} message @param {string} to @param {Offer["request"]} request
@@ -467,7 +506,9 @@ class Project {
       if (all.length === 0) continue;
       const newest = this.#newest(part);
       const times = all.map(([, , , time]) => time);
-      if (newest && newest.change !== asked.name && !times.includes(this.#rowOf(newest.change)))
+      // Who did a change again may be named for it.
+      const isRedo = all.some(([, , by]) => by === "your Redo");
+      if (newest && newest.change !== asked.name && !isRedo && !times.includes(this.#rowOf(newest.change)))
         return `${name} is by ${newest.change}, ${this.#rowOf(newest.change)}`;
       // A save that came last in a reply's time has the time of that.
       const standing = new Set([...this.standing].map(({ change }) => this.#rowOf(change)));

@@ -70,10 +70,10 @@ class Sheet {
   }
 
   /**
-   * Two chats at work at one time, each of which gives some parts a value in its turn.
+   * Two chats at work at one time, each of which gives some parts a value in its turn; null for a save in between.
    * @param turns a letter for each part, or "." for one that stays as it is
    */
-  async reply(...turns: [chat: 0 | 1, values: string][]): Promise<[Change, Change]> {
+  async reply(...turns: [chat: 0 | 1 | null, values: string][]): Promise<[Change, Change]> {
     const { hub, projectId, root } = this.scene;
     const chats = [hub.createThread(projectId), hub.createThread(projectId)] as const;
     const turnId = "turn";
@@ -86,12 +86,17 @@ class Sheet {
     }
     for (const [chat, values] of turns) {
       this.#later();
-      const threadId = chats[chat];
-      await beforeWrite(hub, threadId);
       const data = sheet(
         [...this.values].map((value, i) => (values[i] === "." ? value : values[i]!)),
         this.refs,
       );
+      if (chat === null) {
+        writeFileSync(this.#file, data);
+        continue;
+      }
+      const threadId = chats[chat];
+      await beforeWrite(hub, threadId);
+      this.#later();
       await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_sch", data }]));
       await ownStep(hub, threadId);
     }
@@ -390,17 +395,35 @@ it.each([
   expect(sheet.values).toBe(`00${others}`);
 });
 
-it("names as in the way of an Undo who had set, while a reply ran, the value over which that went on", async () => {
+it.each([
+  ["another chat", 1, /\(R1 by chat “New chat”, reply of [^;]*\)\. Undo that first/],
+  ["somebody in KiCad", null, /\(R1 by you, [^;]*\)\. Undo that first/],
+] as const)(
+  "names as in the way of an Undo %s, who had set, while a reply ran, a value over which that went on",
+  async (_, who, said) => {
+    const sheet = new Sheet(await stage({ watch: false }));
+    await sheet.apply("000");
+    const first = await sheet.apply("a00");
+    const [over, other] = await sheet.reply([who, "b.."], [0, "d.."]);
+    for (let i = 1; i <= 3; i++) await sheet.apply(`d0${i}`);
+    await sheet.takeBack(over);
+    await expect(sheet.takeBack(first)).rejects.toThrow(said);
+    await sheet.takeBack(who === null ? sheet.project.outside!.at(-1)! : other);
+    await sheet.takeBack(first);
+    expect(sheet.values).toBe("003");
+  },
+);
+
+it("names no change as in the way of an Undo that is undone below one that is", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");
   const first = await sheet.apply("a00");
-  const [over, set] = await sheet.reply([1, "b.."], [0, "d.."]);
-  for (let i = 1; i <= 3; i++) await sheet.apply(`d0${i}`);
-  await sheet.takeBack(over);
-  await expect(sheet.takeBack(first)).rejects.toThrow(/\(R1 by chat “New chat”, reply of .*\)\. Undo that first/);
-  await sheet.takeBack(set);
-  await sheet.takeBack(first);
-  expect(sheet.values).toBe("003");
+  const below = await sheet.apply("b00");
+  const set = await sheet.apply("c00");
+  const undo = await sheet.takeBack(set);
+  await sheet.takeBack(below);
+  await sheet.redo(undo);
+  await expect(sheet.takeBack(first)).rejects.toThrow(`(R1 by you, ${timeMark(set.at)}). Undo that first`);
 });
 
 it("names as in the way of an Undo who set a value, though that was undone and done again around other Undos", async () => {

@@ -1,10 +1,10 @@
 // What keeps a change from being taken out of a sheet or board, and who did that: whoever wrote the file last may
 // have had nothing to do with it.
 
-import { originsOf } from "@gavrovesk/protocol/documents";
+import { isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import type { ProjectState, RestoreRecord, TurnRecord } from "@gavrovesk/protocol/state";
+import type { ProjectState, RestoreRecord, ThreadState, TurnRecord } from "@gavrovesk/protocol/state";
 import { firstFew, joined, timeMark } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
@@ -15,7 +15,6 @@ import { changeBetween, chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
 import { isInPart, takesBack, timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
-import { spansOf } from "./spans.js";
 import type { Blocked, InTheWay } from "./without.js";
 
 /** Why a change stays in some files, as a refusal tells that. */
@@ -102,6 +101,8 @@ interface Obstacle {
   canRedo?: boolean;
   /** The version from which it went on, unless that is the one since which changes were looked for. */
   from?: string | undefined;
+  /** Whether all of it is undone. */
+  isOut?: (() => boolean) | undefined;
 }
 
 const NO_NAMES: Obstacle = { items: [], by: null };
@@ -152,9 +153,12 @@ async function eachInTheWay(
   items: readonly Clash[],
 ): Promise<Obstacle[]> {
   const found = await eachChanged(hub, projectId, path, { version, now, own }, items);
+  // One that was undone below others may have gone on from what is in the way.
+  const told = () => found.filter(({ isOut }) => !isOut?.());
   // Also those that are added on the way.
   for (const { items, from, canUndo } of found) {
-    if (found.length >= CHANGES_TOLD) break;
+    // A reply may be in the way with each of its steps.
+    if (unique(told().map(makerOf)).length >= CHANGES_TOLD) break;
     const then = canUndo && from ? await readLike(hub, projectId, from, path, now) : null;
     if (then === null) continue;
     const still = new Set(
@@ -164,7 +168,7 @@ async function eachInTheWay(
     const earlier = await eachChanged(hub, projectId, path, { version, now: then, own, until: from }, left);
     found.push(...earlier.filter(({ canUndo }) => canUndo));
   }
-  return found;
+  return told();
 }
 
 /** Who changed each of some items of a file last since a version; the rest comes last where that can't be told. */
@@ -220,7 +224,7 @@ export async function lastChanged(
     const found = await lastIn(since, left, own !== undefined, changedAfter);
     if (!found) return { items, by: null };
     const { place, items: last } = found;
-    const { commit, by, row, isReply, canUndo, canRedo, isOwn, restore } = since[place]!;
+    const { commit, by, row, isReply, canUndo, canRedo, isOwn, isOut, restore } = since[place]!;
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
     let changed = last;
@@ -234,7 +238,7 @@ export async function lastChanged(
       changed = others;
     }
     const from = since[place - 1]?.commit;
-    if (!back || changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, from };
+    if (!back || changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, isOut, from };
     const { to, since: taken } = back;
     const first = since.findIndex(({ at, commit }) => at >= taken && commit !== to);
     since.splice(first, place + 1 - first);
@@ -265,10 +269,10 @@ async function waysBack(
   const start = await startOf(hub, projectId, version);
   const taken = restores.findLast((earlier) => takesBack(restore, earlier));
   const steps = taken || undid === undefined ? [] : (changeBetween(hub, projectId, to, undid)?.steps ?? []);
+  const own = steps.filter(({ files }) => files.includes(path));
   const ways: Back[] = [];
-  // The version before somebody's save may have been recorded only after that.
-  for (const { from, to } of spansOf(steps, path).toReversed())
-    if (from !== null) ways.push({ to: from, since: Math.min(await madeAt(from), await madeAt(to)) });
+  for (const [i, { from, to }] of own.entries())
+    if (from !== null && from !== own[i - 1]?.to) ways.unshift({ to: from, since: await madeAt(to) });
   if (ways.length === 0) ways.push({ to, since: taken?.at ?? (await madeAt(to)) });
   return ways.filter(({ since }) => since > start);
 }
@@ -431,6 +435,7 @@ interface Made {
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
+  isOut?: () => boolean;
   /** An Undo, a Redo or a restore of an older version. */
   restore?: RestoreRecord;
 }
@@ -470,9 +475,13 @@ async function madeSince(
         ...more,
       });
   };
-  for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
+  for (const { before, after, at, files } of [...applies, ...swaps, ...outside]) {
+    const undone = () => (before && after ? undoneBy(project, before, after, at) : null);
+    add(after, at, files, YOU, { isOut: () => isWhole(undone()) });
+  }
   for (const restore of restores.filter(({ at }) => at > start)) {
     const { after, at, files, undo, threadId } = restore;
+    const isOut = () => isTakenBack(project, origins, restore);
     const redone = undo ? undefined : origins.get(restore)?.made;
     if (redone) {
       // Whoever presses Redo has made none of it.
@@ -480,10 +489,17 @@ async function madeSince(
       const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
       const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
       const isReply = by !== null && row !== undefined && !isApproval(by);
-      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, restore });
-    } else add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, restore });
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, isOut, restore });
+    } else
+      add(after, at, files, `your ${wordsOf(hub, project, restore)}`, {
+        canUndo: !undo,
+        canRedo: undo,
+        isOut,
+        restore,
+      });
   }
-  for (const { id, steps, items } of chatsOf(hub, projectId)) {
+  for (const thread of chatsOf(hub, projectId)) {
+    const { id, steps, items } = thread;
     for (const { commit, at = 0, files, others = [] } of steps) {
       const other = others.find((other) => isIt(other.path));
       // Another chat at work notes it as well, which may be later than what came next.
@@ -494,12 +510,23 @@ async function madeSince(
         isOwn,
         row: rowAt(hub, project, by[0]!, at),
         isReply: by[0] !== null,
+        ...(!other && { isOut: () => isReplyOut(project, thread, commit) }),
       });
     }
     for (const item of items)
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
   }
   return made.sort((a, b) => a.at - b.at);
+}
+
+const isWhole = (undone: { part?: true } | null): boolean => undone !== null && !undone.part;
+
+/** Whether the reply that recorded a version is undone. */
+function isReplyOut(project: ProjectState, thread: ThreadState, commit: string): boolean {
+  const [turnId] = Object.entries(thread.turns).find(([, { steps }]) => steps.includes(commit)) ?? [];
+  const end = thread.items.findLast((item) => item.kind === "turn-end" && item.turnId === turnId);
+  const place = turnId !== undefined && end ? turnPlace(project, thread, turnId, end.at) : null;
+  return place?.place === "undone" && isWhole(place);
 }
 
 /** When a version was made, from which on changes are looked for. */

@@ -24,8 +24,7 @@ import { takenOutBefore } from "./gone.js";
 import { followNames } from "./renamed.js";
 import { type Reordered, reordered } from "./reordered.js";
 import { namesOf } from "./since.js";
-import { spansOf } from "./spans.js";
-import { type Blocked, blockedIn, fileWithout, isStuck, type Staying, staysWith } from "./without.js";
+import { type Blocked, blockedIn, fileWithout, isStuck, type Staying, spansOf, staysWith } from "./without.js";
 
 /** What stays of one change that can't be taken out whole. */
 export interface Leaving {
