@@ -2,10 +2,10 @@
 // finds, but their currents come back far round.
 
 import { type BoardFile, sideLayer } from "@gavrovesk/kicad/board";
-import { type Placed, strip } from "@gavrovesk/kicad/route";
+import { copperItems, itemObstacles, type Placed, shapeGap, strip } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, refOf } from "@gavrovesk/kicad/steproute";
 import type { Advice } from "@gavrovesk/protocol/advice";
-import { boxOf } from "@gavrovesk/protocol/box";
+import { boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
@@ -56,6 +56,8 @@ export function partedNote(board: BoardFile, parted: readonly PartedGround[], fr
     ...nets.map((net) => `remove_copper {net: "${net}"}`),
     keepoutFor(free),
     `route_step {nets: [${nets.map((net) => `"${net}"`).join(", ")}]}`,
+    // KiCad faults the tracks of others that run there already.
+    ...(isCrossed(board, free) ? [`rule_area_delete {area: "${keepoutId(free)}"}`] : []),
   ];
   return {
     text: `${text} Round a keepout at ${refOf(free.name)} there is a way for ${nets.join(", ")}.`,
@@ -90,10 +92,26 @@ export function keptOff(ground: PartedGround): Placed {
   return { obstacle: { ...own, at: ground.at, shape, box: boxOf(polygon), blocks, smd: null }, layers };
 }
 
+const keepoutId = ({ name }: PartedGround) => `ground_${refOf(name)}`;
+
+/** Whether such a keepout would lie on tracks that stay. */
+function isCrossed(board: BoardFile, ground: PartedGround): boolean {
+  const { obstacle: area, layers } = keptOff(ground);
+  const drawnAnew = partingNets(ground);
+  return copperItems(board).some(
+    (item) =>
+      item.kind !== "via" &&
+      layers.includes(item.layers[0]!) &&
+      !drawnAnew.includes(item.net ?? "") &&
+      itemObstacles(item).some(
+        ({ obstacle }) => boxesMeet(obstacle.box, area.box) && shapeGap(obstacle.shape, area.shape) === 0,
+      ),
+  );
+}
+
 function keepoutFor(ground: PartedGround): string {
   const kept = keptAt(ground);
   const polygon = kept.polygon.map((corner) => `[${corner.join(", ")}]`);
   const layers = kept.layers.map((layer) => `"${layer}"`).join(", ");
-  const { name } = ground;
-  return `keepout {id: "ground_${refOf(name)}", polygon: [${polygon.join(", ")}], layers: [${layers}], no: {tracks: true}}`;
+  return `keepout {id: "${keepoutId(ground)}", polygon: [${polygon.join(", ")}], layers: [${layers}], no: {tracks: true}}`;
 }

@@ -728,6 +728,10 @@ describe("a capacitor's current that a step leaves a long way back to its chip",
       call: 'pcb_edit with remove_copper {net: "A"}, keepout {id: "ground_C1", polygon: [[-0.4, 0], [-0.4, 5], [0.4, 5], [0.4, 0]], layers: ["B.Cu"], no: {tracks: true}}, route_step {nets: ["A"]}, in this order',
     });
     expect([on(plane), cut].map((same) => partedGrounds(same, farBackOn(same, routed), routed))).toEqual([[], []]);
+    const beside = on(...parts, filled("GND", "B.Cu", "", 20, 1, 21, 4), track("B", "0 1", "9 1", { layer: "B.Cu" }));
+    expect(note(on(plane), beside).call, "where another's track stays").toMatch(
+      /, route_step {nets: \["A"\]}, rule_area_delete {area: "ground_C1"}, in this order$/,
+    );
     const island = filled("GND", "B.Cu", "", -30, 3, 30, 10);
     const hanging = on(parts[0]!, island, via("GND", "0 5"), track("GND", "20 1", "20 4", { layer: "B.Cu" }));
     expect(note(on(plane), hanging).text).toContain(" All ground of U1 hangs on the rest by thin tracks. ");
