@@ -84,10 +84,20 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   };
   await field(page, "Bench").fill(JSON.stringify({ measures: [{ id: "corner", of: OUT, fn: "lastvalue" }] }));
   await button(page, "Save").click();
-  await page.locator(".bench-editor").getByText("lastvalue").last().waitFor();
+  await page.locator(".bench-editor").getByText("Measures.0.fn: expected one of").waitFor();
   await look(page, "bench-refused");
-  await field(page, "Bench").fill(JSON.stringify(more));
-  await save();
+  // Who is quicker than the refusal: no answer comes while the page does all this.
+  await field(page, "Bench").evaluate(async (field: HTMLTextAreaElement, good) => {
+    const save = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "Save")!;
+    for (const text of [field.value.replace("lastvalue", "nothing"), good]) {
+      Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, "value")!.set!.call(field, text);
+      field.dispatchEvent(new Event("input", { bubbles: true }));
+      await null;
+      save.click();
+      await null;
+    }
+  }, JSON.stringify(more));
+  await button(page, "Save").waitFor({ state: "detached" });
   await page.getByText("Bench changed").waitFor();
   await button(page, "Run").click();
   await button(page, "Simulate 1 fail").waitFor();

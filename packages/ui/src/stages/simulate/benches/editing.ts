@@ -36,8 +36,9 @@ export function useBenchEdit(edit: EditSetups) {
     if (!went) return form.set((now) => now && { ...now, error: now.error ?? saving.queue.state.error });
     let typedOn = false;
     form.set((now) => {
-      typedOn = now !== state;
-      return typedOn && now ? { ...now, base } : now;
+      // What an earlier save was refused for may have come since: that is nothing typed.
+      typedOn = now?.mode !== state.mode || now.form !== state.form || now.text !== state.text;
+      return typedOn && now ? { ...now, base, error: null } : now;
     });
     if (!typedOn) close();
   };
