@@ -60,6 +60,9 @@ it("waits for a design file that is being saved", async () => {
   const file = join(scratch("saving"), "a.kicad_pcb");
   const halves = ['(kicad_pcb\n\t(generator "pcbnew")\n', "\t(net 0)\n)\n"];
   writeFileSync(file, halves[0]!);
+  // However long this test is held up, the half has just been written.
+  const soon = Date.now() / 1000 + 3600;
+  utimesSync(file, soon, soon);
   const reading = readHashed(file);
   setTimeout(() => writeFileSync(file, halves.join("")), 50);
   expect((await reading).text).toBe(halves.join(""));
@@ -68,7 +71,7 @@ it("waits for a design file that is being saved", async () => {
   utimesSync(file, 1, 1);
   const since = performance.now();
   expect((await readHashed(file)).text).toBe(halves[0]);
-  expect(performance.now() - since).toBeLessThan(1000);
+  expect(performance.now() - since, "it would wait for 2 s").toBeLessThan(2000);
 });
 
 it("reads a file again only when it may have changed", async () => {

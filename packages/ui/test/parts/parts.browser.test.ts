@@ -145,18 +145,20 @@ test("a part is replaced with every connection, and Undo brings back the same by
   const somebody = await stranger();
   await somebody.goto(`${link}&s=parts&p=${projectId}`);
   const outside = drawer(page).getByRole("listitem").filter({ hasText: "Changed outside" }).first();
-  const startsAgain = button(outside, "Undo").evaluate((undo: HTMLButtonElement) => {
-    return new Promise((resolve) => {
+  // It must watch before somebody's Undo begins.
+  const watch = await button(outside, "Undo").evaluateHandle((undo: HTMLButtonElement) => {
+    const startsAgain = new Promise((resolve) => {
       const clickLate = () => {
         undo.click();
         setTimeout(() => resolve(undo.disabled));
       };
       new MutationObserver(clickLate).observe(undo, { characterData: true, childList: true, subtree: true });
     });
+    return { startsAgain };
   });
   await undoOf(somebody, "Changed outside");
   // Who clicks just as Undo becomes Redo meant the Undo.
-  expect(await startsAgain).toBe(false);
+  expect(await watch.evaluate(({ startsAgain }) => startsAgain)).toBe(false);
   await page.getByText("1 new").waitFor();
   await refusal.click();
   await button(page.locator(".toast"), "Restore").click();
