@@ -2,8 +2,10 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type CstList, child, firstOf } from "@gavrovesk/kicad/cst";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
+import { centreOf } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -26,7 +28,7 @@ export function verifyPanel(
   const out = new Findings(fab, "built");
   const footprints = panel.footprints();
   const named = (start: string) => footprints.filter(({ reference }) => reference.startsWith(start));
-  const [tabs, holes, marks] = [bitesByTab(footprints), named("KiKit_TO_"), named("KiKit_FID_T_")];
+  const [bites, holes, marks] = [bitesByTab(footprints), named("KiKit_TO_"), named("KiKit_FID_T_")];
   const box = boardOutline(panel, footprints).box ?? { x1: 0, y1: 0, x2: 0, y2: 0 };
   const [hole, mark] = [measured(holes, "drill"), measured(marks, "size")];
   const { rails, cuts } = settings;
@@ -35,8 +37,8 @@ export function verifyPanel(
     width: round3(box.x2 - box.x1),
     height: round3(box.y2 - box.y1),
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
-    tabs: tabs.length,
-    mouseBites: tabs.flat().length,
+    tabs: countTabs(bites, settings),
+    mouseBites: bites.flat().length,
     vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
     toolingHoles: holes.length,
@@ -57,6 +59,17 @@ export function verifyPanel(
       "warning",
     );
   return { summary, findings: out.all };
+}
+
+/** On a tab between two boards each has its row of bites. */
+function countTabs(rows: readonly FootprintInfo[][], { layout: { spacing }, cuts: { offset } }: PanelSettings): number {
+  const centres = rows.map((row) => centreOf(boxOf(row.map(({ at }) => at))));
+  const apart = spacing + 2 * offset;
+  const faces = ([x, y]: Point, [otherX, otherY]: Point) => {
+    const [least, most] = [Math.abs(x - otherX), Math.abs(y - otherY)].sort((a, b) => a - b) as [number, number];
+    return least < 0.1 && Math.abs(most - apart) < 0.1;
+  };
+  return centres.filter((centre, i) => !centres.slice(0, i).some((other) => faces(centre, other))).length;
 }
 
 /** KiKit puts a fiducial's on its pad, and a tooling hole's on the footprint. */

@@ -91,6 +91,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     width: expect.closeTo(plan!.panel.width, 2),
     height: expect.closeTo(plan!.panel.height, 2),
     fiducials: 6,
+    tabs: 14, // two of them between the boards, with a row of bites at either
     toolingHoles: 3,
   });
   expect(first!.findings.filter(({ stage }) => stage === "built")).toEqual([]);
