@@ -1271,6 +1271,9 @@ test("what other copper of its net leads to already is left out of a way", () =>
   expect(left(over, track("A", "0 0", "0 -5"), track("A", "0 -5", "20 -5"), track("A", "20 -5", "20 0"))).toEqual([
     ["U1.1", "U2.1", [[0, 0], [0, 0.2], [10, 0.2]]], // biome-ignore format: a line's ends
   ]);
+  // From a via beside its way it leads on at a right angle.
+  const led = [via("A", "5 0.4"), track("A", "0 0", "0 9"), track("A", "0 9", "5 9"), track("A", "5 9", "5 0.4")];
+  expect(left(over, ...led)).toEqual([["the via at 5, 0.4", "U3.1", [[5, 0.4], [5, 0.2], [20, 0.2], [20, 0]]]]); // biome-ignore format: a line's ends
 });
 
 test("the two sides of a socket that clamps the board's edge are joined by a via, though they have one number and place", () => {

@@ -6,6 +6,7 @@ import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/prot
 import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
 import { hasPad, islandsOf, isPour, itemsByNet, looseEnds, type NetItem } from "../connectivity.js";
 import { boxOfShape, disc, joinRadius } from "../route/distance.js";
+import { roundPoint } from "../route/points.js";
 import type { LayerStep, RouteLeg } from "../route/tracks.js";
 import { nearestOn, onCopper } from "./ends.js";
 import { legsOf, sizeOf } from "./search.js";
@@ -81,6 +82,9 @@ function itemsOf(way: RoutedConnection, spec: Spec, layers: ReadonlySet<string>)
 }
 
 interface Met {
+  /** On the way itself. */
+  at: Point;
+  /** Where it may end there: in the middle of a via. */
   end: ConnectionEnd;
   island: NetItem[];
   leg: number;
@@ -162,8 +166,8 @@ function metOn({ layer, points }: LayerStep, islands: readonly NetItem[][]): Omi
     const found = all.flatMap(({ island, item }) =>
       commonPoints([from, to], item).map((at) => {
         const along = start + distance(from, at);
-        const end = { ...onCopper(item, at), ...(item.kind === "pad" && { name: item.id }) };
-        return { island, after, along, end };
+        const end = onCopper(item, item.kind === "via" ? item.at : at);
+        return { at: roundPoint(at), end: item.kind === "pad" ? { ...end, name: item.id } : end, island, after, along };
       }),
     );
     start += distance(from, to);
@@ -173,8 +177,11 @@ function metOn({ layer, points }: LayerStep, islands: readonly NetItem[][]): Omi
 
 function commonPoints([a, b]: readonly [Point, Point], item: NetItem): Point[] {
   if (item.kind === "pad" || item.kind === "via") {
+    const near = nearestOn([a, b], item.at);
     const holds = (point: Point) => shapeDistance(item.shape, point) === 0;
-    return [a, nearestOn([a, b], item.at), b].filter(holds);
+    // From beside a via's middle, square to it, a track leads on at a multiple of 45°.
+    const isSquare = ![a, b].some((end) => distance(end, near) <= ROUNDED) || distance(near, item.at) <= ROUNDED;
+    return (item.kind === "pad" ? [a, near, b] : isSquare ? [near] : []).filter(holds);
   }
   if (item.kind !== "track") return [];
   const line = item.points;
@@ -195,7 +202,7 @@ const tipsOf = (path: readonly RouteLeg[]): (Point | undefined)[] => {
   return [legs[0]?.points[0], legs.at(-1)?.points.at(-1)];
 };
 
-const isAt = ({ end }: Met, tip: Point | undefined): boolean => !!tip && distance(end.at, tip) <= ROUNDED;
+const isAt = ({ at }: Met, tip: Point | undefined): boolean => !!tip && distance(at, tip) <= ROUNDED;
 
 /** The ends of a way that leads from one place on it to a later one: its own where it still begins or ends there. */
 function endsBetween({ path, from, to, onto }: RoutedConnection, leaves: Met, comes: Met) {
@@ -218,7 +225,8 @@ function between(path: readonly RouteLeg[], from: Met, to: Met): RouteLeg[] {
       ...(necks?.from && (!isFirst || isAt(from, start)) && { from: necks.from }),
       ...(necks?.to && (!isLast || isAt(to, end)) && { to: necks.to }),
     };
-    const whole = [...(isFirst ? [from.end.at] : []), ...points, ...(isLast ? [to.end.at] : [])];
+    const tip = ({ at, end }: Met) => (distance(at, end.at) > ROUNDED ? [end.at, at] : [at]);
+    const whole = [...(isFirst ? tip(from) : []), ...points, ...(isLast ? tip(to).reverse() : [])];
     return { ...bare, points: whole, ...((left.from || left.to) && { necks: left }) };
   });
 }

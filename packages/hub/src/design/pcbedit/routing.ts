@@ -251,8 +251,16 @@ async function draw(
   const sizes = geometryOf(unique(found.result.drawn.map(({ net }) => net)));
   const replaced = [...found.gone, ...givenTo(found.result.drawn)];
   const sized = { ...spec, geometry: sizes };
-  const drawAnew = async (routes: RoutedConnection[]) =>
-    toolsOn(found.gone.length > 0 ? await without(found.gone) : board, sized).draw(routes);
+  const drawAnew = async (routes: RoutedConnection[]) => {
+    try {
+      return await toolsOn(found.gone.length > 0 ? await without(found.gone) : board, sized).draw(routes);
+    } catch (error) {
+      // What was drawn already stands, with all its ways.
+      if (signal.aborted) throw error;
+      console.error("Drawing a step without what other copper joins already failed:", error);
+      return null;
+    }
+  };
   const made = await bare(found.result, board, replaced, sized, drawAnew);
   // What gave way may have been drawn again just as it was.
   const again = { routed: [], rejoined: [], drawn: [] };
@@ -425,7 +433,7 @@ async function bare(
   start: BoardFile,
   replaced: readonly CopperItem[],
   spec: Pick<RouteStepSpec, "geometry" | "taps" | "first">,
-  draw: (routes: RoutedConnection[]) => Promise<BoardFile>,
+  draw: (routes: RoutedConnection[]) => Promise<BoardFile | null>,
 ): Promise<WholeStep> {
   const stood = new Set(copperItems(start).map(({ uuid }) => uuid));
   for (const { uuid } of replaced) stood.delete(uuid);
@@ -435,7 +443,8 @@ async function bare(
   const leftOf = new Map(result.drawn.map((way, i) => [way, left[i]!]));
   const drawn = left.flat();
   const routed = result.routed.flatMap((way) => leftOf.get(way) ?? way);
-  return { ...result, drawn, routed, board: await draw(drawn) };
+  const board = await draw(drawn);
+  return board ? { ...result, drawn, routed, board } : result;
 }
 
 /** Whether two boards have the same tracks and vias. The router's are called by where they run. */
