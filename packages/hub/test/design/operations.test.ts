@@ -1,11 +1,15 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
 import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
 import { settlePlaced } from "@gavrovesk/hub/design/pcbedit/references";
+import { runEdit } from "@gavrovesk/hub/design/pcbedit/run";
 import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
+import { scratch } from "../../../../testing/kicad.js";
 import { boardOf, track as drawn, filled, part, via } from "../../../kicad/test/copper.js";
 
 const board = boardOf(
@@ -60,6 +64,22 @@ it("sets apart what operations say that changed nothing", async () => {
   const edited = await run([track("A", -1), ...idle]);
   expect(edited.idle).toEqual(["remove_copper B: no copper to remove", "U3 stands there already"]);
   expect(edited.summary[0]).toMatch(/^track A/);
+});
+
+it("says that the board is as it was where the steps of a call cancel out", async () => {
+  const root = scratch("cancel");
+  writeFileSync(join(root, board.file), board.text);
+  const told = async (...ops: PcbOp[]) => {
+    const design = { pcb: board.file, pro: "amp.kicad_pro", sch: null };
+    const job = { root, design, ops, layout: emptyLayout(), apply: true } as unknown as EditJob;
+    const { result } = await runEdit(job, {} as HubCalls, new AbortController().signal);
+    return result.ok && [result.files, result.summary];
+  };
+  const clear: PcbOp = { op: "remove_copper", net: "A" };
+  expect([await told(clear), await told(track("A", -1), clear)]).toEqual([
+    [[], ["remove_copper A: no copper to remove"]],
+    [[], [expect.stringMatching(/^What this call did cancels out, so that the board is as it was: track A/)]],
+  ]);
 });
 
 it("names what is in the way of all tracks of a call at once", async () => {

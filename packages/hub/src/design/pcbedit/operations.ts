@@ -157,6 +157,8 @@ export interface Edited {
   unasked: string[];
   /** Those by which an operation says that it changed nothing. */
   idle: string[];
+  /** Whether an operation has changed the board, which later ones may have put back. */
+  touched: boolean;
   warnings: string[];
   parts: BoardExpectation[];
   copper: CopperStep[];
@@ -205,6 +207,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     checks: [],
     unasked: [],
     idle: [],
+    touched: false,
     warnings: [],
     parts: [],
     copper: [],
@@ -232,7 +235,8 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     const told = edited.summary.length;
     try {
       edited.ops.push(await run.carryOut(named ? inBoardNames(named, op) : op));
-      if (!isKind(op, "project") && edited.board?.text === before) edited.idle.push(...edited.summary.slice(told));
+      if (edited.board?.text !== before) edited.touched = true;
+      else if (!isKind(op, "project")) edited.idle.push(...edited.summary.slice(told));
       if (op.op === "sync") named = edited.board;
     } catch (error) {
       const isDrawn = DRAWN.has(op.op);

@@ -18,6 +18,7 @@ import { fillerOf, hasFills, refill } from "../refill.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
+import { didLine } from "./facts.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
 import { arrangedIn, carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
 import { settlePlaced } from "./references.js";
@@ -70,7 +71,14 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     const dry = "Dry run (nothing written): read by Vesk, not by KiCad.";
     return { result: { ...done, summary: [dry, ...summary()] }, writes: [] };
   }
-  if (writes.length === 0) return { result: { ...done, summary: summary(), applied: true }, writes: [] };
+  if (writes.length === 0) {
+    // What went and was drawn again just so must not read as done.
+    const did = didLine(edited.summary, edited.unasked, edited.idle);
+    const told = edited.touched
+      ? [`What this call did cancels out, so that the board is as it was: ${did}`]
+      : summary();
+    return { result: { ...done, summary: told, applied: true }, writes: [] };
+  }
   const told = await inScratchFolder(job.kicad, "gavrovesk-pcbedit-", (scratch) =>
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
