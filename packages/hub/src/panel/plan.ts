@@ -148,19 +148,19 @@ function overhangFindings(out: Findings, facts: PanelFacts, settings: PanelSetti
     const { board, rail } = hits(facts, settings, edge);
     const severity = (parts: readonly Hit[]) => (parts.some((hit) => isGrave(hit, settings)) ? "error" : "warning");
     const past = partsPast(facts.items, edge);
+    const leave = settings.cuts.type === "vcut" ? "use mouse bites, and leave" : "leave";
     if (board.length > 0) {
-      const leave = `${settings.cuts.type === "vcut" ? "Use mouse bites, and leave" : "Leave"} ${mm(roomFor(board))}`;
       out.add(
         "F-overhang",
         `${fewOf(unique(board.map(({ ref }) => ref)))} into next board (${edge})`,
-        `${hang(board)}, into the board it faces (${mm(spacing)} apart). ${leave} between the boards.`,
+        `${hang(board)}, into the board it faces (${mm(spacing)} apart). ${capitalize(leave)} ${mm(roomFor(board))} between the boards.`,
         severity(board),
       );
     } else if (rail.length > 0)
       out.add(
         "F-overhang",
         `${fewOf(unique(rail.map(({ ref }) => ref)))} over rail (${edge})`,
-        `${hang(rail)}, over the rail (${mm(railGap(settings))} away): move the rails to the other edges, or leave a gap.`,
+        `${hang(rail)}, over the rail (${mm(railGap(settings))} away): move the rails to the other edges, or ${leave} ${mm(roomFor(rail))} between them and the boards.`,
         severity(rail),
       );
     else if (past.length > 0 && role[edge] === "open")

@@ -219,8 +219,10 @@ it.each<[top: number, PanelPatch, string[]]>([
   const planned = findings.filter(({ stage }) => stage === "plan");
   expect(planned.map(({ short }) => short)).toEqual(wanted);
   // 1 mm past one edge meets 1 mm past the other.
-  for (const { short = "", text } of planned)
+  for (const { short = "", text } of planned) {
     if (short.includes("next board")) expect(text).toMatch(/ apart\)\. Leave 3 mm between the boards\.$/);
+    if (short.includes("over rail")) expect(text).toMatch(/, or leave 2 mm between them and the boards\.$/);
+  }
 });
 
 it("takes a part whose courtyard alone passes the edge for no error", () => {
