@@ -88,7 +88,7 @@ it("tells of a chip's pin that its supply reaches by a long way round, though an
   const rail = row("rail", "power", ["+3V3"]);
   const { far } = farPins(boardOf(...items, ...round, cap), ["+3V3"], () => rail);
   expect([[], ["U1.1", "U2.2"]].map((first) => farPinNote(far[0]!, first))).toEqual([
-    expect.stringMatching(/: join them directly\. Call pcb_edit /),
+    expect.stringMatching(/: join them directly, or move parts where that finds no shorter way\. Call pcb_edit /),
     expect.stringMatching(/ 22 mm off; no better way was found: move parts to give it one\.$/),
   ]);
   // Half of it comes by that pin.

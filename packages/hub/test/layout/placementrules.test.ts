@@ -616,7 +616,7 @@ describe("Placement", () => {
       check("placement", { netlist, board: boardOf(...parts, ...copper) }, { classes }).said(503);
     const round = [track("+3V3", "0 0", "0 10"), track("+3V3", "0 10", "2 10"), track("+3V3", "2 10", "2 0")];
     expect(said(...round)).toEqual([
-      'warning U1.1 tracks: U1 VDD: C1 is 1.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly. Call pcb_edit with remove_copper {net: "+3V3", between: ["U1.1", "C2.1"]}, route_step {nets: ["+3V3"], first: ["C1.1", "U1.1"]}, in this order.',
+      'warning U1.1 tracks: U1 VDD: C1 is 1.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly, or move parts where that finds no shorter way. Call pcb_edit with remove_copper {net: "+3V3", between: ["U1.1", "C2.1"]}, route_step {nets: ["+3V3"], first: ["C1.1", "U1.1"]}, in this order.',
     ]);
     expect(said(...round, track("FEED", "1 -3", "1 3"))).toEqual([
       "warning U1.1 tracks: U1 VDD: C1 is 1.0 mm from the pin, but the tracks between them are 22.0 mm long: FEED runs between them, which nothing may cross. Stand a capacitor on U1.1's side of it.",

@@ -144,7 +144,11 @@ export function shortened(
           points.some((at, i) => kind !== "via" && i > 0 && segmentsCross(points[i - 1]!, at, from.at, to.at)),
         ),
     ) ?? [];
-  if (line === undefined) return { text: "join them directly.", call: joining(board, from, to, far) };
+  if (line === undefined)
+    return {
+      text: "join them directly, or move parts where that finds no shorter way.",
+      call: joining(board, from, to, far),
+    };
   return {
     text: `${line} runs between them, which nothing may cross. Stand a capacitor on ${padName(to)}'s side of it.`,
   };
