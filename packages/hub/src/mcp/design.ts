@@ -14,6 +14,7 @@ import { requireFolder } from "../files.js";
 import { runningChats } from "../hub/core.js";
 import { waitingFor } from "../hub/held.js";
 import { writingCall } from "../hub/steps.js";
+import { partsBeside } from "../kicad/offboard.js";
 import { netsOnSheets } from "./drawnnets.js";
 import type { ToolContext } from "./registry.js";
 
@@ -131,6 +132,12 @@ export function netsMeant<Net extends { name: string }>(nets: readonly Net[], na
 
 /** A netlist is kept as long as its design stays, and so are its names. */
 const finderOf = once(netsNamed);
+
+/** The parts on the sheets that KiCad's netlist leaves out. */
+export const offBoardParts = async (
+  { root, design: { sch } }: ChatDesign,
+  parts: readonly NetlistPart[],
+): Promise<NetlistPart[]> => (sch === null ? [] : partsBeside(root, sch, new Set(parts.map(({ ref }) => ref))));
 
 /** What the written names mean: a part, a pin of one, or a net. */
 export async function resolveTargets(

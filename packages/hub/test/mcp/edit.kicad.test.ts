@@ -73,6 +73,9 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
     /^2 parts\n/,
     "\n\nExcluded from the board, so that KiCad joins nothing to them: C2 (22u) on supply. ",
   );
+  await say("show", { targets: ["C2"] }, "✗ Not shown, being kept off the board: C2.");
+  await say("comment_add", { on: "C2", text: "Fit it?" }, /^Pinned comment \w+ to C2\.$/);
+  await say("comments_get", {}, "| C2 | you | Fit it? |");
   await say("sch_edit", { ops: [{ op: "set_flags", target: "C2", on_board: true }] }, /^Saved /);
   await say("checks_run", { limit: 1 }, /^ERC: \d errors, /, " erc power_pin_not_driven ×2", "more (raise limit).");
 

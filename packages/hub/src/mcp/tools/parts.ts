@@ -8,12 +8,10 @@ import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { allOf, bracketed, firstFew, joined, placeOfQuery, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
-import { partsBeside } from "../../kicad/offboard.js";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { within } from "../../within.js";
 import { fail, lines, text } from "../answers.js";
 import {
-  type ChatDesign,
   designOf,
   findDrawnNet,
   isUnconnected,
@@ -21,6 +19,7 @@ import {
   netlistOf,
   netsDrawn,
   netsMeant,
+  offBoardParts,
   partLine,
   partsOf,
   sheetName,
@@ -49,7 +48,7 @@ export const partGet = tool(
     const { parts, nets } = await netlistOf(chat, found);
     const part = parts.find((each) => each.ref === ref.trim());
     if (!part) {
-      const off = (await offBoard(found, parts)).find((each) => each.ref === ref.trim());
+      const off = (await offBoardParts(found, parts)).find((each) => each.ref === ref.trim());
       return off ? text(offBoardText([off])) : fail(`No part ${ref} in this schematic. Try parts_find.`);
     }
     const { pcb } = found.design;
@@ -79,12 +78,6 @@ export const partGet = tool(
     );
   },
 );
-
-/** The parts on the sheets that KiCad's netlist leaves out. */
-const offBoard = async (
-  { root, design: { sch } }: ChatDesign,
-  parts: readonly NetlistPart[],
-): Promise<NetlistPart[]> => (sch === null ? [] : partsBeside(root, sch, new Set(parts.map(({ ref }) => ref))));
 
 function offBoardText(parts: readonly NetlistPart[]): string {
   const named = parts.map(({ ref, value, sheet }) => `${ref}${bracketed(value)} on ${sheetName(sheet)}`);
@@ -199,7 +192,7 @@ export const partsFind = tool(
       .filter(({ at }) => at >= 0)
       .sort((a, b) => Math.min(a.at, 2) - Math.min(b.at, 2) || naturalOrder(a.part.ref, b.part.ref))
       .map(({ part }) => part);
-    const off = (await offBoard(design, parts)).filter((part) => place(part) >= 0);
+    const off = (await offBoardParts(design, parts)).filter((part) => place(part) >= 0);
     if (hits.length === 0 && off.length === 0)
       return text(query.trim() ? `No parts match “${query.trim()}”.` : "No parts in this design.");
     const head = ["Ref", "Value", "Footprint", "Part number", "Sheet"];

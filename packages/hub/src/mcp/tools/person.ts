@@ -10,7 +10,16 @@ import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
 import { joined, oneLine } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fail, text } from "../answers.js";
-import { netlist, netlistOrNone, netsDrawn, projectOf, resolveTargets, table } from "../design.js";
+import {
+  designOf,
+  netlist,
+  netlistOrNone,
+  netsDrawn,
+  offBoardParts,
+  projectOf,
+  resolveTargets,
+  table,
+} from "../design.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 
 export const show = tool(
@@ -28,7 +37,11 @@ export const show = tool(
   async (chat, { targets: written, caption = "" }) => {
     const design = await netlist(chat);
     const { targets, missing } = await resolveTargets(chat, design, written);
-    if (targets.length === 0) return fail(`Nothing to show: ${missing.join(", ")} not found.`);
+    const off = await offBoard(chat, design, missing);
+    const [kept, gone] = [missing.filter((name) => off.has(name)), missing.filter((name) => !off.has(name))];
+    const unshown = kept.length > 0 && `Not shown, being kept off the board: ${kept.join(", ")}.`;
+    if (targets.length === 0)
+      return fail(joined([gone.length > 0 && `Nothing to show: ${gone.join(", ")} not found.`, unshown], " "));
     const away = new Map<PointTarget, string>();
     for (const target of targets) {
       const sheet = awayOn(design, target);
@@ -42,11 +55,19 @@ export const show = tool(
       shown.length > 0 && `Showing the person ${named(shown)}.`,
       away.size > 0 &&
         `Not in the Schematic stage: ${named(away.keys())}, drawn on ${unique([...away.values()]).join(", ")} outside the project’s folder. The inspector tells the pins and nets.`,
-      missing.length > 0 && `Not found: ${missing.join(", ")}.`,
+      gone.length > 0 && `Not found: ${gone.join(", ")}.`,
+      unshown,
     ];
     return text(joined(lines, " "));
   },
 );
+
+/** The references of parts that are drawn but kept off the board, where the netlist lacks any of `names`. */
+async function offBoard(chat: ToolContext, { parts }: Netlist, names: readonly string[]): Promise<Set<string>> {
+  const known = new Set(parts.map(({ ref }) => ref));
+  if (names.every((name) => known.has(name))) return new Set();
+  return new Set((await offBoardParts(await designOf(chat), parts)).map(({ ref }) => ref));
+}
 
 /** A sheet outside the project's folder that a part or net is drawn on, if it is on none in it. */
 function awayOn({ parts, nets }: Netlist, target: PointTarget): string | null {
@@ -70,12 +91,14 @@ export const commentsGet = tool(
     if (comments.length === 0) return text(all ? "No comments on this design." : "No open comments.");
     const design = await netlistOrNone(chat).catch(() => null); // without KiCad the comments can be read, too
     const hasSchematic = design !== null && design.parts.length > 0;
+    const refs = comments.flatMap(({ anchor }) => anchor.ref ?? []);
+    const off = hasSchematic ? await offBoard(chat, design, refs) : new Set<string>();
     return text(
       table(
         ["Id", "On", "From", "Comment", "State"],
         comments.map((comment) => [
           comment.id,
-          hasSchematic ? labelNow(design, comment.anchor) : anchorLabel(comment.anchor),
+          hasSchematic ? labelNow(design, off, comment.anchor) : anchorLabel(comment.anchor),
           authorLabel(chat, comment),
           oneLine(comment.text),
           stateLabel(comment),
@@ -97,7 +120,9 @@ export const commentAdd = tool(
   async (chat, { on, text: words }) => {
     const { projectId } = projectOf(chat);
     const design = await netlist(chat);
-    const [target] = (await resolveTargets(chat, design, [on])).targets;
+    let [target] = (await resolveTargets(chat, design, [on])).targets;
+    const ref = on.trim();
+    if (!target && (await offBoard(chat, design, [ref])).has(ref)) target = { kind: "part", ref };
     if (!target) {
       const nets = await netsDrawn(chat, design, on);
       return fail(
@@ -173,11 +198,11 @@ function anchorLabel({ ref, pin, net, file, at }: CommentAnchor): string {
 }
 
 /** The same, told where the schematic has no such part or net: it is gone, staged yet, or on the board alone. */
-function labelNow({ parts, nets }: Netlist, anchor: CommentAnchor): string {
+function labelNow({ parts, nets }: Netlist, off: ReadonlySet<string>, anchor: CommentAnchor): string {
   const { ref, net, via } = anchor;
   const label = anchorLabel(anchor);
   const isThere = ref
-    ? parts.some((part) => part.ref === ref)
+    ? off.has(ref) || parts.some((part) => part.ref === ref)
     : !net || nets.some(({ name, nodes }) => name === net || nodes.some((node) => `${node.ref}.${node.pin}` === via));
   return isThere ? label : `${label} (not in the schematic)`;
 }
