@@ -283,8 +283,8 @@ class Project {
       this.standingIn.set(/** @type {string} */ (await history.head(threadId)), new Set(this.standing));
       told.push(`${name} ${old}→${wanted}`);
     }
-    passTime();
     for (const { threadId } of replies) {
+      passTime();
       await snapshot(hub, threadId, null);
       noteSaved();
       hub.commit({ type: "TurnEnded", threadId, turnId: TURN, status: "completed" });
