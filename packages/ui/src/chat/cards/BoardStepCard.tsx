@@ -40,7 +40,8 @@ export function BoardStepCard({ item, thread, project, actions: { layout } }: Bo
     <>
       {step && `${capitalize(step.state)}, `}
       {undone ? revertedWord({}) : standing}
-      {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
+      {/* The reply's card below counts errors alone. */}
+      {change && <span title={linesOf(...drc!.added.slice(0, 5), "Errors and warnings")}>, DRC {change}</span>}
       {open && open[0] !== open[1] && `, Unconnected ${open.join(" → ")}`}
       <ReloadNote step={item} openedAt={layout.openedAt} />
     </>
