@@ -13,7 +13,7 @@ import { legsOf, sizeOf } from "./search.js";
 import type { ConnectionEnd, RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** Less than this is not worth it, in mm. */
-const WORTH = 3;
+const WORTH = 1;
 /** Points are rounded to KiCad's unit, in mm. */
 const ROUNDED = 2e-6;
 
