@@ -4,8 +4,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type CstList, child, firstOf } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
-import { centreOf } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
@@ -61,16 +60,20 @@ export function verifyPanel(
   return { summary, findings: out.all };
 }
 
-/** On a tab between two boards each has its row of bites. */
+/** On a tab between two boards each has its row of bites, which follows the board's edge. */
 function countTabs(rows: readonly FootprintInfo[][], { layout: { spacing }, cuts: { offset } }: PanelSettings): number {
-  const centres = rows.map((row) => centreOf(boxOf(row.map(({ at }) => at))));
-  const apart = spacing + 2 * offset;
-  const faces = ([x, y]: Point, [otherX, otherY]: Point) => {
-    const [least, most] = [Math.abs(x - otherX), Math.abs(y - otherY)].sort((a, b) => a - b) as [number, number];
-    return least < 0.1 && Math.abs(most - apart) < 0.1;
+  const boxes = rows.map((row) => boxOf(row.map(({ at }) => at)));
+  const faces = (box: Box, other: Box) => {
+    const [[x, y], [otherX, otherY]] = [centreOf(box), centreOf(other)];
+    const [dx, dy] = [Math.abs(x - otherX), Math.abs(y - otherY)];
+    const [along, across] = box.x2 - box.x1 > box.y2 - box.y1 ? [dx, dy] : [dy, dx];
+    return along < MISFIT && Math.abs(across - spacing - 2 * offset) < MISFIT;
   };
-  return centres.filter((centre, i) => !centres.slice(0, i).some((other) => faces(centre, other))).length;
+  return boxes.filter((box, i) => !boxes.slice(0, i).some((other) => faces(box, other))).length;
 }
+
+/** How far the middles of two such rows may be from where they are at straight edges, in mm. */
+const MISFIT = 0.5;
 
 /** KiKit puts a fiducial's on its pad, and a tooling hole's on the footprint. */
 export const maskMargin = (footprint: CstList, pad: CstList): number =>
