@@ -16,7 +16,7 @@ import {
 import { onBoard } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, obstacles, padsOfPin } from "@gavrovesk/kicad/route";
-import { distance, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
 
@@ -673,6 +673,16 @@ describe("Places for one part", () => {
     );
     expect(roomy[0]! - roomy[1]!).toBeCloseTo(0.7, 1);
     expect(placeNear(board, "R1", "U1.2", { within: tiny, gap: 1 })).toEqual(placeNear(board, "R1", "U1.2"));
+  });
+
+  it("turned so that a chip's many lines leave it on no side away from what they lead to, nor its antenna's", () => {
+    const bus = [0, 1, 2, 3, 4, 5].map((i): [string, string, number] => [`S${i}`, `2 ${i / 2 - 1.25}`, 0.3]);
+    const others = [-1.5, 1.5].map((x): [string, string, number] => ["GND", `${x} 2`, 0.3]);
+    const chips = boardOf(edge, part("U1", "50 60", ["RF", "0 -2", 0.3], ...bus, ...others, ["GND", "-2 0", 0.3]));
+    const pulls = bus.map((_, i) => ({ pin: String(i + 2), to: [5, 20] as Point, w: 1 }));
+    const feed = { pin: "1", to: [30, 4] as Point, w: 20, straight: true };
+    const { rotation } = spotFor(chips, "U1", { x1: 20, y1: 12, x2: 40, y2: 28 }, [feed, ...pulls])!;
+    expect(rotation).toBe(270);
   });
 
   it("on its pin's side of an antenna's feed, though the room before that pin lies beyond", () => {

@@ -3,13 +3,13 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { cuts, overlaps } from "../floorplan/boxes.js";
+import { cuts, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
 import { type OffCopper, yielding } from "./copper.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
-import { CUT, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
+import { CUT, isFine, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
   type Around,
@@ -25,6 +25,7 @@ import {
   partsOf,
   ROTATIONS,
   SLACK,
+  sideOfPad,
   turn,
   turnedBox,
 } from "./taken.js";
@@ -74,6 +75,14 @@ export interface SpotOptions extends Around {
 }
 
 export const SPOT_GRID = 0.25;
+/**
+ * What a line costs, in mm, that leaves a chip with pins at a fine pitch on the side away from what it leads to: it has
+ * to go round the chip, and outside the others that do. That is so from this cosine on; round one with so few pads, as an
+ * antenna switch, it is a short way.
+ */
+const ROUND = 6;
+const AWAY = -0.7;
+const FEW_PADS = 8;
 /** Where a part goes that fits nowhere on the usual grid. */
 const FINE_GRID = 0.05;
 
@@ -106,6 +115,11 @@ export function spotFor(
   const ways = options.offLines ? spreadingLines(partsOf(board), part, isStanding) : [];
   const feeds = feedsBeside(partsOf(board), part, options.feeds, isStanding);
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
+  const waysOut = new Map<string, Point>(
+    isFine(part) && part.pads.length > FEW_PADS
+      ? part.pads.map((pad) => [pad.number, [...OUTWARDS[sideOfPad(part, pad)]]])
+      : [],
+  );
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = boardTest(board, part);
   const isClear = options.offCopper?.(board, part, ignore ?? new Set()) ?? (() => true);
@@ -121,7 +135,11 @@ export function spotFor(
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
     const drawn = pulls.flatMap(({ pin, from, to, end = to, w, straight = false }) => {
       const pad = from ? offset(part.at, from) : pads.get(pin);
-      return pad ? { from: turn(pad, angle), to, end, w, lengthOf: straight ? alongGrid : distance } : [];
+      const plain = straight ? alongGrid : distance;
+      const out = waysOut.get(pin);
+      return pad
+        ? { from: turn(pad, angle), to, end, w, lengthOf: out ? roundFrom(turn(out, angle), plain) : plain }
+        : [];
     });
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, end: centre, w: 1, lengthOf: distance });
     for (const [x, y] of clearPlaces(ownBox, region, options.tight ? FINE_GRID : SPOT_GRID, blockers)) {
@@ -146,7 +164,13 @@ export function spotFor(
   return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
 }
 
-const alongGrid = ([x, y]: Point, [u, v]: Point): number => Math.abs(x - u) + Math.abs(y - v);
+/** The same from a pin that lines leave one way. */
+const roundFrom =
+  (out: Point, lengthOf: typeof distance): typeof distance =>
+  (from, to) =>
+    lengthOf(from, to) + (dot(offset(from, to), out) < AWAY * distance(from, to) ? ROUND : 0);
+
+const alongGrid = ([x, y]: Readonly<Point>, [u, v]: Readonly<Point>): number => Math.abs(x - u) + Math.abs(y - v);
 
 /** The same, off copper and with its channel as far as there is room: rather without the channel than on a track. */
 export function bestSpot(
