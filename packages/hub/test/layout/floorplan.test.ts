@@ -228,6 +228,27 @@ describe("a floorplan", () => {
     expect(lacksFor(fromBox(regions.find(({ id }) => id === "radio")!.box), feed)).toEqual([]);
   });
 
+  it("has what a radio's lines lead to on the side on which they leave the chip, though the other is a little nearer", () => {
+    const at: [number, number] = [30, 2];
+    const module = { at: [0, 99] as [number, number], box: box(0, 99, 8, 8), onBoard: false };
+    const parts = new Map<string, typeof module | ReturnType<typeof standing>>([
+      ["jack1", standing(...at)],
+      ["entry1", standing(4, 12)],
+      ["radio1", module],
+    ]);
+    const pins = [6, 7, 8].map((back) => ({ at: [4, back] as [number, number], to: ["sensor1"] }));
+    const lines = { from: [0, 2] as [number, number], middle: [0, 7] as [number, number], pins };
+    const feed = { to: "jack1", at, length: 12, reach: [5, 5] as const, lines };
+    const blocks = [block("radio", 4, { kind: "rf" }), block("jack", 1), block("sensor", 4), block("entry", 1)];
+    const links = [link("radio", "jack", 8), link("radio", "sensor", 3), link("sensor", "entry", 0.5)];
+    const more = { parts, feeds: new Map([["radio1", feed]]), edgeParts: new Set(["jack1", "entry1"]) };
+    const { regions } = plan(60, 24, { blocks, links }, { ...more, pinned: new Set(["entry1"]) });
+    const [radio, sensor] = ["radio", "sensor"].map((id) =>
+      centreOf(fromBox(regions.find((each) => each.id === id)!.box)),
+    );
+    expect(sensor![0]).toBeGreaterThan(radio![0]);
+  });
+
   it("makes room for an antenna switch in front of its antenna, though its few parts need less", () => {
     const small = { at: [0, 99] as [number, number], box: box(0, 99, 4, 4), onBoard: false };
     const parts = new Map<string, typeof small | ReturnType<typeof standing>>([

@@ -1,9 +1,10 @@
-// The lines of a radio's chip that its antenna's feed keeps from where they lead. The feed stays on its layer over
-// unbroken ground, so they would have to go round the chip.
+// The lines of a radio's chip that would have to go round it: that leave it on the far side, or that its antenna's feed
+// keeps from where they lead, since that stays on its layer over unbroken ground.
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { boxOf, centreOf } from "@gavrovesk/protocol/box";
-import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { sum } from "@gavrovesk/protocol/lists";
+import { distance, dot, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { FLANKS, insetsOf, nearestSide, OUTWARDS } from "./boxes.js";
 import type { Feed } from "./sections.js";
 
@@ -15,6 +16,9 @@ export interface Fence {
 
 /** What the way round a chip costs a line, in mm. */
 const WAY_ROUND = 20;
+/** The same where it only leaves the chip on the side away from the section, which it does from this cosine on. */
+const ROUND = 6;
+const AWAY = -0.7;
 
 /** Of the chip as it will stand in its region, in front of its antenna. */
 export function fenceIn(region: Box, { at, lines }: Feed, refs: readonly string[]): Fence | [] {
@@ -36,5 +40,11 @@ export function fenceIn(region: Box, { at, lines }: Feed, refs: readonly string[
 export function wayRound(box: Box, { feed, pins }: Fence): number {
   const to = centreOf(box);
   const isBarred = (pin: Point) => feed.some((end, i) => i > 0 && segmentsCross(feed[i - 1]!, end, pin, to));
-  return WAY_ROUND * pins.filter(isBarred).length;
+  const middle = feed.at(-1)!;
+  const isBehind = (pin: Point) => {
+    const [x, y] = offset(middle, pin);
+    const out: Point = Math.abs(x) > Math.abs(y) ? [Math.sign(x), 0] : [0, Math.sign(y)];
+    return dot(offset(pin, to), out) < AWAY * distance(pin, to);
+  };
+  return sum(pins.map((pin) => (isBarred(pin) ? WAY_ROUND : isBehind(pin) ? ROUND : 0)));
 }
