@@ -2081,6 +2081,23 @@ test.each<[string, Pad[], string[], number[]]>([
   expect(widthsBetween(stood.get("A"), "J1.1", "U2.1", 0.2)).toEqual(widths);
 });
 
+test.each([
+  ["with a narrow place between others' pads", [16, 0.4, 20, 0.8], [], [0.8, 0.4]],
+  ["that goes on narrow to its end", [16, 0.4], [], [0.4]],
+  ["with a long narrow part", [16, 0.4, 30, 0.8], [], [0.4]],
+  ["that is narrow round a pad of its own", [16, 0.4, 20, 0.8], [18], [0.4]],
+])("knows how wide a line was %s", (_, [from, thin, to = 40, wide = thin], own, widths) => {
+  const parts = [0, ...own, 40].map((x) => part(`U${x}`, x, 0, ["A", 0, 0, "1", 0.2]));
+  const pieces = [[0, from, 0.8], [from, to, thin], ...(to < 40 ? [[to, 40, wide]] : [])];
+  const lines = pieces.map(
+    ([x1, x2, width]) =>
+      `(segment (start ${x1} 0) (end ${x2} 0) (width ${width}) (layer "F.Cu") (net "A") (uuid "${x1}"))`,
+  );
+  const before = board(EDGE, ...parts, ...lines);
+  const stood = stoodOn(before, copperItems(before), () => true);
+  expect(widthsBetween(stood.get("A"), "U0.1", "U40.1", 0.2)).toEqual(widths);
+});
+
 test("further vias beside a way that is drawn as wide as it was have room for tracks as wide", () => {
   const line = (net: string, layer: string, from: number, to: number, y: number, width: number) =>
     `(segment (start ${from} ${y}) (end ${to} ${y}) (width ${width}) (layer "${layer}") (net "${net}") (uuid "${from}"))`;

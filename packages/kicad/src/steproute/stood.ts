@@ -2,8 +2,8 @@
 // asks for had a reason for it.
 
 import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
-import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
-import { offset, type Point } from "@gavrovesk/protocol/point";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { shapeDistance } from "../board/padshape.js";
 import type { BoardFile } from "../board.js";
 import {
@@ -15,6 +15,7 @@ import {
   linksBetween,
   looseEnds,
   type NetItem,
+  touch,
   type UnroutedLink,
 } from "../connectivity.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
@@ -142,13 +143,46 @@ const wayKey = (way: Point): string => way.map((mm) => mm.toFixed(3)).join();
 
 const moved = ({ x1, y1, x2, y2 }: Box, [x, y]: Point): Box => ({ x1: x1 + x, y1: y1 + y, x2: x2 + x, y2: y2 + y });
 
-/** Tells a net's tracks that are thinner than that, and not only as they run into a pad. */
+/** Tells a net's tracks that are thinner than that, and not only where they run into a pad or pass something. */
 function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: number) => boolean {
   const pads = padsOf(board).filter((pad) => pad.net === net);
-  return ({ kind, width, points }, least) => {
-    return kind !== "via" && width < least - SAME && !isInNeck(points, width, least, necksPads(pads, width));
+  const narrows = new Map<number, ReadonlySet<string>>();
+  return ({ kind, uuid, width, points }, least) => {
+    if (kind === "via" || width >= least - SAME || isInNeck(points, width, least, necksPads(pads, width))) return false;
+    if (!narrows.has(least)) narrows.set(least, narrowsOn(itemsByNet(board, new Set([net])).get(net) ?? [], least));
+    return !narrows.get(least)!.has(uuid);
   };
 }
+
+/** The longest narrow place, as a share of the line on both sides of it. */
+const NARROW_SHARE = 0.25;
+
+/**
+ * The thinner tracks in the midst of a wider line, with which it passes between two pads, say. What leads to a pad or a
+ * pour, or is longer than the line beyond it, isn't among them.
+ */
+function narrowsOn(items: readonly NetItem[], least: number): ReadonlySet<string> {
+  const isWide = (item: NetItem) => item.kind === "track" && item.width >= least - SAME;
+  const lines = islandsOf(items.filter((item) => item.kind === "via" || isWide(item))).filter((line) =>
+    line.some(isWide),
+  );
+  if (lines.length < 2) return new Set();
+  const thin = islandsOf(items.filter((item) => !isWide(item) && !(item.kind === "fill" && item.teardrop)));
+  const places = thin.filter((place) => place.every(({ kind }) => kind === "via" || kind === "track"));
+  const meet = (place: readonly NetItem[], line: readonly NetItem[]) =>
+    place.some((item) => line.some((other) => item === other || touch(item, other)));
+  return new Set(
+    places.flatMap((place) => {
+      const beyond = lines.filter((line) => meet(place, line)).map(lengthOf);
+      const most = Math.min(NARROW_SHARE * sum(beyond), ...beyond);
+      const isPassed = beyond.length === 2 && lengthOf(place) <= most;
+      return isPassed ? place.flatMap((item) => (item.kind === "track" && item.uuid ? item.uuid : [])) : [];
+    }),
+  );
+}
+
+const lengthOf = (line: readonly NetItem[]): number =>
+  sum(line.flatMap((item) => (item.kind === "track" ? lineLength(item.points) : [])));
 
 /** What of a net joins without some tracks and vias. */
 function islandsWithout(board: BoardFile, net: string, but: ReadonlySet<string>): NetItem[][] {

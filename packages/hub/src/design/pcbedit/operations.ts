@@ -504,7 +504,7 @@ const AT_EDGE = 0.2;
 
 /** How wide the tracks were that had joined the same pads, for one that tells no width of its own. */
 function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: CopperSettings, op: ConnectOp | TrackOp) {
-  if (!start || !vacated || op.width !== undefined || (op.op === "track" && op.routed)) return undefined;
+  if (!start || !vacated || op.width !== undefined || (op.op === "track" && op.routed)) return [];
   const { net } = op;
   const points = op.op === "track" ? op.path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points)) : [];
   const padAt = (point: Point | undefined) => {
@@ -514,7 +514,7 @@ function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: Copper
   const [from, to] = [op.from ?? padAt(points[0]), op.to ?? padAt(points.at(-1))];
   return typeof from === "string" && typeof to === "string"
     ? stoodBetween(start, board, settings, { net, from, to })
-    : undefined;
+    : [];
 }
 
 /** Parts whose tracks went before a place was searched for them. */
@@ -657,22 +657,26 @@ class Operations {
   async #asItStood(board: BoardFile, op: CopperOp): Promise<CopperOp> {
     const { edited, settings } = this;
     if (op.op !== "connect" && op.op !== "track") return this.#copper(board, op);
-    const width = stoodFor(edited, board, settings, op);
-    if (width === undefined) {
-      // The router tells it itself.
-      if (op.width === undefined && !(op.op === "track" && op.routed))
-        for (const note of likeNotes([op.net], settings)) if (!edited.summary.includes(note)) edited.summary.push(note);
-      return this.#copper(board, op);
+    const widths = stoodFor(edited, board, settings, op);
+    // The router tells it itself.
+    if (widths.length === 0 && op.width === undefined && !(op.op === "track" && op.routed))
+      for (const note of likeNotes([op.net], settings)) if (!edited.summary.includes(note)) edited.summary.push(note);
+    for (const width of widths) {
+      try {
+        const done = await this.#copper(board, { ...op, width });
+        const usual = settings.geometry(op.net).width;
+        const [stood] = widths;
+        edited.summary.push(
+          width === stood
+            ? `${op.net} is as wide as what stood there, ${width} mm (its class: ${usual} mm)`
+            : `${op.net} is ${width} mm wide, where ${stood} mm stood: there is no room for that`,
+        );
+        return done;
+      } catch (error) {
+        if (!(error instanceof EditError)) throw error;
+      }
     }
-    try {
-      const done = await this.#copper(board, { ...op, width });
-      const usual = settings.geometry(op.net).width;
-      edited.summary.push(`${op.net} is as wide as what stood there, ${width} mm (its class: ${usual} mm)`);
-      return done;
-    } catch (error) {
-      if (!(error instanceof EditError)) throw error;
-      return this.#copper(board, op);
-    }
+    return this.#copper(board, op);
   }
 
   async #copper(board: BoardFile, asked: CopperOp): Promise<CopperOp> {

@@ -163,24 +163,25 @@ function sizeless(routed: readonly RoutedConnection[], { geometry }: Geometry): 
 const SHOWN = 6;
 
 /**
- * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for,
- * or a signal's narrower, or as narrow as those to a supply's taps.
+ * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for
+ * (with the widths of their narrower places, the widest first), or a signal's narrower, or as narrow as those to a
+ * supply's taps.
  */
 export function stoodBetween(
   before: BoardFile,
   now: BoardFile,
   settings: CopperSettings,
   { net, from, to }: { net: string; from: string; to: string },
-): number | undefined {
+): number[] {
   const usual = settings.geometry(net).width;
   const all = goneFrom(before, now);
-  const [wider] = widthsBetween(widerAmong(before, now, all, settings).get(net), from, to, usual);
-  if (wider !== undefined) return wider;
+  const wider = widthsBetween(widerAmong(before, now, all, settings).get(net), from, to, usual);
+  if (wider.length > 0) return wider;
   const narrow = narrowerAmong(before, now, all, settings).get(net);
-  if (narrow && widthsBetween(narrow.stood, from, to, 0).length > 0) return narrow.width;
+  if (narrow && widthsBetween(narrow.stood, from, to, 0).length > 0) return [narrow.width];
   const gone = all.filter((item) => item.net === net);
   const [width] = widthsBetween(stoodOn(before, gone, ({ kind }) => kind !== "via").get(net), from, to, 0);
-  return isThinTap(now, settings, { net, from, to, ...(width !== undefined && { width }) }) ? width : undefined;
+  return width !== undefined && isThinTap(now, settings, { net, from, to, width }) ? [width] : [];
 }
 
 /**
