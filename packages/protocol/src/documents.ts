@@ -398,6 +398,38 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
 /** Staged changes that were approved. */
 export type Approval = Pick<ThreadItemOf<"draft">, "before" | "step" | "files" | "at">;
 
+export const approvalsOf = (threads: readonly ThreadState[]): ThreadItemOf<"draft">[] =>
+  threads.flatMap(
+    ({ items }) =>
+      items.filter(
+        (item) => item.kind === "draft" && item.outcome === "approved" && item.already === undefined,
+      ) as ThreadItemOf<"draft">[],
+  );
+
+/** The restore or approval that was written over files which KiCad had open. */
+export const madeOver = (
+  { restores }: ProjectState,
+  threads: readonly ThreadState[],
+  { after }: Pick<OverKicad, "after">,
+): RestoreRecord | ThreadItemOf<"draft"> | undefined =>
+  restores.find((restore) => restore.after === after) ?? approvalsOf(threads).find(({ step }) => step === after);
+
+/** Whether it was undone since. What KiCad has open of it isn't followed any more then. */
+export function isOverUndone(
+  project: ProjectState,
+  { before, after }: Pick<OverKicad, "before" | "after">,
+  made: { at: number } | undefined,
+): boolean {
+  const undone = undoneBy(project, before, after, made && made.at + 1);
+  return undone !== null && !undone.gone;
+}
+
+/** The files that KiCad has open as they were before a change: its next save there would take that back. */
+export const behindInKicad = (project: ProjectState, threads: readonly ThreadState[]): string[] =>
+  (project.overKicad ?? []).flatMap((change) =>
+    change.open.length > 0 && !isOverUndone(project, change, madeOver(project, threads, change)) ? change.open : [],
+  );
+
 /** The files in which KiCad's save took back an approval that is in the design, or what had brought it back there. */
 export const lostFiles = (project: ProjectState, approval: Approval): string[] =>
   lossesOf(project, approval, ({ lost }) => lost);

@@ -3,7 +3,7 @@
 
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { overKicad, TOLD_APART } from "@gavrovesk/protocol/documents";
+import { approvalsOf, overKicad, TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
 import {
@@ -386,11 +386,6 @@ export const chatsOf = (hub: Hub, projectId: string): ThreadState[] =>
   Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
 
 export const approvalsIn = (hub: Hub, projectId: string): ThreadItemOf<"draft">[] =>
-  chatsOf(hub, projectId).flatMap(
-    ({ items }) =>
-      items.filter(
-        (item) => item.kind === "draft" && item.outcome === "approved" && item.already === undefined,
-      ) as ThreadItemOf<"draft">[],
-  );
+  approvalsOf(chatsOf(hub, projectId));
 
 const pathOf = (file: string | FileChange): string => (typeof file === "string" ? file : file.path);

@@ -17,7 +17,7 @@ import { snapshot } from "@gavrovesk/hub/hub/steps";
 import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { editHead } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
-import { overKicad, undoneBy } from "@gavrovesk/protocol/documents";
+import { behindInKicad, overKicad, undoneBy } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -435,9 +435,12 @@ it("tells when KiCad's save takes back what was applied though it had the file o
     await followOverKicad(hub, projectId);
     return hub.state.projects[projectId]!.overKicad!.map(({ open, lost }) => ({ open, lost }));
   };
+  const behind = () => behindInKicad(hub.state.projects[projectId]!, Object.values(hub.state.threads));
   expect(await told(sheet("11k", ")"))).toEqual([{ open: ["amp.kicad_sch"], lost: [] }]);
+  expect(behind()).toEqual(["amp.kicad_sch"]);
   const lost = { open: [], lost: ["amp.kicad_sch"] };
   expect(await told(sheet("10k", mine))).toEqual([lost]);
+  expect(behind()).toEqual([]);
   expect(await told(sheet("11k", mine))).toEqual([lost]);
 
   // An Undo is no save of KiCad's.
@@ -447,6 +450,7 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
   const isOpen = { open: ["amp.kicad_sch"], lost: [] };
   expect(await told(sheet("11k", mine))).toEqual([lost, isOpen, isOpen]);
+  expect(behind(), "by the Undo alone").toEqual(["amp.kicad_sch"]);
 
   // One that was written just before the hub failed is told, too, whoever looks for it first.
   const { store } = hub.opts;

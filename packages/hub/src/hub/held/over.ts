@@ -2,15 +2,15 @@
 // next save takes the change back there, while the other files keep it: that must not go on being told as done.
 
 import { join } from "node:path";
-import { originsOf, undoneBy } from "@gavrovesk/protocol/documents";
-import type { FileChange, OverKicad, ProjectState } from "@gavrovesk/protocol/state";
+import { isOverUndone, madeOver, originsOf } from "@gavrovesk/protocol/documents";
+import type { FileChange, OverKicad } from "@gavrovesk/protocol/state";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { heldBeyondKicad } from "../held.js";
 import { hasSomeAgain, holdsChange } from "../texts.js";
 import { overBetween } from "../underway.js";
-import { approvalsIn } from "../writers.js";
+import { chatsOf } from "../writers.js";
 import { kicadHolds } from "./files.js";
 
 /** @param open the files of the change that KiCad has open */
@@ -68,7 +68,7 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
     const { before, after, back = [] } = change;
     const made = madeBy(hub, projectId, change);
     // Its Redo may write it over the same open file.
-    if (isUndone(project, change, made)) continue;
+    if (isOverUndone(project, change, made)) continue;
     // Asked first: KiCad may save a file and close it at once.
     const held = await kicadHolds(hub, projectId, change.open);
     const open: string[] = [];
@@ -105,7 +105,7 @@ export async function followOverKicad(hub: Hub, projectId: string): Promise<void
 async function followSave(hub: Hub, projectId: string, taken: readonly string[]): Promise<void> {
   const project = requireProject(hub, projectId);
   for (const change of project.overKicad ?? []) {
-    if (isUndone(project, change, madeBy(hub, projectId, change))) continue;
+    if (isOverUndone(project, change, madeBy(hub, projectId, change))) continue;
     const back: string[] = [];
     for (const path of change.back ?? [])
       if (!taken.includes(path) || (await holds(hub, projectId, path, change)) !== "nothing") back.push(path);
@@ -131,7 +131,7 @@ export async function followRestore(
   for (const change of overKicad.filter(isAbout)) {
     const written = change.lost.filter((lost) => files.some(({ path }) => path === lost));
     // After its own Undo nobody asks what KiCad had taken back.
-    if (!from || written.length === 0 || isUndone(project, change, madeBy(hub, projectId, change))) continue;
+    if (!from || written.length === 0 || isOverUndone(project, change, madeBy(hub, projectId, change))) continue;
     const back = new Set(change.back);
     // Who takes an older version back has again what somebody had made anew before it.
     const isAnew = (path: string) => restores.at(-1)!.undid !== undefined && change.anew?.includes(path);
@@ -145,14 +145,8 @@ export async function followRestore(
   }
 }
 
-const madeBy = (hub: Hub, projectId: string, { after }: OverKicad) =>
-  requireProject(hub, projectId).restores.find((restore) => restore.after === after) ??
-  approvalsIn(hub, projectId).find(({ step }) => step === after);
-
-function isUndone(project: ProjectState, { before, after }: OverKicad, made: { at: number } | undefined): boolean {
-  const undone = undoneBy(project, before, after, made && made.at + 1);
-  return undone !== null && !undone.gone;
-}
+const madeBy = (hub: Hub, projectId: string, change: OverKicad) =>
+  madeOver(requireProject(hub, projectId), chatsOf(hub, projectId), change);
 
 /** Nobody who makes a change anew makes all of it alike: a part that is put on the board again has another uuid. */
 const isMadeAnew = async (hub: Hub, projectId: string, path: string, change: OverKicad): Promise<boolean> =>

@@ -1,9 +1,10 @@
 // The design stage's bar: which sheet and version shows, whether KiCad holds it, and the drawer's buttons.
 
+import { behindInKicad } from "@gavrovesk/protocol/documents";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { joined } from "@gavrovesk/protocol/text";
 import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { DesignVersion } from "../../history/entries.js";
 import { Icon, Select, StageBar, ToolButton } from "../../kit.js";
 import type { DesignViewState } from "../../lib/view-state.js";
@@ -25,22 +26,35 @@ interface DesignBarProps {
 }
 
 export function DesignBar({ stage, file, page, version, lacks, change, children }: DesignBarProps) {
-  const { kind, project, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
+  const { kind, project, threads, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
   const linked = kicadLive?.board === file;
+  // KiCad's schematic editor saves all sheets at once.
+  const own = kind === "sch" ? info.schematics : [file];
+  const changed = useMemo(() => behindInKicad(project, threads), [project, threads]);
+  const behind = own.filter((path) => changed.includes(path) && openInKicad.includes(path));
   const sheets = sheetOptions(info);
   const end = (
     <>
-      {openInKicad.includes(file) && (
+      {behind.length > 0 ? (
         <span
-          className={linked ? "badge" : "badge warn"}
-          title={
-            linked
-              ? "Linked: KiCad reloads the board after each change"
-              : "Changes wait until it is closed in KiCad; KiCad overwrites files when it saves"
-          }
+          className="badge error"
+          title={`KiCad still has as it was before a change, and its next save would take that back: ${behind.join(", ")}. Close it there without saving, then open it again`}
         >
-          In KiCad
+          Don’t save in KiCad
         </span>
+      ) : (
+        openInKicad.includes(file) && (
+          <span
+            className={linked ? "badge" : "badge warn"}
+            title={
+              linked
+                ? "Linked: KiCad reloads the board after each change"
+                : "Changes wait until it is closed in KiCad; KiCad overwrites files when it saves"
+            }
+          >
+            In KiCad
+          </span>
+        )
       )}
       {version ? (
         <button
