@@ -71,6 +71,8 @@ export interface DesignVersion {
   at: number;
   /** The version that a reply or a step of it started from. */
   before?: string;
+  /** What changed since `before`. */
+  files?: readonly string[];
   /** What others did to the design's files meanwhile. */
   meanwhile?: Meanwhile;
   /** The workbench made it, not the person. */
@@ -340,6 +342,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       commit: last,
       tree: reply.steps.get(last)?.tree,
       before: turn.base,
+      files: paths,
       at,
       ...meanwhileOf(steps),
     },
@@ -388,6 +391,7 @@ function stepEntry(
       name: clipLine(number > 0 ? `Step ${number} · ${what}` : what, NAME_LENGTH),
       commit,
       before,
+      files: pathsOf(files),
       at,
       ...meanwhileOf([step]),
     },
@@ -417,7 +421,9 @@ function approvalEntry(
     source: joined([asked, chatLabel(chat)], " · "),
     told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
-    version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
+    version: step
+      ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, files: pathsOf(files), at }
+      : undefined,
     ...(files.length > 0 &&
       takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")),
   };
@@ -468,7 +474,7 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
       source: joined([by, plural(files.length, "file"), ...back], " · "),
       told: 2,
       tip: files.join("\n"),
-      version: { id, name: CHANGED_OUTSIDE, commit: after, tree, before, at },
+      version: { id, name: CHANGED_OUTSIDE, commit: after, tree, before, files, at },
       ...takeBack(project, null, { commit: before, after }, undone, "these changes"),
     };
   });

@@ -38,6 +38,7 @@ import {
   compareVersions,
   previousStep,
   rowView,
+  sheetOfRow,
 } from "../../src/stages/design/versions.js";
 
 type SwapItem = ThreadItemOf<"swap">;
@@ -758,6 +759,16 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
   expect(rowView({ base: "cp:k" }, reply!)).toEqual({ checkpoint: reply!.id });
   // What a card's comparison was opened with is not the person's choice.
   expect(rowView({ base: "cp:k", linked: true }, null)).toEqual({ checkpoint: null, base: "start" });
+});
+
+test.each([
+  [["a.kicad_sch"], undefined],
+  [["b.kicad_sch"], "b.kicad_sch"],
+  [["b.kicad_sch", "a.kicad_sch"], undefined],
+  [["amp.kicad_pcb"], undefined],
+])("a row that changed %s shows on the sheet at hand, or on one that it changed", (files, sheet) => {
+  const row = { id: "r", name: "r", commit: "c", at: 1, files };
+  expect(sheetOfRow(row, "a.kicad_sch", ["b.kicad_sch", "c.kicad_sch"])).toBe(sheet);
 });
 
 test("the previous step is the one before what is shown", () => {

@@ -7,7 +7,7 @@ import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
 import { useKept, useRequester, useWaiting } from "../../desk.js";
-import { historyVersions } from "../../history/entries.js";
+import { type DesignVersion, historyVersions } from "../../history/entries.js";
 import {
   CanvasCorner,
   NetChip,
@@ -30,7 +30,7 @@ import { FileView } from "./FileView.js";
 import { useSavedSince } from "./file-items.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { PlanPanel, usePlan } from "./plan.js";
-import { baseInEffect, compareBases, compareVersions, previousStep, rowView } from "./versions.js";
+import { baseInEffect, compareBases, compareVersions, previousStep, rowView, sheetOfRow } from "./versions.js";
 import "./design.css";
 
 const NO_NETS: readonly string[] = [];
@@ -156,6 +156,10 @@ function Stage(props: DesignStageProps & { file: string }) {
   const analyses = useAnalyses(props, file, fileVersion, drawer.active);
   const plan = usePlan(project, drawer.active === "plan");
   const marks = useMemo(() => [...analyses.marks, ...plan.marks], [analyses.marks, plan.marks]);
+  const onShow = (row: DesignVersion | null) => {
+    const sheet = sheetOfRow(row, file, otherSheets);
+    change({ ...rowView(view, row), ...(sheet && { sheet }) });
+  };
   const renderDrawer = (changes: ReactNode, layers: readonly LayerRow[]) =>
     drawer.render({
       inspector: () => aside,
@@ -172,7 +176,7 @@ function Stage(props: DesignStageProps & { file: string }) {
       stackup: props.stackup,
       plan: () => <PlanPanel asked={plan.asked} />,
       compare: () => changes,
-      history: () => props.historyPanel({ shown: version?.id, onShow: (row) => change(rowView(view, row)) }),
+      history: () => props.historyPanel({ shown: version?.id, onShow }),
     });
 
   const pickedNet = props.picked.findLast(({ uuid }) => uuid)?.net;

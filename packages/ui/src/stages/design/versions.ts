@@ -157,6 +157,10 @@ export function rowView(
   return isChosen ? { checkpoint } : { checkpoint, base: startOf(row) };
 }
 
+/** Of the design's `sheets`, one that a row of the history changed, where it didn't change the one that shows. */
+export const sheetOfRow = (row: DesignVersion | null, shown: string, sheets: readonly string[]): string | undefined =>
+  row?.files?.includes(shown) ? undefined : sheets.find((sheet) => row?.files?.includes(sheet));
+
 function startOf(shown: DesignVersion | null): DesignViewState["base"] {
   if (shown?.id.startsWith("draft-")) return `cp:${shown.id.replace("draft-", "draftbase-")}`;
   return shown?.before ? `before:${shown.id}` : "start";
