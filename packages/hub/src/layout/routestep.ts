@@ -29,6 +29,7 @@ import { pinWidth, singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
+import { mostRound } from "./checks/routing/farfed.js";
 import { BARE, isUsb } from "./checks/routing/nets.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
@@ -422,13 +423,16 @@ const SHOWN = 6;
 export function roundaboutNote(
   routed: readonly RoutedConnection[],
   shortWay: (way: RoutedConnection) => ShortWay | null = () => null,
+  first: readonly string[] = [],
 ): string | null {
   const far = routed.flatMap((way) => {
     const { from, to, path, length } = way;
     const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
     const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
     const straight = distance(points[0]!, points.at(-1)!);
-    return length > times * straight + mm
+    // Who asks for a way before all others, as a check advises, has to hear that it is no shorter.
+    const isAsked = [from, to].every((end) => first.includes(end));
+    return length > (isAsked ? mostRound(straight) : times * straight + mm)
       ? [[way, `${Math.round(length)} mm for ${Math.round(straight)}`] as const]
       : [];
   });

@@ -1199,6 +1199,8 @@ it("tells the ways that go far round", () => {
   const less = way("B", [0, 0], [0, 9], [8, 9], [8, 0]);
   expect(roundaboutNote([round, less])).toMatch(/: A R1\.1 → R2\.1 \(68 mm for 8\)\.$/);
   expect(roundaboutNote([{ ...less, to: "Y1.1" }])).toMatch(/: B R1\.1 → Y1\.1 \(26 mm for 8\)\.$/);
+  // One that the call has asked for before all others.
+  expect(roundaboutNote([less], undefined, [less.from, less.to])).toMatch(/: B R1\.1 → R2\.1 \(26 mm for 8\)\.$/);
 });
 
 it.each([

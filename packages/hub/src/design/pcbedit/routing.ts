@@ -388,7 +388,7 @@ async function draw(
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     aloneNote(routed, spec),
-    roundaboutNote(routed, isOver(spec) ? undefined : shortWays(result.board, spec, rules)),
+    roundaboutNote(routed, isOver(spec) ? undefined : shortWays(result.board, spec, rules), spec.first),
     hangingNote(tidied, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
