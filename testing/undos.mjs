@@ -489,7 +489,10 @@ class Project {
       if (!(await this.restore(way)) || this.story.at(-1)?.includes(" partly")) return;
     }
     if (!this.offers().some(({ label }) => label === offer.label)) return;
-    if (!(await this.restore(offer))) this.fail("advice", "It is refused still");
+    // Something below these may be in the way by now.
+    const isOld = (/** @type {number} */ time) => this.refused?.message.includes(new Date(time).toISOString());
+    if (!(await this.restore(offer)) && named.some(({ time }) => isOld(time)))
+      this.fail("advice", "It is refused still");
   }
 
   /**

@@ -414,6 +414,21 @@ it.each([
   },
 );
 
+it("names as in the way of an Undo who set the value that came to light with another Undo", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const set = await sheet.apply("b00");
+  const undo = await sheet.takeBack(set);
+  const over = await sheet.apply("c00");
+  const undoOver = await sheet.takeBack(over);
+  await sheet.redo(undo);
+  await sheet.redo(undoOver);
+  await sheet.takeBack(over);
+  expect(sheet.values).toBe("b00");
+  await expect(sheet.takeBack(first)).rejects.toThrow(`(R1 by you, ${timeMark(set.at)}). Undo that first`);
+});
+
 it("names no change as in the way of an Undo that is undone below one that is", async () => {
   const sheet = new Sheet(await stage({ watch: false }));
   await sheet.apply("000");

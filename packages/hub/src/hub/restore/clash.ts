@@ -220,11 +220,13 @@ export async function lastChanged(
     then === null || later === null ? items : differingIn(kindOf(path)!, then, later, items);
   const changedAfter = async ({ commit }: Made, items: readonly Clash[]) => differing(await read(commit), now, items);
   let left = items;
+  /** The version before the last Redo of what is looked for: others may have been undone or done again below it. */
+  let without: string | undefined;
   for (;;) {
     const found = await lastIn(since, left, own !== undefined, changedAfter);
     if (!found) return { items, by: null };
     const { place, items: last } = found;
-    const { commit, by, row, isReply, canUndo, canRedo, isOwn, isOut, restore } = since[place]!;
+    const { commit, by, row, isReply, canUndo, canRedo, isOwn, isOut, isRedo, restore } = since[place]!;
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
     let changed = last;
@@ -237,8 +239,9 @@ export async function lastChanged(
       if (items.length > 0) back ??= { ...way, items };
       changed = others;
     }
-    const from = since[place - 1]?.commit;
+    const from = without ?? since[place - 1]?.commit;
     if (!back || changed.length > 0) return { items: changed, by, at: row, isReply, canUndo, canRedo, isOut, from };
+    if (isRedo) without = from;
     const { to, since: taken } = back;
     const first = since.findIndex(({ at, commit }) => at >= taken && commit !== to);
     since.splice(first, place + 1 - first);
@@ -273,7 +276,11 @@ async function waysBack(
   const ways: Back[] = [];
   for (const [i, { from, to }] of own.entries())
     if (from !== null && from !== own[i - 1]?.to) ways.unshift({ to: from, since: await madeAt(to) });
-  if (ways.length === 0) ways.push({ to, since: taken?.at ?? (await madeAt(to)) });
+  const oldest = ways.at(-1);
+  if (!oldest) ways.push({ to, since: taken?.at ?? (await madeAt(to)) });
+  // What was done again below the change comes to light with its Undo.
+  for (const { after, at } of oldest ? restores.toReversed() : [])
+    if (after && at > oldest!.since && at < restore.at) ways.push({ to: after, since: at });
   return ways.filter(({ since }) => since > start);
 }
 
@@ -438,6 +445,8 @@ interface Made {
   isOut?: () => boolean;
   /** An Undo, a Redo or a restore of an older version. */
   restore?: RestoreRecord;
+  /** It did one change again. */
+  isRedo?: boolean;
 }
 
 /** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
@@ -489,7 +498,7 @@ async function madeSince(
       const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
       const isApproval = (id: string) => requireThread(hub, id).items.some((i) => i.kind === "draft" && i.at === row);
       const isReply = by !== null && row !== undefined && !isApproval(by);
-      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, isOut, restore });
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, isReply, isOut, restore, isRedo: true });
     } else
       add(after, at, files, `your ${wordsOf(hub, project, restore)}`, {
         canUndo: !undo,
