@@ -471,7 +471,7 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
   expect([folder, findings[0]!.text, findings.at(-1)!.text]).toEqual([
     "panel/fab",
     "From panel build B2 (not saved into panel/).",
-    "Placements for all 1 boards, designators <ref>_<board> (1 at the top left).",
+    "Placements for the one board, designators <ref>_<board> (1 at the top left).",
   ]);
   expect(made.events("FabOutputsWritten").map(({ buildId }) => buildId)).toEqual(["B1", "B2", "B1", "B2"]);
 

@@ -104,7 +104,7 @@ describe("A phase's check", () => {
     );
     const facts = { board: on, checks: { findings: [ignoredCheck("unconnected_items", null)], problems: [] } };
     const [ready, routing] = (["ready", "routing"] as const).map((phase) => check(phase, facts));
-    expect([ready!.fact("Routed"), routing!.fact("Unconnected")]).toEqual(["1 segments, 0 vias", undefined]);
+    expect([ready!.fact("Routed"), routing!.fact("Unconnected")]).toEqual(["1 segment, 0 vias", undefined]);
     expect(ready!.fact("Adoption")).not.toContain("fully routed");
   });
 });

@@ -82,7 +82,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   writeFileSync(pcb, readFileSync(pcb, "utf8").replace(attr, number).replaceAll(attr, `${number} $&`));
   const a = { layout: { rows: 1, cols: 2, rotation: 90, alternate: "cols" }, rails: { type: "frame" } };
   expect(await call("panel_set", a)).toContain(
-    "| Grid | 1 rows × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
+    "| Grid | 1 row × 2 columns, 2 mm apart, turned 90°, alternate cols turned 180° |",
   );
   const said = await call("panel_build");
   expect(said).toMatch(/: built in .*\| Boards \| 2 \|.*Picture of the top: .*Not saved: with an error, /s);

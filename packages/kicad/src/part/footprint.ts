@@ -1,6 +1,7 @@
 // Draws the footprint of a part from its land pattern, and checks a part before it is saved. Footprint space has y
 // pointing down; everything is in mm.
 
+import { plural } from "@gavrovesk/protocol/text";
 import { format, type KicadExpr, L, num, str } from "../format.js";
 import { FORMATS } from "../versions.js";
 import { type PartPin, type PartSpec, unspaced } from "./symbol.js";
@@ -370,7 +371,10 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
     const [, first, second = first, exposed = 0] = counted;
     const count = Math.min(Number(first), Number(second));
     if (signals.size !== count && signals.size !== count + Number(exposed)) {
-      add("warning", `Name indicates ${count} pins, but the footprint has ${signals.size} numbered pads`);
+      add(
+        "warning",
+        `Name indicates ${plural(count, "pin")}, but the footprint has ${plural(signals.size, "numbered pad")}`,
+      );
     }
   }
   return checks;

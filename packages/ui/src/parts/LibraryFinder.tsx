@@ -136,7 +136,7 @@ function HitLines({ kind, hit }: Found) {
   if (kind === "symbol") return <small>{hit.description || hit.value}</small>;
   if (kind === "footprint") {
     const mount = hit.smd ? "SMD" : hit.tht ? "THT" : "—";
-    const facts = [`${hit.pads} pads`, mount, hit.pitch !== null && `${hit.pitch} mm`, hit.model === "ok" && "3D"];
+    const facts = [plural(hit.pads, "pad"), mount, hit.pitch !== null && `${hit.pitch} mm`, hit.model === "ok" && "3D"];
     return <small>{joined(facts, " · ")}</small>;
   }
   return (

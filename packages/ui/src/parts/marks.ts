@@ -1,6 +1,7 @@
 // The verdicts on a part's symbol, footprint and 3D model.
 
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
+import { plural } from "@gavrovesk/protocol/text";
 
 export interface Mark {
   tone: "ok" | "warn" | "bad";
@@ -28,7 +29,11 @@ export function symbolMark(check: CandidateCheck | undefined): Mark {
 }
 
 export function footprintMark(check: CandidateCheck | undefined): Mark {
-  const installed = { tone: "ok", title: `Footprint installed, ${check?.footprint.pads ?? "?"} pads` } as const;
+  const pads = check?.footprint.pads ?? null;
+  const installed = {
+    tone: "ok",
+    title: `Footprint installed${pads === null ? "" : `, ${plural(pads, "pad")}`}`,
+  } as const;
   const marks = {
     project: installed,
     installed,

@@ -3,7 +3,7 @@
 import type { Candidate, FunctionNeed } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck, CheckNote } from "@gavrovesk/protocol/brief/status";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { modelState } from "../../library/models.js";
 import { checkNeeds } from "../units.js";
 import { distributorCheck, earlierBoards, lcscCheck, usesOf } from "./boards.js";
@@ -86,14 +86,14 @@ function pinsPadsCheck(symbol: FoundSymbol, footprint: FoundFootprint, notes: Ch
       8,
       ", ",
     );
-  const counts = `${pads.size} pads, ${pins.size} pins`;
+  const counts = `${plural(pads.size, "pad")}, ${plural(pins.size, "pin")}`;
   const loosePins = without(pins, pads);
   if (loosePins) {
     notes.push({ level: "error", text: `Pins ${loosePins} of ${symbol.id} have no pad on ${footprint.id}.` });
     return { state: "mismatch", text: `${counts}: pins ${loosePins} have no pad` };
   }
   const loosePads = without(pads, pins);
-  if (!loosePads) return { state: "match", text: `${pads.size} pads = ${pins.size} pins` };
+  if (!loosePads) return { state: "match", text: `${plural(pads.size, "pad")} = ${plural(pins.size, "pin")}` };
   notes.push({ level: "info", text: `Pads ${loosePads} of ${footprint.id} have no pin (an exposed pad or shield?).` });
   return { state: "extra-pads", text: `${counts}: pads ${loosePads} have no pin` };
 }
@@ -110,7 +110,7 @@ function packageCheck(
   const misfits = misfitsOf(name, footprint);
   for (const misfit of misfits) notes.push({ level: "warning", text: `${misfit}.` });
   if (misfits.length > 0) return { state: "mismatch", text: misfits.join("; ") };
-  return { state: "match", text: `${name} fits ${pads} pads${pitch === null ? "" : `, P${pitch} mm`}` };
+  return { state: "match", text: `${name} fits ${plural(pads, "pad")}${pitch === null ? "" : `, P${pitch} mm`}` };
 }
 
 function evidenceOf(

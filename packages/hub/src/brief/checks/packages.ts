@@ -1,6 +1,7 @@
 // What a package's name, as a datasheet writes it, says of its pins, pitch and mounting.
 
 import { itemName, sizeCode } from "@gavrovesk/protocol/kicad/libid";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FoundFootprint } from "./find.js";
 
 /** Packages whose name does not count their pins. */
@@ -69,7 +70,7 @@ export function misfitsOf(name: string, { id, pads, lands, pitch }: FoundFootpri
   const misfits: string[] = [];
   const named = packageSize(itemName(id ?? "").replaceAll("_", " ")).pins;
   if (size.pins !== null && pads !== null && !padsFit(size.pins, pads, lands, named))
-    misfits.push(`Package ${name}, footprint has ${pads} pads`);
+    misfits.push(`Package ${name}, footprint has ${plural(pads, "pad")}`);
   else if (wanted && drawn && wanted !== drawn)
     misfits.push(`Package ${name}, footprint is ${/^[A8]/.test(drawn) ? "an" : "a"} ${drawn}`);
   if (size.pitch !== null && pitch !== null && !pitchFits(size.pitch, pitch))

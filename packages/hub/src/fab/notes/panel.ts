@@ -61,7 +61,7 @@ export function panelDelivery(form: Form, panel: Panel, build: MeasuredPanel | n
     answer(
       form,
       "quantity",
-      `${panels} (${count * boards} boards; profile: ${quantity} boards${rounded})`,
+      `${panels} (${plural(count * boards, "board")}; profile: ${plural(quantity, "board")}${rounded})`,
       "profile",
       panels,
     );

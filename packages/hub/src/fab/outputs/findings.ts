@@ -190,7 +190,7 @@ export function* orderFindings(
     yield veskFinding("F-rotation", "outputs", "info", `${text} Check rotations in ${fab.call}’s placement preview.`);
   }
   if (!bare && order.panel) {
-    const text = `Placements for all ${order.boards} boards, designators <ref>_<board> (1 at the top left).`;
+    const text = `Placements for ${order.boards === 1 ? "the one board" : `all ${order.boards} boards`}, designators <ref>_<board> (1 at the top left).`;
     const doubt = `Whether ${fab.call} takes a whole-panel placement file is not stated officially: check the placement preview.`;
     yield hasRule(fab, "P-53")
       ? finding(fab, "P-53", "outputs", `${text} ${doubt}`, undefined, "Panel CPL · check preview")

@@ -174,7 +174,7 @@ const MOST_PLANNED = 6;
 function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
   const dense = density(board);
   const { count, reasons } = recommendLayers(dense, rows, fab);
-  const pads = joined([`${dense.pads} pads`, !!dense.areaCm2 && `${dense.areaCm2} cm²`], ", ");
+  const pads = joined([plural(dense.pads, "pad"), !!dense.areaCm2 && `${dense.areaCm2} cm²`], ", ");
   out.fact("Density", `${dense.perCm2 ?? "—"} pads per cm² (${pads})${listed("; fine pitch: ", dense.finePitch)}`);
   out.fact("Recommended", `${count} layers: ${reasons.join("; ")}`);
   const planned = plan?.count ?? board.layers.copper;

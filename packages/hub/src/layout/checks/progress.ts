@@ -51,7 +51,7 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     return `${id} ${title}${bracketed(joined(held, ", "))}`;
   });
   if (left.length > 0)
-    note("steps", `${left.length} of ${steps.length} steps not done: ${some(left, 6, "; ", "; …")}.`);
+    note("steps", `${left.length} of ${plural(steps.length, "step")} not done: ${some(left, 6, "; ", "; …")}.`);
   const inDesign = new Set(facts.netlist?.nets.map(({ name }) => name));
   for (const { id, gone } of steps) {
     const names = gone.filter((net) => !inDesign.has(net));

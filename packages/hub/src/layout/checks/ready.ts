@@ -203,13 +203,13 @@ function describeBoard(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   out.fact(
     "Placed",
     lacksReferences(facts) ??
-      `${inside} of ${fitted.size} fitted parts inside the outline (${percent(share)}); ${locked} locked`,
+      `${inside} of ${plural(fitted.size, "fitted part")} inside the outline (${percent(share)}); ${locked} locked`,
   );
 
   const items = copperItems(board);
   const vias = items.filter(({ kind }) => kind === "via").length;
   const open = opensOf(facts);
-  const routed = `${items.length - vias} segments, ${vias} vias`;
+  const routed = `${plural(items.length - vias, "segment")}, ${plural(vias, "via")}`;
   out.fact("Routed", joined([routed, typeof open !== "string" && plural(open.length, "unconnected item")], ", "));
 
   const classes = facts.classes.map(({ name }) => name);

@@ -130,7 +130,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
     out.skip("LW-703", `${plural(parity.length, "difference")}, which LW-003 tells.`, { counted: true });
   const compared = typeof parity !== "string" && `${parity.length} parity`;
   const unconnected = typeof open !== "string" && `${open.length} unconnected`;
-  out.fact("DRC", joined([`${errors.length} errors`, unconnected, compared], ", "));
+  out.fact("DRC", joined([plural(errors.length, "error"), unconnected, compared], ", "));
 }
 
 const unroutedText = ({ gone }: LineReport): string =>

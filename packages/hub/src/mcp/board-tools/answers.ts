@@ -119,7 +119,7 @@ export function summary(board: BoardFile, classes: readonly string[], openInKica
             fillOf(zone),
           ]),
         ),
-    `${zones(board).length - drawn.length} teardrops. Net classes in the project: ${classes.join(", ") || "Default"}.`,
+    `${plural(zones(board).length - drawn.length, "teardrop")}. Net classes in the project: ${classes.join(", ") || "Default"}.`,
     `Open in KiCad now: ${openInKicad.join(", ") || "nothing"}.`,
   ].join("\n");
 }

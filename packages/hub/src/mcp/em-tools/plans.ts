@@ -3,6 +3,7 @@
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Box } from "@gavrovesk/protocol/box";
 import { gapsText } from "@gavrovesk/protocol/impedance";
+import { plural } from "@gavrovesk/protocol/text";
 import type { AntennaPlan, FeedPlan } from "@gavrovesk/protocol/wire/em";
 import { count } from "../../em/numbers.js";
 import { lines } from "../answers.js";
@@ -21,7 +22,7 @@ export function describePlan(plan: FeedPlan): string {
   ]);
   return lines([
     `# ${net}: ${ends[0]} to ${ends[1]}, ${plan.length} mm of ${plan.width} mm track`,
-    `Region ${sides(plan.region)}; ${copper.shapes} copper shapes, ${copper.vias} vias; stack: ${plan.stack}.`,
+    `Region ${sides(plan.region)}; ${plural(copper.shapes, "copper shape")}, ${plural(copper.vias, "via")}; stack: ${plan.stack}.`,
     `Ports (50 Ω, to ground): ${ports.map(({ name, width }) => `${name} (${width} mm)`).join(", ")}.`,
     rows.length > 0
       ? table(["From (mm)", "To", "Layer", "Structure", "W", "G"], rows)
@@ -35,7 +36,7 @@ export function describeAntennaPlan(plan: AntennaPlan): string {
   const rows = keepout.map((other) => [other.layer, copperText(other)]);
   return lines([
     `# ${plan.antenna} (antenna), feed ${feed}`,
-    `Antenna ${sides(plan.extent)}, ${copper.area} mm² of copper; the board modeled ${sides(boxOf(plan.footprint))}; ${copper.shapes} copper shapes, ${copper.vias} vias; layers with copper: ${plan.layers.join(", ")}; stack: ${plan.stack}.`,
+    `Antenna ${sides(plan.extent)}, ${copper.area} mm² of copper; the board modeled ${sides(boxOf(plan.footprint))}; ${plural(copper.shapes, "copper shape")}, ${plural(copper.vias, "via")}; layers with copper: ${plan.layers.join(", ")}; stack: ${plan.stack}.`,
     `Port (50 Ω): ${feed}’s outer edge (${port.width} mm) down to ${port.to}. Air box ${box.size.join(" × ")} mm, ${box.clearance} mm from the board, every face absorbing.`,
     rows.length > 0
       ? table(["Layer", "Other copper in the antenna’s extent"], rows)

@@ -92,7 +92,7 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult, n
   const cached = " (a preview in Vesk’s cache: in a Staged or Plan chat nothing is written into the project)";
   return paragraphs(
     `# Order files for the ${target}${preview ? cached : ""}`,
-    `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
+    `Folder: ${folder}. BOM: ${plural(bomLines, "line")}. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
     errors.some(Boolean) && `Not ready to order: ${joined(errors, ", ")}.`,
     table(["File", "Bytes"], files),
     bare && "Bare boards: the fab assembles nothing and takes the Gerbers alone.",

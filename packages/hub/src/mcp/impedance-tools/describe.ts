@@ -211,5 +211,5 @@ function sectionRow(run: readonly SectionReport[]): string[] {
 export function stillChecking({ done, of }: CheckProgress): string {
   if (of === 0)
     return "The impedance check is still reading the board and tracing its lines; none is solved yet. Call impedance_check again to wait for it.";
-  return `The impedance check is still solving: ${done} of ${of} lines done. Call impedance_check again to wait for it, or name nets to solve only their lines.`;
+  return `The impedance check is still solving: ${done} of ${plural(of, "line")} done. Call impedance_check again to wait for it, or name nets to solve only their lines.`;
 }

@@ -1,6 +1,7 @@
 // How the layout tools write their sections and values.
 
 import { PHASE_LABEL, type PhaseId, type RoutingTier } from "@gavrovesk/protocol/layout";
+import { plural } from "@gavrovesk/protocol/text";
 import type { LayoutKind, OutlinePlan } from "../../layout/model.js";
 import { table } from "../design.js";
 
@@ -15,7 +16,7 @@ export function capped(body: string, pointer: string, most = SECTION_MAX): strin
   if (body.length <= most) return body;
   const end = body.lastIndexOf("\n", most - 1);
   const [shown, rest] = end > 0 ? [body.slice(0, end), body.slice(end + 1)] : [body.slice(0, most), body.slice(most)];
-  return `${shown}\n+${rest.split("\n").length} more lines: ${pointer}`;
+  return `${shown}\n+${plural(rest.split("\n").length, "more line")}: ${pointer}`;
 }
 
 /** A line of an answer, which may be an empty one; or none. */

@@ -46,7 +46,7 @@ function recorded({ layout, status: { proposal, summary } }: LayoutReading): str
   const progress = `${summary.steps.done} of ${plural(steps.length, "step")} done`;
   const { agreed, notes, waivers } = sorted(layout);
   return [
-    `Net classes: ${plural(classes.length, "row")}; ${proposal.unclassified.length} nets in none${proposed}`,
+    `Net classes: ${plural(classes.length, "row")}; ${plural(proposal.unclassified.length, "net")} in none${proposed}`,
     `Layers: ${layers ? layersText(layers) : "no layer plan"}`,
     `Outline and edges: ${outline ? outlineSize(outline) : "no outline plan"}; ${plural(edges.length, "edge item")}${bracketed(fixed > 0 && `${fixed} fixed`)}`,
     `Floorplan: ${plural(regions.length, "region")}, ${plural(anchors.length, "anchor")}; ${plural(passives.length, "part role")} recorded`,

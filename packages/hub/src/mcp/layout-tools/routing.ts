@@ -3,7 +3,7 @@
 import { activeStepId, type RoutingTier, TIER_NAMES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus, PlannedStep, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { bracketed, listed } from "@gavrovesk/protocol/text";
+import { bracketed, listed, plural } from "@gavrovesk/protocol/text";
 import { heldBy } from "../../design/pcbedit/steps.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -49,7 +49,7 @@ function proposedOrder(plan: readonly PlannedStep[]): string[] {
   const tiers = TIERS.map((tier) => `${tier}. ${TIER_NAMES[tier]}`).join("; ");
   return [
     "",
-    `## Vesk's proposed order (${plan.length} steps)`,
+    `## Vesk's proposed order (${plural(plan.length, "step")})`,
     `Deterministic from the classes, groups, layer plan and placement, in the routing order's tiers: ${tiers} (RF and high speed first when the board has them). Record each as layout_edit {op: "step", title, kind, nets, layers, viaBudget, refs?, reason} (change it where the board needs it, with the reason).`,
     ...plan.flatMap(({ tier, kind, title, nets, layers, viaBudget, refs }, i) => [
       ...(plan[i - 1]?.tier === tier ? [] : [tierHeading(tier)]),

@@ -5,7 +5,7 @@ import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { numberOrNull } from "@gavrovesk/protocol/json";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
-import { bracketed, capitalize, joined, listed } from "@gavrovesk/protocol/text";
+import { bracketed, capitalize, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
 import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
@@ -64,7 +64,7 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
     "",
     "## Vesk's reading of the board",
     `${copper} copper layers${thickness === null ? "" : `, ${thickness} mm`}; stackup ${stackupText(stackup, fab)}${listed("; the file leaves values off ", stackup.missing)}.`,
-    `Density: ${n(pads.perCm2)} pads per cm² (${pads.pads} pads${pads.areaCm2 ? `, ${pads.areaCm2} cm²` : ""})${listed("; fine pitch: ", pads.finePitch)}.`,
+    `Density: ${n(pads.perCm2)} pads per cm² (${plural(pads.pads, "pad")}${pads.areaCm2 ? `, ${pads.areaCm2} cm²` : ""})${listed("; fine pitch: ", pads.finePitch)}.`,
     `Recommended: ${advice.count} layers. ${advice.reasons.map(capitalize).join(". ")}.`,
     table(
       ["Layer", "Fill by net (share of the board)", "Tracks"],

@@ -2,7 +2,7 @@
 
 import { recordOf } from "@gavrovesk/protocol/json";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { allOf, bracketed, joined } from "@gavrovesk/protocol/text";
+import { allOf, bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import type { ConnectionPlan, PlannedNetStatus, PlannedPart, PlannedPinStatus } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { planStatus, readPlan, writePlan } from "../../design/plan.js";
@@ -29,7 +29,8 @@ export const connectionsGet = tool(
       );
     const { nets, done, total, parts } = planStatus(plan, await netlistOrNone(chat));
     const toPlace = plan.parts.filter((_, i) => !parts[i]!.placed).map(partRow);
-    const placed = parts.length > 0 ? ` ${parts.length - toPlace.length} of ${parts.length} planned parts placed.` : "";
+    const placed =
+      parts.length > 0 ? ` ${parts.length - toPlace.length} of ${plural(parts.length, "planned part")} placed.` : "";
     const hasNotes = nets.some(({ note }) => note);
     const rows = nets.map(({ name, state, pins, note }) => [
       name,
@@ -38,7 +39,7 @@ export const connectionsGet = tool(
       ...(hasNotes ? [note ?? ""] : []),
     ]);
     const blocks = [
-      `${done} of ${total} planned nets done.${placed}`,
+      `${done} of ${plural(total, "planned net")} done.${placed}`,
       toPlace.length > 0 &&
         `## Parts to place\n${table(["Ref", "Candidate", "Symbol", "Value", "Footprint", "Fields", "Note"], toPlace)}`,
       rows.length > 0 && table(["Net", "State", "Pins", ...(hasNotes ? ["Note"] : [])], rows),
@@ -95,7 +96,9 @@ export const connectionsSet = tool(
     const plan = await writePlan(projectOf(chat).liveRoot, given, (old, next) => keepOthers(chat, old, next));
     saw(chat, entriesOf(plan));
     const { nets, total, done } = planStatus(plan, await netlistOrNone(chat));
-    return text([`Saved the planned connections: ${total} nets, ${done} already done.`, ...onSeveral(nets)].join("\n"));
+    return text(
+      [`Saved the planned connections: ${plural(total, "net")}, ${done} already done.`, ...onSeveral(nets)].join("\n"),
+    );
   },
 );
 

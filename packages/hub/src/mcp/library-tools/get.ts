@@ -3,7 +3,7 @@
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
-import { joined, labelled } from "@gavrovesk/protocol/text";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import type { LibraryIndex } from "../../library/index.js";
 import { isPrintedAntenna, scanFootprint, scanSymbol, symbolTextPins } from "../../library/scan.js";
@@ -85,7 +85,7 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
   ]);
   const columns = ["Pin", "Name", "Type", ...(hasUnits ? ["Unit"] : []), "At"];
   const unsure = isUnsurePair(pins.map(({ name }) => name)) ? [UNSURE_PAIR] : [];
-  return [...head, `${pins.length} pins`, "", table(columns, rows), "", ...unsure, AT].join("\n");
+  return [...head, plural(pins.length, "pin"), "", table(columns, rows), "", ...unsure, AT].join("\n");
 }
 
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {

@@ -52,7 +52,7 @@ export const partsHealth = tool(
       ]);
     const head = ["Ref", "Value", "Symbol", "Footprint", "3D model", "Datasheet", "Source"];
     const unseen = health.filter(lacksKicadModels).length;
-    const count = `${health.length} parts; ${rows.length} ${all ? "listed" : "with a gap"}.`;
+    const count = `${plural(health.length, "part")}; ${rows.length} ${all ? "listed" : "with a gap"}.`;
     const models = `KiCad’s own 3D models are not installed on this machine: those of ${plural(unseen, "part")} were not looked for.`;
     const gaps = [...groupBy(health.flatMap(gapsOf), (gap) => gap)].map(([gap, { length }]) => `${gap} (${length})`);
     const cut = `The first ${limit} are below (raise limit). Gaps of all parts: ${gaps.join(", ")}.`;

@@ -1,6 +1,6 @@
 // `library_search`.
 
-import { bracketed, joined } from "@gavrovesk/protocol/text";
+import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import type { FoundFootprint, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { text } from "../answers.js";
@@ -29,7 +29,7 @@ export const librarySearch = tool(
       .map(({ libId, pins, folder }) => [libId, `${pins}`, folder]);
     const sections = [
       progress.state === "indexing" &&
-        `(The library index is still being built: ${progress.done} of ${progress.total} files. Results may be incomplete.)`,
+        `(The library index is still being built: ${progress.done} of ${plural(progress.total, "file")}. Results may be incomplete.)`,
       section("In this design", ["Ref", "Value", "Footprint", "Part number", "Sheet"], inDesign.map(partLine)),
       section("Used on earlier boards", ["Symbol", "Value", "Footprint", "MPN", "LCSC", "Where"], used.map(usedRow)),
       section(

@@ -56,7 +56,7 @@ export function describeStatus(status: PanelStatus): string {
 }
 
 const planLine = ({ board, panel }: PanelPlan) =>
-  `Board ${board.name}: ${size(board)}, ${board.copperLayers} layers, KiCad ${board.kicad} format. Panel ${size(panel)}, ${panel.boards} boards.`;
+  `Board ${board.name}: ${size(board)}, ${board.copperLayers} layers, KiCad ${board.kicad} format. Panel ${size(panel)}, ${plural(panel.boards, "board")}.`;
 
 function kikitWords({ state, version, kicad, where, install, error }: KikitStatus): string {
   if (state === "ready") return `${version} for KiCad ${kicad?.version} (${WHERE[where ?? "kicad"]})`;
@@ -69,7 +69,7 @@ function settingsTable(settings: PanelSettings, board = "<board>"): string {
   const at = ({ hoffset, voffset }: typeof tooling | typeof fiducials) =>
     `${n(hoffset)} mm across, ${n(voffset)} mm in`;
   const grid = [
-    `${layout.rows} rows × ${layout.cols} columns, ${n(layout.spacing)} mm apart`,
+    `${plural(layout.rows, "row")} × ${plural(layout.cols, "column")}, ${n(layout.spacing)} mm apart`,
     layout.rotation !== 0 && `turned ${layout.rotation}°`,
     layout.alternate !== "none" &&
       `alternate ${layout.alternate === "both" ? "rows and columns" : layout.alternate} turned 180°`,
@@ -184,7 +184,7 @@ const measuredTable = ({ summary, drc, settings }: PanelBuild) =>
       [
         "DRC",
         drc
-          ? `${drc.errors} errors, ${drc.warnings} warnings; ${drc.expected} from the panel's own features`
+          ? `${plural(drc.errors, "error")}, ${plural(drc.warnings, "warning")}; ${drc.expected} from the panel's own features`
           : "not run",
       ],
     ],

@@ -42,7 +42,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
       withoutModels(partsWithoutModel(run)),
       x &&
         vectors.length > 0 &&
-        `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
+        `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${plural(x.length, "point")} of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
       ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
       ...(sweep ? sweepTable(sweep, reservations(run)) : judgedTables(run)),
       ownPoint(run) && `${judgedWith(run)}: ${runOutcome(run).verdict}.`,

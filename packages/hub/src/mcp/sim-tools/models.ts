@@ -2,7 +2,7 @@
 
 import { posix } from "node:path";
 import { unique } from "@gavrovesk/protocol/lists";
-import { joined, listed } from "@gavrovesk/protocol/text";
+import { joined, listed, plural } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
 import { z } from "zod";
 import type { PinPlan } from "../../sim/vendor/pins.js";
@@ -67,7 +67,7 @@ export const models = tool(
     ];
     return text(
       lines([
-        `# Simulation models: ${rows.length} parts (${kinds.join(", ")})`,
+        `# Simulation models: ${plural(rows.length, "part")} (${kinds.join(", ")})`,
         chosen.length > 0
           ? table(["Part", "Value", "How", "Detail", "Sheet"], chosen.slice(0, ROWS).map(cells))
           : "Nothing to show.",

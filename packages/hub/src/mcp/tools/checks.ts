@@ -10,6 +10,7 @@ import {
   findingKinds,
   ownErrorsText,
 } from "@gavrovesk/protocol/kicad/reports";
+import { plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
 import { unwritable } from "../../hub/edits.js";
@@ -70,7 +71,7 @@ export function checksAnswer(
   const counted = (of: (finding: Finding) => boolean) => {
     const count = (severity: Finding["severity"]) =>
       live.filter((finding) => of(finding) && finding.severity === severity).length;
-    return `${count("error")} errors, ${count("warning")} warnings`;
+    return `${plural(count("error"), "error")}, ${plural(count("warning"), "warning")}`;
   };
   const types = new Map<string, number>();
   for (const { source, type } of live) types.set(`${source} ${type}`, (types.get(`${source} ${type}`) ?? 0) + 1);

@@ -303,7 +303,7 @@ function summaryPhrases(
   { done, open, undone, brief, draft }: ResumeState,
   { made, staged }: ReturnType<typeof changesBy>,
 ): [short: string, long: string][] {
-  const tasks = `${done.length} of ${done.length + open.length} tasks`;
+  const tasks = `${done.length} of ${plural(done.length + open.length, "task")}`;
   const phrases: [string, string][] = [];
   if (done.length + open.length > 0) phrases.push([tasks, `${tasks} done`]);
   if (made > 0) phrases.push([plural(made, "design change"), plural(made, "design change")]);
