@@ -32,7 +32,9 @@ import { logFailure } from "../hub/core.js";
 import { offThread } from "../threads.js";
 import { within } from "../within.js";
 import { withBeads } from "./bead.js";
+import { whyInVain } from "./bench/lacks.js";
 import { type BenchPower, benchPower } from "./bench/power.js";
+import { resolve as resolveBench } from "./bench/resolve.js";
 import type { Rig } from "./bench/rig.js";
 import { benchReads, capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
 import { RunCache } from "./cache.js";
@@ -148,6 +150,15 @@ export class SimService {
     if (bench) return bench;
     const others = doc.benches.map((one) => `${one.id} ${one.name}`).join(", ");
     throw new Error(`No bench ${id}. ${others ? `Benches: ${others}.` : "The project has none yet."}`);
+  }
+
+  /** Why a sweep of this part would change nothing in a bench; null if it would. `root` is a chat's draft. */
+  async whyUnswept(projectId: string, id: string, target: string, root?: string): Promise<string | null> {
+    if (target === "temp") return null;
+    await this.#host.settled(projectId);
+    const bench = await this.bench(projectId, id);
+    const { elements } = resolveBench(await this.#rig(await simDesign(this.#host, projectId, root)), bench, {});
+    return whyInVain(elements, target);
   }
 
   /** `root` is a chat's draft, whose parts an agent's watts are for. */

@@ -215,10 +215,15 @@ it("judges the design with a part's own value, whatever others were tried for it
   await call("sim_run", { bench: id });
   expect(rowsOf(await call("sim_status"))[0]!.at(-1)).toBe("1 pass");
 
-  const slip = await call("sim_sweep", { bench: id, target: "R99", values: ["1k"] });
-  expect(slip).toMatch(
-    /^✗ .*ran in part.*\nError: Sweep R99: no such part.*The design is judged without the sweep: 1 pass/s,
-  );
+  // A slip stays off the bench, whose next run it would fail.
+  for (const [target, why] of [
+    ["R99", "no such part in the circuit."],
+    ["r1", "no such part in the circuit, which has R1."],
+  ])
+    expect(await call("sim_sweep", { bench: id, target, values: ["1k"] })).toBe(
+      `✗ Not swept, and ${id} is as it was. ${target}: ${why}`,
+    );
+  expect(await call("sim_run", { bench: id })).not.toMatch(/^✗/);
   expect(await judged()).toMatchObject({ failed: false });
 
   // What the bench itself asks for, the design has to stand.

@@ -53,9 +53,13 @@ export const sweep = tool(
     annotations: WRITES,
   },
   async (chat, { bench: id, target, values }, request) => {
+    const { projectId } = projectOf(chat);
     const set = { op: "set", id, patch: { sweep: { target, values, trial: true } } };
     const sim = await chat.hub.sim();
-    const edit = await sim.edit(projectOf(chat).projectId, [set], byAgent(chat));
+    // On the bench, such a sweep would fail its later runs, too.
+    const unswept = await sim.whyUnswept(projectId, id, target, await chat.hub.workingRoot(chat.threadId));
+    if (unswept) return fail(`Not swept, and ${id} is as it was. ${target}: ${unswept}.`);
+    const edit = await sim.edit(projectId, [set], byAgent(chat));
     return edit.ok ? runAndTell("sim_sweep", chat, request, id) : refusedEdit(sim, chat.threadId, edit);
   },
 );

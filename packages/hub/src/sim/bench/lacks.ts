@@ -7,7 +7,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench, MeasureFn } from "@gavrovesk/protocol/sim/document";
 import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { firstFew, joined } from "@gavrovesk/protocol/text";
+import { firstFew, joined, labelled } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import { nameFault } from "../elementname.js";
 import type { SimJob } from "../engine/job.js";
@@ -172,12 +172,16 @@ function givenInVain({ bench, vary, elements }: BenchCircuit): string[] {
     ...bench.overrides.filter(({ ref }) => ref !== vary?.target).map(({ ref }) => ["Override", ref] as const),
     ...(vary && vary.target !== "temp" ? [["Sweep", vary.target] as const] : []),
   ];
-  return asked.flatMap(([what, ref]) => {
-    const found = elements.find((one) => (one.own ? one.ref.toLowerCase() === ref.toLowerCase() : one.ref === ref));
-    if (!found) return [`${what} ${ref}: no such part in the circuit`];
-    if (found.out === null) return [];
-    return [`${what} ${ref}: ${ref} is not in this bench (${found.out}), so its value would change nothing`];
-  });
+  return asked.flatMap(([what, ref]) => labelled(`${what} ${ref}: `, whyInVain(elements, ref)) || []);
+}
+
+/** Why a value for this part would change nothing; null if it would. */
+export function whyInVain(elements: readonly DeckElement[], ref: string): string | null {
+  const alike = elements.filter((one) => one.ref.toLowerCase() === ref.toLowerCase());
+  const found = alike.find((one) => one.own || one.ref === ref);
+  if (!found)
+    return `no such part in the circuit${labelled(", which has ", alike.map((one) => one.ref).join(" and "))}`;
+  return found.out === null ? null : `${ref} is not in this bench (${found.out}), so its value would change nothing`;
 }
 
 /** One sentence for all parts with the same fault. */
