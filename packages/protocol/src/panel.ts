@@ -22,6 +22,7 @@ export const LONGEST_RAIL_TEXT = 200;
 
 const SAVE_ANYWAY = "Save anyway to keep it.";
 const NOT_OURS = " holds KiCad files Vesk did not write: ";
+const CHANGED = " holds other KiCad files than Vesk saved there: ";
 /** Of a project that was removed and opened again, or comes from another computer, Vesk doesn’t know what it wrote. */
 const OTHER_ORDER = " holds order files not known to be Vesk’s: ";
 
@@ -41,9 +42,16 @@ export function buildErrorsRefusal(errors: readonly string[], toPerson: boolean)
   return `The build has ${count}: ${errors.join(" ")} ${toPerson ? SAVE_ANYWAY : "Only the person can save it anyway."}`;
 }
 
-export function foreignFilesRefusal(folder: string, names: readonly string[], toPerson: boolean): string {
+/** `changed` are those of `names` that Vesk saved, and somebody changed since. */
+export function foreignFilesRefusal(
+  folder: string,
+  names: readonly string[],
+  changed: ReadonlySet<string>,
+  toPerson: boolean,
+): string {
   const way = toPerson ? "Replace them to save there." : "The person can replace them from the Fab stage.";
-  return `${folder}/${NOT_OURS}${names.join(", ")}. ${way}`;
+  const told = names.map((name) => (changed.has(name) ? `${name} (changed since it was saved)` : name));
+  return `${folder}/${changed.size > 0 ? CHANGED : NOT_OURS}${told.join(", ")}. ${way}`;
 }
 
 export function otherOrderRefusal(folder: string, names: string, toPerson: boolean): string {
@@ -61,6 +69,6 @@ export function readRefusal(text: string): Refusal {
   const [, orders, others] = new RegExp(`^(.+?)/${OTHER_ORDER}(.+)\\. `).exec(text) ?? [];
   if (orders)
     return { text, short: `${orders}/ has other order files: ${others}`, overrule: "replace", folder: orders };
-  const [, folder, names] = new RegExp(`^(.+?)${NOT_OURS}(.+)\\. `).exec(text) ?? [];
+  const [, folder, names] = new RegExp(`^(.+?)(?:${NOT_OURS}|${CHANGED})(.+)\\. `).exec(text) ?? [];
   return folder ? { text, short: `${folder} has other KiCad files: ${names}`, overrule: "overwrite" } : { text };
 }

@@ -352,7 +352,7 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
   return { ...plan, boards: tellHeld(out, facts, settings, plan.placed, inTheWay) };
 }
 
-const OTHERWISE = "Give them another number or width, or take tabs “Auto”, which keep off.";
+const OTHERWISE = "Give them another number or width, or take automatic tabs, which keep off.";
 
 function fixedTabFindings(out: Findings, facts: PanelFacts, settings: PanelSettings): void {
   const tabs = fixedTabs(facts, settings);

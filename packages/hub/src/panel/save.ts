@@ -179,10 +179,10 @@ async function checkFolder(
   // KiCad leaves a .kicad_prl beside every board that it has opened.
   const foreign = kicadFiles.filter(({ path, ours }) => !ours && !path.endsWith(".kicad_prl"));
   if (foreign.length > 0 && !(by.kind === "person" && overwrite)) {
-    const names = foreign.map(
-      ({ path }) => posix.basename(path) + (last?.files.includes(path) ? " (changed since it was saved)" : ""),
-    );
-    throw new Error(foreignFilesRefusal(folder, names, by.kind === "person"));
+    const paths = foreign.map(({ path }) => path);
+    const changed = new Set(paths.filter((path) => last?.files.includes(path)).map((path) => posix.basename(path)));
+    const names = paths.map((path) => posix.basename(path));
+    throw new Error(foreignFilesRefusal(folder, names, changed, by.kind === "person"));
   }
   const open = await saving.openInKicad([...new Set([...targets, ...kicadFiles.map(({ path }) => path)])]);
   if (open.length > 0) throw new Error(`KiCad has ${open.join(", ")} open: close the panel in KiCad first.`);

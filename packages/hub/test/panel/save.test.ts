@@ -66,14 +66,14 @@ test("a saved panel that somebody went on with is theirs, and goes into the tras
   const wider = { net_settings: { classes: [{ name: "Default", clearance: 0.5 }] } };
   writeFileSync(join(folder, "amp-panel.kicad_pro"), JSON.stringify(wider));
   expect(await isEdited(root, seen, cacheDir)).toBe(true);
-  await expect(save(seen)).rejects.toThrow("Vesk did not write: amp-panel.kicad_pro (changed since it was saved).");
+  await expect(save(seen)).rejects.toThrow("than Vesk saved there: amp-panel.kicad_pro (changed since it was saved).");
   writeFileSync(join(folder, "amp-panel.kicad_pro"), "{}");
 
   writeFileSync(join(folder, "amp-panel.kicad_pcb"), "(kicad_pcb (edited))");
   expect(await isEdited(root, seen, cacheDir)).toBe(true);
   for (const name of [null, "other"])
     await expect(save(seen, { name })).rejects.toThrow(
-      "panel/ holds KiCad files Vesk did not write: amp-panel.kicad_pcb (changed since it was saved).",
+      "panel/ holds other KiCad files than Vesk saved there: amp-panel.kicad_pcb (changed since it was saved).",
     );
   const other = await save(seen, { name: "other", overwrite: true });
   expect(readdirSync(folder)).toEqual([

@@ -10,8 +10,13 @@ test.each([
   [buildErrorsRefusal(["A.", "B."], true), "2 build errors", "force"],
   [buildErrorsRefusal(["A."], false), undefined, undefined],
   [
-    foreignFilesRefusal("hw/panel", ["rev. 2.kicad_pcb"], true),
+    foreignFilesRefusal("hw/panel", ["rev. 2.kicad_pcb"], new Set(), true),
     "hw/panel/ has other KiCad files: rev. 2.kicad_pcb",
+    "overwrite",
+  ],
+  [
+    foreignFilesRefusal("panel", ["a.kicad_pcb"], new Set(["a.kicad_pcb"]), true),
+    "panel/ has other KiCad files: a.kicad_pcb (changed since it was saved)",
     "overwrite",
   ],
   [otherOrderRefusal("hw/fab", "a-PTH.drl", true), "hw/fab/ has other order files: a-PTH.drl", "replace", "hw/fab"],

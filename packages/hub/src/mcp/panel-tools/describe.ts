@@ -184,7 +184,7 @@ const measuredTable = ({ summary, drc, settings }: PanelBuild) =>
       [
         "DRC",
         drc
-          ? `${plural(drc.errors, "error")}, ${plural(drc.warnings, "warning")}; ${drc.expected} from the panel's own features`
+          ? `KiCad lists ${plural(drc.errors, "error")} and ${plural(drc.warnings, "warning")}, ${drc.expected} of them from the panel's own features; the findings say what they come to`
           : "not run",
       ],
     ],
