@@ -1203,7 +1203,7 @@ it("keeps room for a crystal at its pins in a region that has none on all sides"
   expect(Math.max(away("Y1", "XI"), away("Y1", "XO"))).toBeLessThan(3.5);
 });
 
-it("counts the coil of a radio's own converter and the balun across from it among what a region holds beside its chip", () => {
+it("counts among what a region holds beside a chip its small parts, its own converter's coil and the balun across from that", () => {
   const nets = {
     VREG: "U1.7:VREG:power_out L1.2 C2.1",
     SW: "U1.9:DCC_SW:power_out L1.1",
@@ -1230,8 +1230,10 @@ it("counts the coil of a radio's own converter and the balun across from it amon
   const t = topology(netlist);
   const lengthWith = (...waiting: string[]) => lengthWithLarge(board, t, "U1", (ref) => waiting.includes(ref));
   const [coil, both] = [lengthWith("L1"), lengthWith("L1", "FL1")];
-  expect(lengthWith()).toBe(0);
-  expect(both).toBeGreaterThan(coil + 2);
+  const { x1, x2 } = boxTaken(board, board.footprint("U1")!)!;
+  expect(lengthWith()).toBeCloseTo(x2 - x1 + 6, 5);
+  expect(coil).toBeGreaterThan(lengthWith() + 1);
+  expect(both).toBeGreaterThan(coil);
 });
 
 it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry, and stands the others at theirs", () => {

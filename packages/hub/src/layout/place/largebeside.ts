@@ -6,8 +6,8 @@ import { isCrystal } from "../classify/names.js";
 import { type EdgeSide, sizeOf } from "../floorplan/boxes.js";
 import { isBalun, isCap, isCoil } from "../roles/parts.js";
 import { isOwnSwitch, isSupply, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { boxTaken, sideOfPad } from "../slots.js";
-import { CORE_GAP, ROUND_CRYSTAL } from "./laying.js";
+import { boxTaken, isManyPinned, sideOfPad } from "../slots.js";
+import { BESIDE, CORE_GAP, ROUND_CRYSTAL } from "./laying.js";
 
 export interface LargeBeside {
   /** The chip's pins with such a part. */
@@ -64,7 +64,10 @@ export const sidesWith = (part: FootprintInfo, pins: readonly string[]): EdgeSid
 export const depthOn = (large: readonly LargeBeside[], side: EdgeSide): number =>
   Math.max(0, ...large.map(({ sides, mm }) => (sides.includes(side) ? mm : 0)));
 
-/** How long a chip is at most together with them, in mm; 0 without any. */
+/**
+ * How long a chip is at most together with them, in mm; 0 without any. One with many pins at a fine pitch has small
+ * parts on its other sides, too, and its lines their ways out between these.
+ */
 export function lengthWithLarge(
   board: BoardFile,
   t: NetTopology,
@@ -74,8 +77,9 @@ export function lengthWithLarge(
   const part = board.footprint(ref);
   const box = part && boxTaken(board, part);
   const large = box ? Object.values(largeBeside(board, t, ref, waits)) : [];
-  if (!box || large.every(({ mm }) => mm === 0)) return 0;
-  const on = (side: EdgeSide) => depthOn(large, side);
+  const small = box && isManyPinned(part) ? BESIDE : 0;
+  if (!box || (small === 0 && large.every(({ mm }) => mm === 0))) return 0;
+  const on = (side: EdgeSide) => Math.max(small, depthOn(large, side));
   const [width, height] = sizeOf(box);
   return Math.max(on("left") + width + on("right"), on("top") + height + on("bottom"));
 }

@@ -254,6 +254,7 @@ const TO_COIL = 4;
 const SPREAD = 8;
 /** A part with more pads is a chip or a connector, whose lines need their ways out. */
 const FEW_PADS = 4;
+const MANY = 8;
 
 /**
  * The lines straight out of a chip's pins on small nets, wherever those go, but for the part's own nets; and those out
@@ -299,6 +300,9 @@ export const isFine = ({ pads }: FootprintInfo): boolean =>
     const last = pads[i - 1];
     return last && last.number !== number && distance(at, last.at) < FINE + ROUNDING;
   });
+
+/** Whether a chip has so many such pins that their lines need room on all its sides: an antenna switch has few. */
+export const isManyPinned = (part: FootprintInfo): boolean => part.pads.length > MANY && isFine(part);
 
 /** The end of the straight way out of a chip from one of its pins. */
 function outOf(chip: FootprintInfo, pad: PadInfo, reach = WAY_OUT): Point {

@@ -9,7 +9,7 @@ import { cuts, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
 import { type OffCopper, yielding } from "./copper.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
-import { CUT, isFine, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
+import { CUT, isManyPinned, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
   type Around,
@@ -77,12 +77,10 @@ export interface SpotOptions extends Around {
 export const SPOT_GRID = 0.25;
 /**
  * What a line costs, in mm, that leaves a chip with pins at a fine pitch on the side away from what it leads to: it has
- * to go round the chip, and outside the others that do. That is so from this cosine on; round one with so few pads, as an
- * antenna switch, it is a short way.
+ * to go round the chip, and outside the others that do. That is so from this cosine on.
  */
 const ROUND = 6;
 const AWAY = -0.7;
-const FEW_PADS = 8;
 /** Where a part goes that fits nowhere on the usual grid. */
 const FINE_GRID = 0.05;
 
@@ -116,9 +114,7 @@ export function spotFor(
   const feeds = feedsBeside(partsOf(board), part, options.feeds, isStanding);
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const waysOut = new Map<string, Point>(
-    isFine(part) && part.pads.length > FEW_PADS
-      ? part.pads.map((pad) => [pad.number, [...OUTWARDS[sideOfPad(part, pad)]]])
-      : [],
+    isManyPinned(part) ? part.pads.map((pad) => [pad.number, [...OUTWARDS[sideOfPad(part, pad)]]]) : [],
   );
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = boardTest(board, part);
