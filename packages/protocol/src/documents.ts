@@ -250,10 +250,18 @@ function mergedOp(had: ChangeOp, op: ChangeOp): ChangeOp {
   return op;
 }
 
-/** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "REQ-1 edited, proposed", "Summary edited". */
-export function changeWords({ id, op, status, edited }: DocChange): string {
+/** The statuses that aren't what somebody did, as who did it follows the words: "Q-1 open by the person". */
+const STATUS_WORDS = new Map([
   // As the Brief shows it: the person dismissed it, or another took its place.
-  const now = status === "superseded" ? "dropped" : status;
+  ["superseded", "dropped"],
+  ["proposed", "back to proposed"],
+  ["candidate", "back to candidate"],
+  ["open", "opened again"],
+]);
+
+/** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "REQ-1 edited, back to proposed". */
+export function changeWords({ id, op, status, edited }: DocChange): string {
+  const now = status && (STATUS_WORDS.get(status) ?? status);
   const verbs = op === "changed" ? [(edited || !now) && "edited", now] : [op];
   return `${id === "summary" ? "Summary" : id} ${verbs.filter(Boolean).join(", ")}`;
 }

@@ -27,7 +27,7 @@ test("changes in words", () => {
   expect(changeWords({ ...change("DEC-1", "changed"), status: "accepted" })).toBe("DEC-1 accepted");
   expect(changeWords({ ...change("DEC-1", "changed"), status: "superseded" })).toBe("DEC-1 dropped");
   expect(changeWords({ ...change("REQ-1", "changed"), status: "proposed", edited: true })).toBe(
-    "REQ-1 edited, proposed",
+    "REQ-1 edited, back to proposed",
   );
   expect(layoutChangeWords(change("RS-1", "changed"))).toBe("RS-1 edited");
   const waiver = (op: ChangeOp) => layoutChangeWords({ ...change("LD-1", op), waives: "LW-704 /RF" });

@@ -130,9 +130,10 @@ test.each<[BriefOp, object, string?]>([
 });
 
 test.each<[string, BriefOp, "by an agent"?]>([
-  ["REQ-1 edited, proposed", { op: "requirement", id: "REQ-1", text: "At most 2 mA" }, "by an agent"],
-  ["CAND-1 edited, recommended", { op: "candidate", id: "CAND-1", footprint: "A:B" }, "by an agent"],
+  ["REQ-1 edited, back to proposed", { op: "requirement", id: "REQ-1", text: "At most 2 mA" }, "by an agent"],
+  ["CAND-1 edited, back to candidate", { op: "candidate", id: "CAND-1", footprint: "A:B" }, "by an agent"],
   ["REQ-1 edited", { op: "requirement", id: "REQ-1", text: "At most 2 mA" }],
+  ["CAND-1 back to candidate", { op: "candidate", id: "CAND-1", status: "candidate", recommended: true }],
   ["REQ-1 dropped", { op: "requirement", id: "REQ-1", status: "dropped" }],
   ["Q-1 answered", { op: "question", id: "Q-1", answer: "Top" }],
 ])("others read %j", (words, op, byAgent) => {

@@ -88,8 +88,10 @@ export function changeOf(
   const label = briefLabel(kind, after);
   if (!before) return { kind, id, op: "added", label };
   const change: DocChange = { kind, id, op: "changed", label };
-  const status = statusOf(kind, after);
-  if (status === null || status === statusOf(kind, before)) return change;
+  const [was, now] = [statusOf(kind, before), statusOf(kind, after)];
+  if (now === null || now === was) return change;
+  // Who takes a choice back does not recommend the part by that.
+  const status = was === "chosen" && now === "recommended" ? "candidate" : now;
   return { ...change, status, ...(itself(kind, before) !== itself(kind, after) && { edited: true }) };
 }
 
