@@ -217,13 +217,16 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   }
 });
 
-it("places a region's block by the name that it had before the Brief gave its chip a function", () => {
-  const brief = {
-    requirements: [],
-    diagrams: [],
-    functions: [{ id: "supply", name: "Supply", refs: ["U2"], needs: [] }],
-  };
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
+it.each([
+  ["by the name that it had before the Brief gave its chip a function", ["U2"], []],
+  ["alone after the Brief gave its chip a function with another region's", ["U1", "U2"], ["u1"]],
+  ["alone after the Brief gave its chip a function with a connector in no region", ["J1", "U2"], []],
+])("places a region's block %s", (_, refs, others) => {
+  const brief = { requirements: [], diagrams: [], functions: [{ id: "supply", name: "Supply", refs, needs: [] }] };
+  const regions = [
+    item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] }),
+    item<LayoutRegion>({ id: "s", name: "There", box: [60, 5, 90, 35], blocks: others }),
+  ];
   const placedWith = (more: object) =>
     madeBy(
       blockOps(factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged), ...more }), planOf({ regions }), [], "r"),

@@ -9,7 +9,7 @@ import { coilPin, hangingGroups } from "../roles/hanging.js";
 import { isCard, isCoil, isFuse, isRes, isShunt, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
-import { freeSlug, sheetLabel } from "./names.js";
+import { blockSlug, freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
 
 /** What a part shares by its lines comes before all that it shares by its supply. */
@@ -75,8 +75,10 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     const file = t.parts.get(refs[0]!)!.sheetFile;
     sow(refs, label, label, `sheet ${label}${file ? ` (${file})` : ""}`, { sheet });
   }
-  for (const { id, name, refs } of brief?.functions ?? [])
-    sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
+  for (const { id, name, refs } of brief?.functions ?? []) {
+    const own = sortedNames(refs.filter((ref) => free.has(ref)));
+    if (!heldApart(wiring, id, own)) sow(own, id, name, `Brief function ${id}`, { fn: id });
+  }
   // What two chips share, of which one is fitted, goes to that.
   const rank = (ref: string) => (fitted.parts.has(ref) ? pinCount(ref) : 0);
   for (const ref of [...free].filter(wiring.isKeyChip).sort((a, b) => rank(b) - rank(a)))
@@ -168,4 +170,14 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   joinSources();
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
+}
+
+/**
+ * Whether the plan's regions hold a function's chips and connectors as blocks of their own, and not all in one region.
+ * They stay so: the Brief often names the parts only once the floorplan stands.
+ */
+function heldApart({ regions = [], isKeyChip, isConnector }: Wiring, fn: string, refs: readonly string[]): boolean {
+  const regionOf = (id: string) => regions.findIndex(({ blocks }) => blocks.includes(blockSlug(id)));
+  const holding = unique(refs.filter((ref) => isKeyChip(ref) || isConnector(ref) || regionOf(ref) >= 0).map(regionOf));
+  return regionOf(fn) < 0 && holding.length > 1;
 }

@@ -6,7 +6,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { kindOn } from "../loads.js";
-import type { ClassRow } from "../model.js";
+import type { ClassRow, LayoutRegion } from "../model.js";
 import { CONNECTOR, isChip, isTvs } from "../roles/parts.js";
 import { partIs } from "../roles/topology.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
@@ -18,6 +18,8 @@ export interface BlockInput {
   rows: readonly Pick<ClassRow, "kind" | "nets" | "current" | "rate">[];
   decoupling?: readonly DecouplingAssignment[];
   brief?: Pick<Brief, "functions"> | null;
+  /** The plan's regions, which may hold a function's parts apart. */
+  regions?: readonly Pick<LayoutRegion, "blocks">[];
   /** What parts turn to heat, in W, where that is known. */
   watts?: ReadonlyMap<string, number>;
   /** A part's courtyard, in mm². */

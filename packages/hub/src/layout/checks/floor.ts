@@ -23,7 +23,8 @@ import { type PlacedAnew, radioFeeds } from "./feeds.js";
 import { type PlacementFacts, placementFacts, type Row } from "./placed.js";
 import { edgesOf, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
 
-const models = new WeakMap<PlacementFacts, BoardModel>();
+/** By what the plan's regions hold. */
+const models = new WeakMap<PlacementFacts, Map<string, BoardModel>>();
 
 /** Null without a netlist. */
 export function modelFrom(
@@ -38,8 +39,12 @@ export function modelFrom(
     const yard = board && yardsOf(board).get(ref);
     return yard ? areaOf(yard) : null;
   };
-  if (!models.has(placed)) models.set(placed, boardModel({ ...placed, netlist, brief, watts, area }));
-  return models.get(placed)!;
+  const { regions } = layout;
+  const known = models.get(placed) ?? new Map<string, BoardModel>();
+  models.set(placed, known);
+  const held = JSON.stringify(regions.map(({ blocks }) => blocks));
+  if (!known.has(held)) known.set(held, boardModel({ ...placed, netlist, brief, regions, watts, area }));
+  return known.get(held)!;
 }
 
 /**
