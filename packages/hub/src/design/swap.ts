@@ -185,9 +185,11 @@ function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
 }
 
 async function preview(job: BoardJob, view: SwapView, hasBoard: boolean): Promise<SwapResult> {
-  const board = hasBoard ? await offThread(THREAD, named<typeof previewBoard>("previewBoard"), [job]) : null;
-  if (board && "error" in board) return refuseAs(board.error, view);
-  return planOf({ ...view, board });
+  if (!hasBoard) return planOf(view);
+  const previewed = await offThread(THREAD, named<typeof previewBoard>("previewBoard"), [job]);
+  if ("error" in previewed) return refuseAs(previewed.error, view);
+  const { board, warnings } = previewed;
+  return planOf({ ...view, board, warnings: [...view.warnings, ...warnings] });
 }
 
 const planOf = (swap: SwapView): SwapResult => ({

@@ -4,8 +4,8 @@ import {
   type ItemOp,
   itemOps,
   parsePcbOps,
+  shortLines,
   shortsAt,
-  shortText,
 } from "@gavrovesk/hub/design/pcbops";
 import { armFields } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -52,12 +52,21 @@ it("tells each of a part's pads that lies on another net's track", () => {
   ]);
 });
 
+it("names all pads that lie on a net’s copper, each once, and a pad of several nets with each", () => {
+  const r1 = part("R1", "10 10", ["A", "0 0"], ["B", "0 3"]);
+  const [down, far, over] = [track("C", "10 8", "10 15"), track("C", "10 15", "20 15"), track("D", "5 13", "15 13")];
+  expect(shortLines("R1", [], shortsAt(boardOf(r1, down, far, over, down), "R1"))).toEqual([
+    "A short: R1 pad 1 (A) at 10, 10 on a track (C) on F.Cu; R1 pad 2 (B) at 10, 13 on a track (C) on F.Cu. Take that copper off, or place R1 elsewhere.",
+    "A short: R1 pad 2 (B) at 10, 13 on a track (D) on F.Cu. Take that copper off, or place R1 elsewhere.",
+  ]);
+});
+
 it("tells of a hole without plating that is drilled through a track, also through one of the part's own nets", () => {
   const socket = part("J1", "10 10", ["A", "0 0"], ["", "5 0", 1, THROUGH.replace("thru", "np_thru")]);
   const drilled = boardOf(socket, track("A", "10 10", "20 10"), track("B", "10 10.4", "20 10.4", { layer: "B.Cu" }));
-  expect(shortsAt(drilled, "J1").map(shortText)).toEqual([
-    "Cut: J1’s hole at 15, 10 through a track (A) on F.Cu",
-    "Cut: J1’s hole at 15, 10 through a track (B) on B.Cu",
+  expect(shortLines("J1", [], shortsAt(drilled, "J1"))).toEqual([
+    "Cut: J1’s hole at 15, 10 through a track (A) on F.Cu. Take that copper off, or place J1 elsewhere.",
+    "Cut: J1’s hole at 15, 10 through a track (B) on B.Cu. Take that copper off, or place J1 elsewhere.",
   ]);
 });
 

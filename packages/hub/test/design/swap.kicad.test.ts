@@ -133,9 +133,11 @@ it("previews a swap, then carries it out on sheet and board", async () => {
     "R18.2: /VPP{slash}MCLR → Net-(Q2-C)",
   ]);
   expect(preview.swap.board!.notes).toEqual([onBoard]);
-  expect(preview.swap.warnings.at(-1)).toBe(
+  expect(preview.swap.warnings.slice(-3)).toEqual([
     `KiCad has ${pcb} open: save and close it before replacing; KiCad overwrites files when it saves.`,
-  );
+    expect.stringMatching(/^A short: R18 pad 1 .* on a track \(Net-\(Q2-C\)\)/),
+    expect.stringMatching(/^A short: R18 pad 2 /),
+  ]);
   expect([read(sch), read(pcb)]).toEqual(before);
 
   const refusals: [PartSwapRequest, string, Partial<SwapInput>?][] = [
@@ -256,6 +258,8 @@ it("tells in a judged plan all that the replacement then tells, also what its pa
     /^A short: D2 pad 2 \(.*\) at .* on J1 pad 2 \(.*\)\. Place D2 or J1 elsewhere\.$/,
   );
   expect(read(design.pcb!)).toBe(before);
+  // So does the person's plan, which KiCad doesn't judge.
+  expect(done(await swap(wide, false)).swap.warnings).toEqual(plan.swap.warnings);
   // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time; so what
   // has the same words does, too.
   const kinds = (line: string): string[] =>

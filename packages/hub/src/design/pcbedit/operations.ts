@@ -73,8 +73,9 @@ import {
   itemsUnder,
   type NetclassesOp,
   padsOnPads,
+  shortLines,
   shortsAt,
-  shortText,
+  shortTexts,
   standsAt,
   thatMove,
   withLeads,
@@ -281,25 +282,31 @@ function shorts({ start, board, ops }: Edited): string[] {
       : [],
   );
   return moved.flatMap(({ ref, left, arranged }) => {
-    const [onPad] = freshShorts(padsOnPads, start!, board!, ref);
-    if (onPad) {
-      const { text, other } = onPad;
-      if (!arranged)
-        refuse(`Not done: that puts ${text}, a short. Place it elsewhere, or move ${other} away in the same edit.`);
-      return `A short: ${text}. Place ${ref} or ${other} elsewhere.`;
-    }
+    const onPads = freshShorts(padsOnPads, start!, board!, ref);
+    const [onPad] = onPads;
+    if (onPad && !arranged)
+      refuse(
+        `Not done: that puts ${onPad.text}, a short. Place it elsewhere, or move ${onPad.other} away in the same edit.`,
+      );
     const fresh = freshShorts(shortsAt, start!, board!, ref);
-    const isOwn = ({ net }: { net: string }) => board!.footprint(ref)!.pads.some((pad) => pad.net === net);
-    const short = (left && fresh.find((each) => !isOwn(each))) || fresh[0];
-    if (!short) return [];
-    // KiCad gives a track that leads to no other pad the net of this one, without a word.
-    if (left && !short.isCut && isOwn(short))
-      return `Left on another pad’s copper: ${short.text}. Take that off (remove_copper), or place ${ref} elsewhere.`;
-    if (!arranged && !left)
+    const [short] = fresh;
+    if (short && !arranged && !left)
       refuse(
         `Not done: that puts ${short.text}, ${short.isCut ? "which cuts it" : "a short"}. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
       );
-    return `${shortText(short)}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
+    // KiCad gives a track that leads to no other pad the net of this one, without a word.
+    const isUntold = ({ net, isCut }: (typeof fresh)[number]) =>
+      left && !isCut && board!.footprint(ref)!.pads.some((pad) => pad.net === net);
+    const untold = fresh.filter(isUntold);
+    const told = fresh.filter((each) => !isUntold(each));
+    return [
+      ...shortLines(ref, onPads, told, "remove_copper"),
+      ...(untold.length > 0
+        ? [
+            `Left on another pad’s copper: ${shortTexts(untold)}. Take that off (remove_copper), or place ${ref} elsewhere.`,
+          ]
+        : []),
+    ];
   });
 }
 

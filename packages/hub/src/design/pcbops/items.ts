@@ -29,9 +29,9 @@ import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { padLabel } from "@gavrovesk/protocol/kicad/pins";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { edgeKind, edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import {
@@ -431,7 +431,34 @@ export interface Short {
   at: Point;
 }
 
-export const shortText = ({ isCut, text }: Short): string => `${isCut ? "Cut" : "A short"}: ${text}`;
+/** Each pad once, though it may lie on several tracks of a net. */
+export const shortTexts = (shorts: readonly Short[]): string =>
+  firstFew(
+    [...groupBy(shorts, ({ at }) => at.join()).values()].map(([first]) => first!.text),
+    MOST_TOLD,
+    "; ",
+  );
+const MOST_TOLD = 8;
+
+/** What to say of a part's shorts: a line for each part, and each net, that its pads lie on. */
+export function shortLines(
+  ref: string,
+  onPads: readonly (Short & { other: string })[],
+  onCopper: readonly Short[],
+  /** By which an agent takes copper off. */
+  call?: string,
+): string[] {
+  const taking = `Take that copper off${call ? ` (${call})` : ""}, or place ${ref} elsewhere.`;
+  const [cuts, shorts] = [true, false].map((isCut) => onCopper.filter((each) => (each.isCut ?? false) === isCut));
+  const byNet = (all: readonly Short[] = []) => [...groupBy(all, ({ net }) => net).values()];
+  return [
+    ...[...groupBy(onPads, ({ other }) => other)].map(
+      ([other, all]) => `A short: ${shortTexts(all)}. Place ${ref} or ${other} elsewhere.`,
+    ),
+    ...byNet(shorts).map((all) => `A short: ${shortTexts(all)}. ${taking}`),
+    ...byNet(cuts).map((all) => `Cut: ${shortTexts(all)}. ${taking}`),
+  ];
+}
 
 /**
  * The pads that lie on a track or via, and the holes drilled through one.

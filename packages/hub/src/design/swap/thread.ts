@@ -12,7 +12,6 @@ import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -21,7 +20,7 @@ import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { majorOf } from "../../kicad/register.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
-import { freshShorts, padsOnPads, shortsAt, shortText } from "../pcbops.js";
+import { freshShorts, padsOnPads, shortLines, shortsAt } from "../pcbops.js";
 import { fillerOf } from "../refill.js";
 import {
   checkExpectations,
@@ -42,7 +41,14 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { type BoardChangeInput, type BoardView, boardChange, boardView, netRenames } from "./boardchange.js";
+import {
+  type BoardChange,
+  type BoardChangeInput,
+  type BoardView,
+  boardChange,
+  boardView,
+  netRenames,
+} from "./boardchange.js";
 import { flagsOf } from "./view.js";
 
 export interface PlanJob {
@@ -172,8 +178,10 @@ export interface BoardJob {
   before: NetlistExport;
 }
 
-/** What the swap would change on the board. */
-export async function previewBoard(job: BoardJob): Promise<BoardView | { error: string }> {
+/** What the swap would change on the board, and what its new pads would touch. */
+export async function previewBoard(
+  job: BoardJob,
+): Promise<{ board: BoardView; warnings: string[] } | { error: string }> {
   const netlist = await readNetlist(job.before);
   const nets = pinNets(netlist);
   const carry = carriedPads(job.plan.pins);
@@ -193,7 +201,10 @@ export async function previewBoard(job: BoardJob): Promise<BoardView | { error: 
   if ("error" in change) return change;
   const view = boardView(change, job.plan.refs);
   const swapped = swappedParts(netlist, job.plan);
-  return { ...view, notes: [...view.notes, ...numbersOnBoard(change.board, swapped, job.plan)] };
+  return {
+    board: { ...view, notes: [...view.notes, ...numbersOnBoard(change.board, swapped, job.plan)] },
+    warnings: shortsMade(change, job.plan.refs),
+  };
 }
 
 /** The design's parts with what the swap changes. */
@@ -271,8 +282,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
   if (text === change.board.text)
     return { changes, warnings, board: { view, changed: false, stale: false, filled: null, summary, expect } };
-  const edited = new BoardFile(change.board.file, text);
-  warnings.unshift(...refs.flatMap((ref) => shortsMade(change.board, edited, ref)));
+  warnings.unshift(...shortsMade(change, refs));
   const { refill } = change;
   const major = boardMajor(change.board);
   const filler = majorOf(fillerOf({ ...job.to, major }));
@@ -292,18 +302,14 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
 }
 
 /** The new pads stand where the old ones did, and what is there may be another net's. */
-function shortsMade(start: BoardFile, board: BoardFile, ref: string): string[] {
-  const onPads = freshShorts(padsOnPads, start, board, ref);
-  // KiCad gives a track without a net that of the pad.
-  const onCopper = freshShorts(shortsAt, start, board, ref).filter(({ net }) => net !== "");
-  return [
-    ...[...groupBy(onPads, ({ other }) => other)].map(
-      ([other, [short]]) => `A short: ${short!.text}. Place ${ref} or ${other} elsewhere.`,
-    ),
-    ...[...groupBy(onCopper, ({ net }) => net).values()].map(
-      ([short]) => `${shortText(short!)}. Take that copper off, or place ${ref} elsewhere.`,
-    ),
-  ];
+function shortsMade({ board: start, edit: { text } }: BoardChange, refs: readonly string[]): string[] {
+  if (text === start.text) return [];
+  const board = new BoardFile(start.file, text);
+  return refs.flatMap((ref) => {
+    // KiCad gives a track without a net that of the pad.
+    const onCopper = freshShorts(shortsAt, start, board, ref).filter(({ net }) => net !== "");
+    return shortLines(ref, freshShorts(padsOnPads, start, board, ref), onCopper);
+  });
 }
 
 interface Wanted {
