@@ -600,7 +600,7 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
   );
   const pullUp = part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]);
   const items = [chip, pullUp, part("J1", "9 9", ["B", "0 0"]), track("A", "0 2", "8 2")];
-  const told = (left: string[] | null, ...more: string[]) => {
+  const told = (left: typeof failed | null, ...more: string[]) => {
     const board = boardOf(...items, ...more);
     const result = { failed, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
@@ -613,9 +613,22 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
   // It joins again what the ways cut apart, and what lies on other layers stays whole.
   const poured = ["F.Cu", "B.Cu"].map((layer) => filled(`${layer} GND`, layer, layer, -5, -5, 9, 9));
   expect(told([], ...poured)).toContain('route_step {nets: ["B","A","F.Cu GND"], layers: ["F.Cu"]}.');
-  expect([null, [], ["B"]].map((left) => told(left))).toEqual([
+  expect([null, [], failed].map((left) => told(left))).toEqual([
     `A’s tracks take the room of B. Other tracks leave B no way: ${remedies}`,
     `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,
-    `A’s tracks take the room of B. The router has found ways for all of these but B where they are drawn together, in one call: ${call} ${byHand} For the rest, ${remedies}`,
+    `A’s tracks take the room of B. The router has found ways for all of these but B J1.1 → J2.1 where they are drawn together, in one call: ${call} ${byHand} If that leaves some, ${remedies}`,
   ]);
+});
+
+test("an agent is told which of a net’s connections an advised call may leave open, and to move only what stands at those", () => {
+  const [to, chip] = ["the B plane", part("U1", "0 0", ["B", "0 0"])];
+  const board = boardOf(chip, ...["C1", "C2"].map((ref, i) => part(ref, `${9 * i} 9`, ["B", "0 0"])), track("A", "0 2", "8 2")); // biome-ignore format: the parts in a line
+  const links = ["C1.1", "C2.1"].map((from) => ({ ...failed[0]!, from, to }));
+  const result = { failed: links, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+  const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
+  const anew = { nets: ["A"], left: links.slice(1) };
+  const note = closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2), undefined, { anew });
+  expect(note).toMatch(
+    /^The router has found ways for all of these but B C2\.1 → the B plane where .* If that leaves some, move C2\.$/,
+  );
 });

@@ -37,9 +37,11 @@ import type { WholeStep } from "./whole.js";
  */
 export interface Room {
   freed: readonly Freed[];
-  /** The nets that this would still leave open; null where it would leave no fewer, or was tried before. */
-  left: readonly string[] | null;
+  /** What this would still leave open; null where that is no less, or it was tried before. */
+  left: readonly Link[] | null;
 }
+
+type Link = Pick<WholeStep["failed"][number], "net" | "from" | "to">;
 
 /** Tries the call that a step's answer may advise, without KiCad, in what is left of the step's time. */
 export async function roomFor(
@@ -58,7 +60,7 @@ export async function roomFor(
   const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Math.min(until, Date.now() + FREED_MS) };
   try {
     const open = stillOpen(await route(takers, spec));
-    return { freed, left: open.length < lostAt ? unique(open.map(({ net }) => net)) : null };
+    return { freed, left: open.length < lostAt ? open : null };
   } catch (error) {
     // What was drawn stands without the advice.
     if (signal.aborted) throw error;
@@ -117,7 +119,7 @@ export interface Anew {
   /** Those nets. */
   nets: readonly string[];
   /** What would still be open; null where that is no less. */
-  left: readonly string[] | null;
+  left: readonly Link[] | null;
 }
 
 /**
@@ -143,7 +145,7 @@ export async function anewFor(
     // What it had no time for may still be there.
     if (isOver({ until })) return undefined;
     const open = stillOpen(made);
-    return { nets, left: made.isGivenUp || open.length >= closed.length ? null : unique(open.map(({ net }) => net)) };
+    return { nets, left: made.isGivenUp || open.length >= closed.length ? null : open };
   } catch (error) {
     // What was drawn stands without the advice.
     if (signal.aborted) throw error;
@@ -177,7 +179,7 @@ export function offeredBy(room: Room, anew: Anew | undefined, result: Pick<Whole
   const { left } = room.left ? room : (anew ?? { left: null });
   if (!left) return [];
   const nets = room.left ? room.freed.flatMap((each) => each.nets) : closedIn(result).map(({ net }) => net);
-  return nets.filter((net) => !left.includes(net));
+  return nets.filter((net) => !left.some((link) => link.net === net));
 }
 
 /** The most parts that are named as in the way, and the most nets round a pin. */
@@ -207,12 +209,8 @@ export function closedNote(
   const closed = closedIn(result);
   if (closed.length === 0) return null;
   const mayMove = (ref: string) => !pinned?.has(ref) && !board.footprint(ref)?.locked;
-  const barring = unique(closed.flatMap(({ without = [] }) => without)).filter(
-    (ref) => !inVain.includes(ref) && mayMove(ref),
-  );
   const takers = freed.map(({ by }) => by);
-  const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
-  const bound = closed.filter((link) => !hasChoice(board, link, settings));
+  const isBound = (link: (typeof closed)[number]) => !hasChoice(board, link, settings);
   // A small part is moved sooner than the chip beside it, on whose place others go by. Where the trouble lies at the
   // other end, that would help nothing.
   const isSmall = (ref: string) => (board.footprint(ref)?.pads.length ?? 0) <= FEW_PADS;
@@ -220,18 +218,26 @@ export function closedNote(
     ({ shut }: (typeof closed)[number]) =>
     (ref: string) =>
       !shut || shut.some(({ pin }) => refOf(pin) === ref);
-  const atEnds = bound.flatMap(
-    (link) =>
-      partsOf(link)
-        .filter((ref) => isSmall(ref) && mayMove(ref) && isFreed(link)(ref))
-        .sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
-  );
-  const toMove = unique([...barring, ...atEnds]);
-  if (toMove.length > 0) remedies.push(`move ${firstFew(toMove, MOST_PARTS, ", ")}`);
-  if (bound.length < closed.length) remedies.push("take another pin");
-  if (remedies.length === 0) remedies.push("move what is in their way");
-  const last = remedies.pop();
-  const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}${last}.`;
+  const remediesFor = (links: typeof closed) => {
+    const barring = unique(links.flatMap(({ without = [] }) => without)).filter(
+      (ref) => !inVain.includes(ref) && mayMove(ref),
+    );
+    const bound = links.filter(isBound);
+    const atEnds = bound.flatMap(
+      (link) =>
+        partsOf(link)
+          .filter((ref) => isSmall(ref) && mayMove(ref) && isFreed(link)(ref))
+          .sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
+    );
+    const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
+    const toMove = unique([...barring, ...atEnds]);
+    if (toMove.length > 0) remedies.push(`move ${firstFew(toMove, MOST_PARTS, ", ")}`);
+    if (bound.length < links.length) remedies.push("take another pin");
+    if (remedies.length === 0) remedies.push("move what is in their way");
+    const last = remedies.pop();
+    return `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}${last}.`;
+  };
+  const room = remediesFor(closed);
   // To find them takes a while on a rail with many branches.
   const known = new Map<string, readonly Removal[]>();
   const removals = (nets: readonly string[]) =>
@@ -258,9 +264,14 @@ export function closedNote(
   });
   const told = (text: string) => (why ? `${why}. ${text}` : text);
   const toldWhy = (text: string) => told([firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". "));
-  const found = (nets: readonly string[], named: readonly string[], left: readonly string[], doubt = "") => {
-    const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
-    const rest = left.length > 0 ? ` For the rest, ${room}` : "";
+  const found = (nets: readonly string[], named: readonly string[], left: readonly Link[], doubt = "") => {
+    const names = left.map(({ net, from, to }) => `${net} ${from} → ${to}`);
+    const but = left.length > 0 ? ` but ${firstFew(names, MOST_PARTS, ", ")}` : "";
+    // What made room may have no way back instead. The call itself lets more make room than was tried, and may join all.
+    const lacking = closed.filter(({ net, from }) =>
+      left.some((link) => link.net === net && [link.from, link.to].includes(from)),
+    );
+    const rest = left.length > 0 ? ` If that leaves some, ${remediesFor(lacking.length > 0 ? lacking : closed)}` : "";
     return told(
       `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named)}${doubt}${handNote(nets)}${rest}`,
     );
@@ -290,7 +301,7 @@ export function closedNote(
     if (result.failed.length === 0) return found(moved, together(closed, moved), []);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(closed.filter(isBound).map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
     );
   }
   // What was tried in vain is no advice.
