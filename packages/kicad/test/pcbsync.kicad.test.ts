@@ -87,7 +87,7 @@ test("KiCad has the nets and footprints that the schematic's changes ask for", (
   expect(nets.summary).toEqual([
     "renamed net GND to VCC",
     "renamed net VCC to GND",
-    "renamed net IN to OUT",
+    "joined net IN to OUT",
     "set nets on 2 pads of R2",
     "renamed R3 R1",
     "renamed R1 R3",

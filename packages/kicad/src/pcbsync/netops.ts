@@ -83,8 +83,10 @@ export function renameNets(sync: Sync, { renames, join = false }: RenameNetsOp):
   const joined = new Map<number, number>();
   /** Who has each new name: a net that keeps it, or the first to take it. */
   const holders = new Map([...names].filter((name) => !pairs.has(name)).map((name) => [name, name]));
+  const summary: string[] = [];
   for (const [from, to] of pairs) {
     const holder = holders.get(to);
+    summary.push(holder === undefined ? `renamed net ${from} to ${to}` : `joined net ${from} to ${to}`);
     if (holder === undefined) holders.set(to, from);
     else if (!join) throw new EditError(`${board.file} already has a net ${to}; renaming ${from} would join the two.`);
     else if (codes.has(from)) joined.set(codes.get(from)!, codes.get(holder)!);
@@ -95,7 +97,7 @@ export function renameNets(sync: Sync, { renames, join = false }: RenameNetsOp):
   commit(sync, edit);
   sync.ends = undefined;
   sync.names = undefined;
-  for (const [from, to] of pairs) sync.summary.push(`renamed net ${from} to ${to}`);
+  sync.summary.push(...summary);
 }
 
 /**
