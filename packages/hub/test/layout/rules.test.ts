@@ -381,12 +381,15 @@ describe("The class table", () => {
     );
     const said = (...pair: [string, string]) => {
       const classes = [row("bus", "diff", pair, { pairs: [pair] })];
-      return saidBy("LW-104", checkPhase("classes", factsOf({ netlist: radio }), planOf({ classes }), []));
+      const result = checkPhase("classes", factsOf({ netlist: radio }), planOf({ classes }), []);
+      const exempt = result.facts.flatMap(({ label, value }) => (label === "No impedance target needed" ? value : []));
+      return [...saidBy("LW-104", result), ...exempt];
     };
-    expect(said("RFI_P", "RFI_N"), "between a radio and its balun").toEqual([]);
-    expect(said("RX_P", "RX_N"), "between a radio and a coil from line to line").toEqual([]);
+    const balun = ["bus, which leads to a balun as the chip's maker draws it"];
+    expect(said("RFI_P", "RFI_N"), "between a radio and its balun").toEqual(balun);
+    expect(said("RX_P", "RX_N"), "between a radio and a coil from line to line").toEqual(balun);
     expect(said("DATA_P", "DATA_N"), "in front of a common-mode choke").toHaveLength(1);
-    expect(said("CANH", "CANL")).toEqual([]);
+    expect(said("CANH", "CANL")).toEqual(["bus, which works with any on its short way"]);
     expect(said("USB_D+", "USB_D-")).toEqual([
       expect.stringMatching(/^error targets: bus \(diff\) has no impedance target/),
     ]);

@@ -199,10 +199,14 @@ function untargeted(out: Verdicts, { netlist }: LayoutFacts, layout: LayoutRecor
   const { kinds } = rule("LW-104").params;
   const balanced = netlist && balancedLines(netlist);
   const isBalanced = ({ kind, nets }: ClassRow) => kind === "diff" && nets.every((net) => balanced?.has(net));
-  const rows = layout.classes.filter(
-    (row) => kinds.includes(row.kind) && !row.target && !isFree(row) && !isBalanced(row),
-  );
-  const named = rows.map(({ id, kind }) => ({ name: id, kind }));
+  const rows = layout.classes.filter((row) => kinds.includes(row.kind) && !row.target);
+  const exempt = rows.flatMap((row) => {
+    if (isBalanced(row)) return `${row.id}, which leads to a balun as the chip's maker draws it`;
+    return isFree(row) ? `${row.id}, which works with any on its short way` : [];
+  });
+  // Else nobody could tell them from rows that were overlooked.
+  if (exempt.length > 0) out.fact("No impedance target needed", exempt.join("; "));
+  const named = rows.flatMap((row) => (isFree(row) || isBalanced(row) ? [] : { name: row.id, kind: row.kind }));
   tellOnce(out, layout, ["LW-104", "targets"], named, (left) => {
     const list = left.map(({ name, kind }) => `${name} (${kind})`);
     const lacking = `${firstFew(list, 6, ", ")} ${left.length > 1 ? "have" : "has"} no impedance target`;
