@@ -15,7 +15,7 @@ import { landings, loneLabels, looksJoined, looseEnds, refuseOverlaps, refuseSha
 import { bendsOf, linksOf, passedLabels, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
 import { annotate, checkSheet } from "./ops/numbering.js";
-import { offSheet, overlaid } from "./ops/offsheet.js";
+import { offGrid, offSheet, overlaid } from "./ops/offsheet.js";
 import { inFewSteps } from "./ops/order.js";
 import { move, place, setFields, setFlags } from "./ops/parts.js";
 import { settleLone } from "./ops/power.js";
@@ -126,7 +126,7 @@ export function editSheet(
     links: () => linksOf(call),
     bends: () => bendsOf(call),
     pinless: () => pinlessOf(call),
-    warnings: [],
+    warnings: offGrid(call),
   };
 }
 

@@ -592,6 +592,16 @@ test("a net between parts that face each other is named beside them, within the 
   expect(named("A_RAIL").map(([, angle]) => Number(angle) % 180)).toEqual([0]);
 });
 
+test("a part whose pins are put off the connection grid is told with the nearest place on it", () => {
+  const told = (...calls: SheetOp[][]) => run("root.kicad_sch", calls).warnings;
+  const nearest = "pins off the 1.27 mm grid, of which ERC warns: R5 at (100, 50), nearest on it";
+  const [warning, ...others] = told([place({ ref: "R5", at: [100, 50] })]);
+  expect([warning, others]).toEqual([expect.stringContaining(nearest), []]);
+  const at = /nearest on it \((\S+), (\S+)\)/.exec(warning!)!.slice(1).map(Number) as [number, number];
+  expect(told([place({ ref: "R5", at })])).toEqual([]);
+  expect(told([place({ ref: "R5", at: [100, 50] })], [place({ ref: "R6", at })])).toEqual([]);
+});
+
 test("a part or label that is put outside the sheet's frame is told, and only by the call that puts it there", () => {
   const label = (name: string, x: number): SheetOp => ({ op: "label", name, at: [x, 46.19] });
   const wire: SheetOp = {

@@ -3,9 +3,20 @@
 
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
-import { key, ownRefs, paperOf, pointAt, properties, type SheetFile, TITLE_BLOCK, uuidOf } from "../schematic.js";
+import {
+  key,
+  ownRefs,
+  paperOf,
+  pointAt,
+  properties,
+  type SheetFile,
+  symbolPins,
+  TITLE_BLOCK,
+  uuidOf,
+} from "../schematic.js";
 import { LABELS } from "../sheetitems.js";
 import { labelBox } from "../sheettexts.js";
 import { type Call, spot } from "./call.js";
@@ -27,6 +38,9 @@ export function besideFrame(sheet: SheetFile): Box[] {
   ];
 }
 
+/** KiCad's own connection grid, in mm. */
+const GRID = 1.27;
+
 export function offSheet(call: Call): string[] {
   const [width, height] = paperOf(call.sheet.root);
   const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
@@ -44,6 +58,30 @@ export function offSheet(call: Call): string[] {
     ...(outside.length > 0 ? [`outside the sheet’s frame: ${firstFew(outside, 8, ", ")}`] : []),
     ...(onTitle.length > 0 ? [`on the sheet’s title block: ${firstFew(onTitle, 8, ", ")}`] : []),
   ];
+}
+
+/**
+ * The parts that the call put where their pins are off the grid on which KiCad's editor connects, and its ERC warns of
+ * each pin and wire there. Pins that are off it by their symbol's own drawing are not told of.
+ */
+export function offGrid(call: Call): string[] {
+  const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
+  const parts = childrenOf(call.sheet.root, "symbol").flatMap((sym) => {
+    const library = call.sheet.placedLib(sym);
+    if (before.has(idOf(sym)) || !library || ownRefs(sym, call.paths)[0]?.startsWith("#")) return [];
+    const pins = symbolPins(sym, library).map(({ at }) => at);
+    const [dx, dy] = [offBy(pins.map(({ x }) => x)), offBy(pins.map(({ y }) => y))];
+    if (dx === null || dy === null || (dx === 0 && dy === 0)) return [];
+    const { x, y } = pointAt(sym);
+    return `${nameOf(sym, call.paths)} at ${spot([x, y])}, nearest on it ${spot([x - dx, y - dy])}`;
+  });
+  return parts.length > 0 ? [`pins off the ${GRID} mm grid, of which ERC warns: ${firstFew(parts, 8, "; ")}`] : [];
+}
+
+/** How far all these coordinates are off the grid; null where they aren't off it alike. */
+function offBy(coordinates: readonly number[]): number | null {
+  const [first = 0, ...others] = coordinates.map((at) => round4(at - Math.round(at / GRID) * GRID));
+  return others.every((off) => Math.abs(off - first) < 1e-3) ? first : null;
 }
 
 /**

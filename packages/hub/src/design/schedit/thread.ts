@@ -105,7 +105,7 @@ export async function editAndJudge(
     ({ length }) => length > 0,
   );
   if (broken) return { broken: broken.map((text) => withoutApart(text, apart)) };
-  summary.push(...asked);
+  summary.push(...asked, ...edited.warnings);
   const text = files.get(job.sheet) ?? read.project.sheet(job.sheet).text;
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
