@@ -1,9 +1,10 @@
 // Reads a board's zones: their nets, layers, outlines and the copper that KiCad has filled them with.
 
+import { boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, insidePolygon, netRef, ptsOf } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, glance } from "./cst.js";
-import { type Forbidden, forbiddenBy, polygonArea } from "./geometry.js";
+import { type Forbidden, forbiddenBy, polygonArea, unionArea } from "./geometry.js";
 import { numberOf, once } from "./util.js";
 
 export interface ZoneInfo {
@@ -53,14 +54,26 @@ export const pours: (board: BoardFile) => readonly Pour[] = once((board) =>
 export const poursOf = (board: BoardFile, net: string | null): Pour[] =>
   pours(board).filter((zone) => zone.net === net);
 
-/** The filled area of each net on each layer, in mm², by both names. */
-export function planeAreas(board: BoardFile): Map<string, number> {
-  const areas = new Map<string, number>();
-  for (const { net, area } of pours(board)) {
-    for (const [layer, mm2] of area) areas.set(`${net} ${layer}`, (areas.get(`${net} ${layer}`) ?? 0) + mm2);
-  }
-  return areas;
-}
+/** The filled area of each net on each layer, in mm², by both names. Zones of one net may lie over each other. */
+export const planeAreas: (board: BoardFile) => ReadonlyMap<string, number> = once((board) => {
+  const planes = new Map<string, Pour[]>();
+  for (const pour of pours(board))
+    for (const layer of pour.area.keys()) {
+      const plane = `${pour.net} ${layer}`;
+      planes.set(plane, [...(planes.get(plane) ?? []), pour]);
+    }
+  return new Map(
+    [...planes].map(([plane, filled]) => {
+      const layer = plane.slice(plane.lastIndexOf(" ") + 1);
+      const boxes = filled.map(({ outline }) => boxOf(outline.flat()));
+      const isOver = boxes.some((box, i) => boxes.slice(0, i).some((other) => boxesMeet(box, other)));
+      const area = isOver
+        ? unionArea(filled.flatMap(({ fills }) => fills.get(layer) ?? []))
+        : filled.reduce((sum, pour) => sum + pour.area.get(layer)!, 0);
+      return [plane, area];
+    }),
+  );
+});
 
 /** The board's own zones, then those inside its footprints. */
 export function allZones(board: BoardFile): ZoneInfo[] {

@@ -11,7 +11,7 @@ import {
   tracks,
 } from "@gavrovesk/kicad/geometry";
 import { copperItems, openEnds } from "@gavrovesk/kicad/route";
-import { zones } from "@gavrovesk/kicad/zones";
+import { planeAreas, zones } from "@gavrovesk/kicad/zones";
 import { expect, test } from "vitest";
 
 const LAYERS =
@@ -117,6 +117,19 @@ test("zones give their copper by layer and rule areas what they forbid", () => {
   expect(ruleAreas(file)).toMatchObject([
     { name: "K", ref: null, layers: ["F.Cu"], box: { x1: 0, y1: 0, x2: 9, y2: 9 }, no },
     { name: "", ref: "U1", box: { x1: 0, y1: 0, x2: 2, y2: 2 }, no },
+  ]);
+});
+
+test("copper where two zones of a net lie over each other counts once", () => {
+  const zone = (net: string, [x1, x2]: number[]) => {
+    const square = `(pts (xy ${x1} 0) (xy ${x2} 0) (xy ${x2} 20) (xy ${x1} 20))`;
+    return `(zone (net_name "${net}") (layer "B.Cu") (polygon ${square}) (filled_polygon (layer "B.Cu") ${square}))`;
+  };
+  const file = board(zone("GND", [0, 20]), zone("GND", [0, 20]), zone("GND", [15, 30]), zone("+5V", [0, 20]));
+  const areas = [...planeAreas(file)].map(([plane, area]) => [plane, Math.round(area * 1000) / 1000]);
+  expect(areas).toEqual([
+    ["GND B.Cu", 600],
+    ["+5V B.Cu", 400],
   ]);
 });
 

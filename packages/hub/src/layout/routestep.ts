@@ -17,7 +17,7 @@ import {
   uncrossing,
   waysOut,
 } from "@gavrovesk/kicad/steproute";
-import { pours } from "@gavrovesk/kicad/zones";
+import { planeAreas } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance } from "@gavrovesk/protocol/point";
@@ -84,14 +84,9 @@ function filledHalf(board: BoardFile): string[] {
   const { box } = boardOutline(board);
   if (!box) return [];
   const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
-  const filled = new Map<string, Map<string, number>>();
-  for (const { net, area } of pours(board)) {
-    for (const [layer, mm2] of area) {
-      const byNet = filled.get(layer) ?? new Map<string, number>();
-      filled.set(layer, byNet.set(net, (byNet.get(net) ?? 0) + mm2));
-    }
-  }
-  return [...filled].flatMap(([layer, byNet]) => ([...byNet.values()].some((mm2) => mm2 >= half) ? layer : []));
+  return unique(
+    [...planeAreas(board)].flatMap(([plane, mm2]) => (mm2 >= half ? plane.slice(plane.lastIndexOf(" ") + 1) : [])),
+  );
 }
 
 /** The id of a step made up for some nets. */

@@ -21,7 +21,7 @@ import {
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { roundPoint } from "../route/points.js";
 import { fillHolds, someEdge } from "../spatial.js";
-import { pours, poursOf } from "../zones.js";
+import { planeAreas, pours } from "../zones.js";
 import { endsBeside, farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { inLine } from "./inline.js";
 import { directWays, isCapacitor } from "./pincap.js";
@@ -95,9 +95,8 @@ export function areasOn(board: BoardFile, outline: Box | null, spared: readonly 
 /** Whether a net's zones fill most of every one of some layers, so that no way leads round them. */
 export function coversAll(board: BoardFile, net: string, layers: readonly string[]): boolean {
   const { box } = boardOutline(board);
-  const own = poursOf(board, net);
-  const filled = (layer: string) => own.reduce((sum, { area }) => sum + (area.get(layer) ?? 0), 0);
-  return box !== null && layers.every((layer) => filled(layer) >= areaOf(box) / 2);
+  const filled = planeAreas(board);
+  return box !== null && layers.every((layer) => (filled.get(`${net} ${layer}`) ?? 0) >= areaOf(box) / 2);
 }
 
 /** Whether a step serves a pad. */

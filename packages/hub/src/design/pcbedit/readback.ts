@@ -4,9 +4,8 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
 import { outlineWidth, zoneNode } from "@gavrovesk/kicad/pcbops";
-import { poursOf, type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import { planeAreas, type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { sum } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFacts, checkBoardExpect, checkRoutes, gencadError, readFacts } from "../../kicad/boardfacts.js";
@@ -170,12 +169,13 @@ export function lostPlanes(
   after: BoardFile,
   ops: readonly ZoneOp[],
 ): string | null {
-  const areaOf = (board: BoardFile, net: string, layer: string) =>
-    sum(poursOf(board, net).map(({ area }) => area.get(layer) ?? 0));
+  const [planesBefore, planesAfter] = [planeAreas(before), planeAreas(after)];
   for (const { role, net, layer } of layout.layers?.roles ?? []) {
     if (net === null || (role !== "ground" && role !== "power")) continue;
-    const had = areaOf(before, net, layer);
-    const has = areaOf(after, net, layer);
+    const [had, has] = [planesBefore, planesAfter].map((areas) => areas.get(`${net} ${layer}`) ?? 0) as [
+      number,
+      number,
+    ];
     if (had - has <= Math.max(1, 0.02 * had)) continue;
     const names = ops.map(nameOf);
     const subject = names.length === 1 ? `zone ${names[0]} takes` : `zones ${names.join(", ")} take`;
