@@ -16,6 +16,9 @@ const VARIABLE = "GEMINI_CLI_TRUST_WORKSPACE";
 /** What Gemini CLI obeys in a trusted folder and in those above it. */
 const OBEYED = [".gemini", ".agents", ".env"];
 
+/** A program gets the environment with which the hub was started. */
+const OUT_OF_ENV = "take that variable away and restart Vesk";
+
 /** The variables to add to `env`, the program's own; and the sentence for the person when it won't trust the folder. */
 export function geminiTrust(
   { label, command }: Pick<Harness, "label" | "command">,
@@ -26,9 +29,8 @@ export function geminiTrust(
     env: {},
     notice: `${label} has none of Vesk’s design tools here: it takes them only in a folder that it trusts, and ${why}. To give it the tools, ${remedy}, then start a new chat.`,
   });
-  if (env.GEMINI_RESTRICTED_MODE === "true")
-    return untrusted("GEMINI_RESTRICTED_MODE lets it trust none", "take that variable away");
-  if (env[VARIABLE] === "false") return untrusted(`${VARIABLE} lets it trust none`, "take that variable away");
+  if (env.GEMINI_RESTRICTED_MODE === "true") return untrusted("GEMINI_RESTRICTED_MODE lets it trust none", OUT_OF_ENV);
+  if (env[VARIABLE] === "false") return untrusted(`${VARIABLE} lets it trust none`, OUT_OF_ENV);
 
   const home = env.GEMINI_CLI_HOME || env[process.platform === "win32" ? "USERPROFILE" : "HOME"] || homedir();
   const own = join(home, ".gemini");

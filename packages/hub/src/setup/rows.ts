@@ -225,7 +225,7 @@ function kikitRows({ kikits, kicad, installs, kikitSize }: SetupFacts): SetupRow
 const KIKIT_PLACES = {
   vesk: "In Vesk’s folder",
   env: "Set by GAVROVESK_KIKIT_PATH",
-  kicad: "In the Python bundled with KiCad",
+  kicad: "In the Python that KiCad uses",
 };
 
 function kikitRow({ kicad, version, error, where, python }: KikitFacts, size: string): SetupRow {

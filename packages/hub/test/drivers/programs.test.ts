@@ -188,6 +188,6 @@ test("a program without the design tools is told of once", async () => {
   await turn();
   await driver.stop();
   expect(events.filter(({ type }) => type === "notice")).toMatchObject([
-    { text: expect.stringContaining("none of Vesk’s design tools") },
+    { text: expect.stringMatching(/none of Vesk’s design tools.* restart Vesk/) },
   ]);
 });

@@ -20,7 +20,7 @@ import { findingsTable, paragraphs } from "../fab-tools/describe.js";
 const n = (value: number | null) => (value === null ? "—" : figure(value));
 const size = ({ width, height }: { width: number; height: number }) => `${n(width)} × ${n(height)} mm`;
 
-const WHERE = { vesk: "Vesk’s install", env: "GAVROVESK_KIKIT_PATH", kicad: "in the Python bundled with KiCad" };
+const WHERE = { vesk: "Vesk’s install", env: "GAVROVESK_KIKIT_PATH", kicad: "in the Python that KiCad uses" };
 
 export function describeStatus(status: PanelStatus): string {
   const { settings, plan, kikit, saved, lastBuild } = status;
