@@ -594,7 +594,7 @@ test("a net between parts that face each other is named beside them, within the 
 
 test("a part whose pins are put off the connection grid is told with the nearest place on it", () => {
   const told = (...calls: SheetOp[][]) => run("root.kicad_sch", calls).warnings;
-  const nearest = "pins off the 1.27 mm grid, of which ERC warns: R5 at (100, 50), nearest on it";
+  const nearest = "pins off the usual 1.27 mm grid: R5 at (100, 50), nearest on it";
   const [warning, ...others] = told([place({ ref: "R5", at: [100, 50] })]);
   expect([warning, others]).toEqual([expect.stringContaining(nearest), []]);
   const at = /nearest on it \((\S+), (\S+)\)/.exec(warning!)!.slice(1).map(Number) as [number, number];

@@ -38,7 +38,7 @@ export function besideFrame(sheet: SheetFile): Box[] {
   ];
 }
 
-/** KiCad's own connection grid, in mm. */
+/** A new project's connection grid, in mm. Its ERC warns of pins and wires that are off it; few projects set another. */
 const GRID = 1.27;
 
 export function offSheet(call: Call): string[] {
@@ -61,8 +61,8 @@ export function offSheet(call: Call): string[] {
 }
 
 /**
- * The parts that the call put where their pins are off the grid on which KiCad's editor connects, and its ERC warns of
- * each pin and wire there. Pins that are off it by their symbol's own drawing are not told of.
+ * The parts that the call put where their pins are off the connection grid. Pins that are off it by their symbol's own
+ * drawing are not told of.
  */
 export function offGrid(call: Call): string[] {
   const before = new Set(itemsOf(call.project.sheet(call.sheet.file)).map(idOf));
@@ -75,7 +75,7 @@ export function offGrid(call: Call): string[] {
     const { x, y } = pointAt(sym);
     return `${nameOf(sym, call.paths)} at ${spot([x, y])}, nearest on it ${spot([x - dx, y - dy])}`;
   });
-  return parts.length > 0 ? [`pins off the ${GRID} mm grid, of which ERC warns: ${firstFew(parts, 8, "; ")}`] : [];
+  return parts.length > 0 ? [`pins off the usual ${GRID} mm grid: ${firstFew(parts, 8, "; ")}`] : [];
 }
 
 /** How far all these coordinates are off the grid; null where they aren't off it alike. */
