@@ -123,13 +123,13 @@ export async function restore(
       });
       if (!result.ok) return result;
       await compareRestored(hub, projectId, result);
-      const errors = await errorsAgain(hub, projectId, result);
+      const { errors, gone } = await errorsAgain(hub, projectId, result);
       const isAsIn = async (version: string) =>
         (await history.treeOf(version)) === (await history.treeOf(result.after ?? null));
       const hadErrors = errors.length > 0 && ((await isAsIn(to)) || (await isAsIn(change.to)));
       return {
         ...result,
-        ...(errors.length > 0 && { errors }),
+        ...(errors.length > 0 && { errors, ...(gone > 0 && { gone }) }),
         ...(hadErrors && { hadErrors }),
         ...(kicad !== null && { kicad, reload }),
       };

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { readSupplies } from "@gavrovesk/hub/hub/restore/again";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
 import { demo, FILLS, give, R9, text, withValue, working } from "./undoing.js";
@@ -27,6 +28,29 @@ it("tells the errors of ERC and DRC that come back with a change", async () => {
     ]),
     hadErrors: true,
   });
+});
+
+it("tells beside the errors that are back how many are gone, of the board too where only the schematic’s are back", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.edit(null, R9);
+  await one.stop();
+  const { root, design } = await hub.design(projectId);
+  const errors = async () => {
+    const { findings } = await runChecks(root, design, (await hub.kicad())!);
+    return findings.filter(({ severity }) => severity === "error").length;
+  };
+  const were = await errors(); // An Undo waits for no DRC of a board that nobody had checked.
+  const two = await working(scene, "Two");
+  await two.edit(null, { op: "delete", target: "R9" });
+  await two.draw({ op: "move", ref: "P4", by: [0, -3], tracks: "leave" });
+  const { to, after } = await two.stop();
+  const gone = (await errors()) + 2 - were;
+  expect(gone).toBeGreaterThan(0);
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  const pin = expect.stringMatching(/^Pin not connected · .*R9/);
+  expect(undone).toMatchObject({ errors: [pin, pin], gone });
 });
 
 it("takes no error for one that comes back which only old zone fills are at fault for", async () => {
@@ -86,7 +110,8 @@ it("tells an error of the person's own that comes back with the Undo of a reply 
   const { to, after } = await one.stop();
   const overlaps = { errors: expect.arrayContaining([expect.stringMatching(/^Courtyards overlap · .*P4/)]) };
   const undone = await hub.restore(projectId, to, { after, undo: true });
-  expect(undone).toMatchObject(overlaps);
+  // With the reply go the pins that it left open.
+  expect(undone).toMatchObject({ ...overlaps, gone: 2 });
   if (!undone.ok) throw new Error("Not undone.");
   expect(await hub.restore(projectId, to)).not.toHaveProperty("errors");
   expect(await hub.restore(projectId, undone.after!)).toMatchObject({ ...overlaps, hadErrors: true });

@@ -115,6 +115,8 @@ export type RestoreResult =
       isPart?: boolean;
       /** What ERC and DRC find wrong that was not so before, a line each. */
       errors?: readonly string[];
+      /** How many errors beside these are no longer found. */
+      gone?: number;
       /** The design is just as in the version to which it went back, which had these errors. */
       hadErrors?: true;
       /** What became of the change in KiCad's board editor, if that has the board open. */

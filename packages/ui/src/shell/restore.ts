@@ -127,6 +127,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       stranded = [],
       fullLists = [],
       errors = [],
+      gone,
       hadErrors,
       opened = [],
       isPart,
@@ -149,7 +150,13 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       opened.length > 0 && openedText(opened),
       // Where others have gone on, one may come up that no version had. Never "more": others may have gone.
       errors.length > 0 &&
-        (hadErrors ? `${plural(errors.length, "KiCad error")} back` : plural(errors.length, "new KiCad error")),
+        joined(
+          [
+            hadErrors ? `${plural(errors.length, "KiCad error")} back` : plural(errors.length, "new KiCad error"),
+            gone !== undefined && `${gone} gone`,
+          ],
+          ", ",
+        ),
       listed("DRC list full: ", fullLists),
       isPart && "DRC looked only around it",
     ];

@@ -29,27 +29,47 @@ interface Restored {
   opened?: readonly string[];
 }
 
-/** A line for each error that KiCad finds in the design after an Undo, Redo or restore, and did not before it. */
+/** What KiCad's checks find in one version and not in another. */
+interface Compared {
+  fresh: Finding[];
+  /** What they found in the other, and no longer do. */
+  gone: Finding[];
+}
+const ALIKE: Compared = { fresh: [], gone: [] };
+
+/**
+ * A line for each error that KiCad finds in the design after an Undo, Redo or restore, and did not before it; and how
+ * many it had found that are gone, without which a few that are back would read as harm.
+ */
 export async function errorsAgain(
   hub: Hub,
   projectId: string,
   { before, after, files, opened = [] }: Restored,
-): Promise<string[]> {
-  if (!before || !after || !(await hub.kicad())) return [];
+): Promise<{ errors: string[]; gone: number }> {
+  const none = { errors: [], gone: 0 };
+  if (!before || !after || !(await hub.kicad())) return none;
   const isWritten = (kind: string) => files.some(({ path }) => path.endsWith(kind));
   try {
     const kicad = await checksKicad(hub, projectId);
-    const errors = await Promise.all([
-      isWritten(".kicad_sch") ? ercErrors(hub, projectId, kicad, { version: after, writes: [] }, [before]) : [],
-      isWritten(".kicad_pcb") ? drcErrors(hub, projectId, kicad, before) : [],
+    const erc = isWritten(".kicad_sch")
+      ? ercErrors(hub, projectId, kicad, { version: after, writes: [] }, [before])
+      : Promise.resolve(ALIKE);
+    const isTold = async () => (await erc).fresh.length > 0;
+    const found = await Promise.all([
+      erc,
+      isWritten(".kicad_pcb") ? drcErrors(hub, projectId, kicad, before, isTold) : ALIKE,
     ]);
-    return errors
-      .flat()
-      .filter(({ source }) => source !== "unconnected" || opened.length === 0)
-      .map(({ description, items }) => [description, ...items.map((item) => item.description)].join(" · "));
+    const all = (key: keyof Compared) =>
+      found.flatMap((each) => each[key]).filter(({ source }) => source !== "unconnected" || opened.length === 0);
+    return {
+      errors: all("fresh").map(({ description, items }) =>
+        [description, ...items.map((item) => item.description)].join(" · "),
+      ),
+      gone: all("gone").length,
+    };
   } catch (error) {
     logFailure("Looking for errors that are back")(error);
-    return []; // it is done all the same
+    return none; // it is done all the same
   }
 }
 
@@ -60,7 +80,7 @@ export async function errorsAgain(
  */
 export async function errorsLeft(hub: Hub, projectId: string, to: string, left: Drawing): Promise<Finding[]> {
   const kicad = await checksKicad(hub, projectId);
-  const beyond = (...versions: string[]) => ercErrors(hub, projectId, kicad, left, versions);
+  const beyond = async (...versions: string[]) => (await ercErrors(hub, projectId, kicad, left, versions)).fresh;
   if ((await beyond(left.version)).length === 0) return [];
   const errors = await beyond(left.version, to);
   const sheets = left.writes.filter(({ path }) => path.endsWith(".kicad_sch"));
@@ -74,14 +94,14 @@ export async function errorsLeft(hub: Hub, projectId: string, to: string, left: 
   return errors.filter(({ items }) => !items.every(({ uuid }) => uuid && comesBack(uuid)));
 }
 
-/** The errors that none of the earlier versions has. */
+/** The errors that none of the earlier versions has, and those that only the first of these has. */
 async function ercErrors(
   hub: Hub,
   projectId: string,
   kicad: Kicad,
   now: Drawing,
   earlier: readonly string[],
-): Promise<Finding[]> {
+): Promise<Compared> {
   const { design } = await hub.design(projectId);
   const drawings = [now, ...earlier.map((version) => ({ version, writes: [] }))];
   const inEach = <T>(use: (root: string, place: number) => Promise<T>) =>
@@ -89,15 +109,19 @@ async function ercErrors(
       drawings.map(({ version, writes }, i) => inVersion(hub, projectId, version, writes, (root) => use(root, i))),
     );
   const runs = await inEach((root) => runChecks(root, { ...design, pcb: null }, kicad));
-  if (runs.some(({ problems }) => problems.length > 0)) return [];
-  const newErrors = ([found, ...were]: Finding[][]) => {
-    const fresh = were.map((was) => newBetween(was, found!));
-    return found!.filter((error) => error.severity === "error" && fresh.every((some) => some.includes(error)));
+  if (runs.some(({ problems }) => problems.length > 0)) return ALIKE;
+  const newErrors = (found: Finding[], were: Finding[][]) => {
+    const fresh = were.map((was) => newBetween(was, found));
+    return found.filter((error) => error.severity === "error" && fresh.every((some) => some.includes(error)));
   };
-  const errors = newErrors(runs.map(({ findings }) => findings));
+  const compared = ([found, ...were]: Finding[][]): Compared => ({
+    fresh: newErrors(found!, were),
+    gone: newErrors(were[0]!, [found!]),
+  });
+  const errors = compared(runs.map(({ findings }) => findings));
   // To tell their nets, KiCad has to read the versions once more.
-  if (!errors.some(({ type }) => type === UNDRIVEN)) return errors;
-  return newErrors(await inEach((root, i) => undrivenNets(kicad, root, design, runs[i]!.findings)));
+  if (!errors.fresh.some(({ type }) => type === UNDRIVEN)) return errors;
+  return compared(await inEach((root, i) => undrivenNets(kicad, root, design, runs[i]!.findings)));
 }
 
 function newBetween(was: Finding[], found: Finding[]): Finding[] {
@@ -154,11 +178,19 @@ export async function readSupplies(
 /**
  * To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. That
  * it has open connections is no reason, as most boards do that somebody works on.
+ * @param isTold whether the schematic has errors to tell of, beside which those count that are gone from the board
  */
-async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
+async function drcErrors(
+  hub: Hub,
+  projectId: string,
+  kicad: Kicad,
+  before: string,
+  isTold: () => Promise<boolean>,
+): Promise<Compared> {
   const { root, design } = await hub.design(projectId);
-  const errors = (await knownEither(root, design, kicad))?.findings.filter(isError) ?? [];
-  if (errors.length === 0) return [];
+  const now = await knownEither(root, design, kicad);
+  const errors = now?.findings.filter(isError) ?? [];
+  if (!now || (errors.length === 0 && !(await isTold()))) return ALIKE;
   const was = await inVersion(
     hub,
     projectId,
@@ -167,16 +199,21 @@ async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: stri
     async (folder) =>
       (await knownEither(folder, design, kicad)) ?? (errors.some(isDrcError) ? boardDrc(folder, design, kicad) : null),
   );
-  if (!was || drcProblems(was).length > 0) return [];
-  const isOpen = ({ source }: Finding) => source === "unconnected";
-  const { fresh } = pipelines.compareFindings(was.findings, errors);
+  if (!was || drcProblems(was).length > 0) return ALIKE;
   // The person's own files may hold fills from before a move: what that version's DRC says of them is no fault of it.
   const byFills = new Set(await oldFillErrors(hub, root, design, errors));
-  return [
-    ...fresh.filter((error) => !isOpen(error) && !byFills.has(error)),
-    ...(listsFullOpens(was.findings) ? [] : opened(was.findings, errors)),
-  ];
+  return {
+    fresh: errorsBeyond(was.findings, errors).filter((error) => isOpen(error) || !byFills.has(error)),
+    gone: errorsBeyond(now.findings, was.findings.filter(isError)),
+  };
 }
+
+const isOpen = ({ source }: Finding): boolean => source === "unconnected";
+
+const errorsBeyond = (others: readonly Finding[], errors: readonly Finding[]): Finding[] => [
+  ...pipelines.compareFindings(others, errors).fresh.filter((error) => !isOpen(error)),
+  ...(listsFullOpens(others) ? [] : opened(others, errors)),
+];
 
 const isError = (finding: Finding): boolean =>
   isDrcError(finding) || (isLive(finding) && finding.source === "unconnected" && finding.severity === "error");
