@@ -31,6 +31,7 @@ import { BoardFile, type PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { centreOf } from "@gavrovesk/protocol/box";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -218,20 +219,22 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
 });
 
 it.each([
-  ["by the name that it had before the Brief gave its chip a function", ["U2"], []],
-  ["alone after the Brief gave its chip a function with another region's", ["U1", "U2"], ["u1"]],
-  ["alone after the Brief gave its chip a function with a connector in no region", ["J1", "U2"], []],
-])("places a region's block %s", (_, refs, others) => {
-  const brief = { requirements: [], diagrams: [], functions: [{ id: "supply", name: "Supply", refs, needs: [] }] };
+  ["by the name that it had before the Brief gave its chip a function", ["u2"], [], ["U2"], []],
+  ["alone once the Brief gives its chip a function with another region's", ["u2"], [], ["U1", "U2"], ["u1"]],
+  ["alone once the Brief gives its chip a function with a connector in no region", ["u2"], [], ["J1", "U2"], []],
+  ["alone once the Brief gives its function another region's chip, too", ["supply"], ["U2"], ["U1", "U2"], ["u1"]],
+])("places a region's block %s", (_, blocks, before, now, others) => {
   const regions = [
-    item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] }),
+    item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks }),
     item<LayoutRegion>({ id: "s", name: "There", box: [60, 5, 90, 35], blocks: others }),
   ];
-  const placedWith = (more: object) =>
-    madeBy(
-      blockOps(factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged), ...more }), planOf({ regions }), [], "r"),
-    ).ops;
-  expect(placedWith({ brief })).toEqual(placedWith({}));
+  const placedWith = (refs: string[]) => {
+    const functions = [{ id: "supply", name: "Supply", refs, needs: [] }];
+    const brief = { requirements: [], diagrams: [], functions } as unknown as Brief;
+    const design = factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged), brief });
+    return madeBy(blockOps(design, planOf({ regions }), [], "r")).ops;
+  };
+  expect(placedWith(now)).toEqual(placedWith(before));
 });
 
 it("places what filters a pin's supply right after its capacitor and behind it, and a large one after what filters a signal", () => {

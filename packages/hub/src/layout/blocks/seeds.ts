@@ -76,8 +76,8 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     sow(refs, label, label, `sheet ${label}${file ? ` (${file})` : ""}`, { sheet });
   }
   for (const { id, name, refs } of brief?.functions ?? []) {
-    const own = sortedNames(refs.filter((ref) => free.has(ref)));
-    if (!heldApart(wiring, id, own)) sow(own, id, name, `Brief function ${id}`, { fn: id });
+    const own = heldTogether(wiring, id, sortedNames(refs.filter((ref) => free.has(ref))));
+    sow(own, id, name, `Brief function ${id}`, { fn: id });
   }
   // What two chips share, of which one is fitted, goes to that.
   const rank = (ref: string) => (fitted.parts.has(ref) ? pinCount(ref) : 0);
@@ -173,11 +173,13 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
 }
 
 /**
- * Whether the plan's regions hold a function's chips and connectors as blocks of their own, and not all in one region.
- * They stay so: the Brief often names the parts only once the floorplan stands.
+ * Those of a function's parts that make its block. What the plan's regions hold apart, as blocks of their own, stays
+ * so: the Brief often names the parts only once the floorplan stands.
  */
-function heldApart({ regions = [], isKeyChip, isConnector }: Wiring, fn: string, refs: readonly string[]): boolean {
-  const regionOf = (id: string) => regions.findIndex(({ blocks }) => blocks.includes(blockSlug(id)));
-  const holding = unique(refs.filter((ref) => isKeyChip(ref) || isConnector(ref) || regionOf(ref) >= 0).map(regionOf));
-  return regionOf(fn) < 0 && holding.length > 1;
+function heldTogether({ regions = [], isKeyChip, isConnector }: Wiring, fn: string, refs: readonly string[]) {
+  const regionOf = (id: string) => regions.find(({ blocks }) => blocks.includes(blockSlug(id)));
+  const region = regionOf(fn);
+  if (region) return refs.filter((ref) => (regionOf(ref) ?? region) === region);
+  const holding = unique(refs.filter((ref) => isKeyChip(ref) || isConnector(ref) || regionOf(ref)).map(regionOf));
+  return holding.length > 1 ? [] : refs;
 }
