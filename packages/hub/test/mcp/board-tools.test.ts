@@ -33,7 +33,7 @@ it("cuts sections after whole lines, and a first line that is too long at the li
   const line = `${"x".repeat(99)}\n`;
   const whole = line.repeat(120);
   expect(cappedSection(whole, "less")).toBe(whole);
-  expect(cappedSection(`${whole}y`, "less")).toBe(`${whole.slice(0, -1)}\n+1 more lines: less`);
+  expect(cappedSection(`${whole}y`, "less")).toBe(`${whole.slice(0, -1)}\n+1 more line: less`);
   expect(cappedSection(`${"z".repeat(12_001)}\nend`, "less")).toBe(`${"z".repeat(12_000)}\n+2 more lines: less`);
 });
 
