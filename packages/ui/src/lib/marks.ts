@@ -1,8 +1,9 @@
 // What is drawn over a sheet or a board. Places are the design's, in millimetres; widths are CSS pixels.
 
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { type Box, boxOf, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
 import type { RegionBox } from "@gavrovesk/protocol/layout/status";
+import { clamp } from "@gavrovesk/protocol/order";
 import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
@@ -19,7 +20,15 @@ export type Mark =
       fill?: number;
       dashed?: boolean;
     }
-  | { kind: "box"; box: Box; color: string; dashed?: boolean; strong?: boolean }
+  | {
+      kind: "box";
+      box: Box;
+      color: string;
+      dashed?: boolean;
+      strong?: boolean;
+      /** Else a small one is lost among pads, which may have its colour. */
+      halo?: boolean;
+    }
   | {
       kind: "line";
       points: readonly Spot[];
@@ -48,6 +57,10 @@ const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#e5534b"
 export const PICK_COLOR = "#3fb37f";
 const PIN_COLOR = "#e5534b";
 const PIN_MARGIN = 1.5;
+/** Where places lie close to each other, in mm: round a via. */
+const LEAST_MARGIN = 0.3;
+/** Of more, some always do. */
+const MOST_APART = 500;
 /** The front's copper is as red as the frame of a pin, and the back's is blue. */
 const TRACK_COLOR = "#ffffff";
 
@@ -118,12 +131,29 @@ const overlaps = (a: Box, b: Box): boolean => a.x1 < b.x2 && b.x1 < a.x2 && a.y1
 export const changeBox = ({ before, after }: PlacedChange): Box | undefined =>
   unionBox([before?.box, after?.box].filter((box) => box !== undefined));
 
-export const pinMark = ([x, y]: Spot): Mark => ({
-  kind: "box",
-  box: { x1: x - PIN_MARGIN, y1: y - PIN_MARGIN, x2: x + PIN_MARGIN, y2: y + PIN_MARGIN },
-  color: PIN_COLOR,
-  strong: true,
-});
+/** All of one size, at which each can be told from the next and what lies between them is seen. */
+export function pinMarks(places: readonly Spot[]): Mark[] {
+  const margin = clamp(leastApart(places) / 3, LEAST_MARGIN, PIN_MARGIN);
+  return places.map((place) => ({
+    kind: "box",
+    box: grow(boxOf([place]), margin),
+    color: PIN_COLOR,
+    strong: true,
+    halo: true,
+  }));
+}
+
+function leastApart(places: readonly Spot[]): number {
+  if (places.length > MOST_APART) return 0;
+  let least = Number.POSITIVE_INFINITY;
+  for (const [i, [x, y]] of places.entries())
+    for (const [otherX, otherY] of places.slice(i + 1)) {
+      const apart = Math.max(Math.abs(x - otherX), Math.abs(y - otherY));
+      // A place may be told twice.
+      if (apart > 0 && apart < least) least = apart;
+    }
+  return least;
+}
 
 export const lineMark = (points: readonly Spot[], onBoard: boolean): Mark => ({
   kind: "line",

@@ -174,9 +174,13 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => 
     context.stroke();
   },
 
-  box(overlay, { box, strong }) {
-    overlay.context.lineWidth = strong ? 3 : 1.5;
-    overlay.context.strokeRect(...frameOf(overlay, box));
+  box(overlay, { box, strong, halo }) {
+    const { context } = overlay;
+    context.beginPath();
+    context.rect(...frameOf(overlay, box));
+    if (halo) strokeHalo(context, 5.5);
+    context.lineWidth = strong ? 3 : 1.5;
+    context.stroke();
   },
 
   line(overlay, { points, width = 1.5, dashed, arrow, bare }) {

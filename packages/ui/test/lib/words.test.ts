@@ -5,7 +5,7 @@ import type { ThreadItem, ThreadState } from "@gavrovesk/protocol/state";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
 import { movedText, nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
-import { changeMarks } from "../../src/lib/marks.js";
+import { changeMarks, pinMarks } from "../../src/lib/marks.js";
 import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
 import { noteClock, noteLags, onClock, timeNow } from "../../src/lib/time.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
@@ -107,6 +107,18 @@ test("the history's words", () => {
     ["t", "Start"],
     ["u", "Start"],
     ["v", "Start"],
+  ]);
+});
+
+test("places close to each other have marks that leave each to be seen, and a lone one is marked from afar", () => {
+  const sizes = (...xs: number[]) =>
+    pinMarks(xs.map((x) => [x, 5])).map((mark) => mark.kind === "box" && +(mark.box.x2 - mark.box.x1).toFixed(3));
+  expect([sizes(1), sizes(1, 90), sizes(1, 4, 90), sizes(1, 1.5, 90), sizes(1, 1)]).toEqual([
+    [3],
+    [3, 3],
+    [2, 2, 2],
+    [0.6, 0.6, 0.6],
+    [3, 3],
   ]);
 });
 

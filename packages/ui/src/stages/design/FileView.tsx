@@ -9,7 +9,7 @@ import { useKept } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
-import { changeBox, changeMarks, lineMark, type Mark, PICK_COLOR, pinMark, regionMarks } from "../../lib/marks.js";
+import { changeBox, changeMarks, lineMark, type Mark, PICK_COLOR, pinMarks, regionMarks } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -225,5 +225,5 @@ function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & P
 function placeMarks(place: Place): Mark[] {
   if (place.kind === "regions") return place.regions.flatMap(regionMarks);
   const onBoard = place.file.endsWith(".kicad_pcb");
-  return [...(place.lines ?? []).map((points) => lineMark(points, onBoard)), ...place.at.map(pinMark)];
+  return [...(place.lines ?? []).map((points) => lineMark(points, onBoard)), ...pinMarks(place.at)];
 }

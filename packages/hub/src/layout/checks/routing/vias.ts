@@ -101,6 +101,6 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   tellOnce(out, layout, ["LW-611", "vias in pads"], found, (left) => {
     const places = left.map(({ name, at }) => `${name} at ${spot(at)}`);
     const count = plural(left.length, "via is", "vias are");
-    return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); solder runs into them unless they are ordered filled.`;
+    return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 8, ", ")}); solder runs into them unless they are ordered filled.`;
   });
 }
