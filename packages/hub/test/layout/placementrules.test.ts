@@ -435,6 +435,37 @@ describe("Placement", () => {
     ]);
   });
 
+  it("tells of each chip's pin that wants a capacitor and whose rail has none", () => {
+    const netlist = netlistOf(
+      {
+        "+12V": "J1.1 R1.1 U1.1:VIN:power_in U3.5:VBUS:input",
+        SW: "U1.2:SW:power_out L1.1",
+        "+5V": "L1.2 C1.1 R3.1 U3.1:VDD:power_in",
+        "+3V3": "R2.1 U2.1:VDD:power_in J1.3",
+        // What a chip makes for itself.
+        CORE: "U2.2:VDD_SPI:power_out",
+        DEC1: "U2.3:DEC1",
+        // None of these is short of anything: behind a shunt, at a cell, a high side's, and what sets a current.
+        SENSED: "R3.2 U4.1:VCC:power_in",
+        CELL: "BT1.1 U3.2:VBAT:power_in",
+        HIGH: "U4.2:VB:power_in C2.1 D1.1",
+        PHASE: "U4.3:VS C2.2",
+        ZQ: "U3.3:ZQ:power_in R4.1",
+        GND: "J1.2 C1.2 R4.2 BT1.2 U1.3:GND:power_in U2.4:GND:power_in U3.4:GND:power_in U4.4:GND:power_in",
+      },
+      { C1: { value: "10u" }, R3: { value: "10m" } },
+    );
+    const board = boardOf(OUTLINE, part("C1", "4 10", ["+5V", "0 0"]), part("U3", "5 10", ["+5V", "0 0"]));
+    expect(
+      check("placement", { netlist, board }, { classes: [row("rails", "power", ["+5V"])] }).said(503, 505),
+    ).toEqual([
+      "warning +3V3: U2 VDD: the schematic has no capacitor from +3V3 to ground.",
+      "warning CORE: U2 VDD_SPI: the schematic has no capacitor from CORE to ground.",
+      "warning DEC1: U2 DEC1: the schematic has no capacitor from DEC1 to ground.",
+      "warning +12V: U1 VIN: the schematic has no capacitor from +12V to ground.",
+    ]);
+  });
+
   it.each(["power_in", "input"])("asks for a capacitor at a VCC of type %s on a rail with only a large one", (type) => {
     const netlist = netlistOf(
       { "+5V": `J1.1 U1.1:VCC:${type} C1.1`, GND: "J1.2 U1.2 C1.2" },
@@ -457,7 +488,7 @@ describe("Placement", () => {
         "+3V3": "U2.4:VCC_IO:power_in C5.1",
         OWN: "U2.5:VINT:power_in C6.1",
         MOTOR: "U2.2:OUT1:power_out J1.1",
-        GND: "C1.2 C2.2 C3.2 C4.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:GND:power_in",
+        GND: "C1.2 C2.2 C3.2 C4.2 C5.2 C6.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:GND:power_in",
       },
       { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" }, C4: { value: "220u" } },
     );
@@ -802,8 +833,8 @@ describe("Placement", () => {
           VCC: `U1.1:VO:power_out U2.1:VIN:power_in L1.1 C1.1${more && ` ${more}.1`}`,
           SW: "U2.2:SW:output L1.2 D1.2",
           OUT: "D1.1 C3.1 J1.1",
-          IN: "J2.1 U1.2:VI:power_in",
-          GND: `U1.3:GND:power_in U2.3:GND:power_in C1.2 C3.2${more && ` ${more}.2`}`,
+          IN: "J2.1 U1.2:VI:power_in C4.1",
+          GND: `U1.3:GND:power_in U2.3:GND:power_in C1.2 C3.2 C4.2${more && ` ${more}.2`}`,
         },
         { C1: { value: "100uF" }, C2: { value: "100nF" }, C3: { value: "22uF" } },
       );

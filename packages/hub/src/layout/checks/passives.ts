@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -83,7 +83,7 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
  * With its number where the part has several pins of that name, which may stand far apart, or where it is a mere sign,
  * as an amplifier's "-".
  */
-function pinText({ t }: PlacementFacts, { ref, fn, pin }: PinRef): string {
+export function pinText({ t }: Pick<PlacementFacts, "t">, { ref, fn, pin }: PinRef): string {
   if (!fn) return `${ref} pin ${pin}`;
   const isAlone = /\w/.test(fn) && pinsOfPart(t, ref).filter((each) => each.fn === fn).length === 1;
   return `${ref} ${fn}${isAlone ? "" : ` (pin ${pin})`}`;
@@ -206,7 +206,7 @@ function leftOut({ t, gap, roles, decoupling }: PlacementFacts) {
 }
 
 /** The capacitors from a rail to ground. */
-const capsOn = ({ t }: PlacementFacts, rail: string): string[] =>
+export const capsOn = ({ t }: Pick<PlacementFacts, "t">, rail: string): string[] =>
   sortedNames(t.on(rail).map(({ ref }) => ref)).filter(
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)),
   );
@@ -270,29 +270,6 @@ function decoupling(out: Verdicts, scene: Scene) {
       return `${count}${list.slice(0, 3).join("; ")}${more} (${warn} mm at most).`;
     });
   roundabout(out, scene, pins.filter(isServed));
-  leftOff(out, scene);
-}
-
-/** The chips on a rail whose capacitors are all drawn but not fitted. */
-function leftOff(out: Verdicts, scene: Scene) {
-  const { t, pad } = scene;
-  const byRail = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
-  for (const [rail, pins] of byRail) {
-    if (capsOn(scene, rail).length > 0) continue;
-    const caps = [...t.unfitted].flatMap(([ref, nets]) =>
-      prefixOf(ref) === "C" && nets.includes(rail) && nets.some(t.isGround) ? ref : [],
-    );
-    if (caps.length === 0) continue;
-    const found = pins.map((pin) => ({ name: pinName(pin), lead: pinText(scene, pin), at: pad(pin.ref, pin.pin) }));
-    tellOnce(out, scene.layout, ["LW-503", rail], found, (left) => {
-      const chips = firstFew(
-        left.map(({ lead }) => lead),
-        3,
-        ", ",
-      );
-      return `${chips}: no capacitor from ${rail} to ground is fitted (not populated: ${firstFew(sortedNames(caps), 3, ", ")}).`;
-    });
-  }
 }
 
 /** The supply pin that a large capacitor is for, where a chip takes a heavy load's current in. */

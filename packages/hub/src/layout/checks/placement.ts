@@ -28,6 +28,7 @@ import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger } from "./rim.js";
 import { isLeaded, offBoard, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
+import { capacitorPins, withoutCapacitor } from "./uncapped.js";
 import { type Instance, RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
@@ -68,7 +69,7 @@ function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, propos
   const near = pinsWithCapacitor(placed);
   out.fact(
     "Supply pins",
-    `${t.supplyPins.length}, ${near.length} with a capacitor within ${rule("LW-503").params.warn} mm`,
+    `${capacitorPins(t).length}, ${near.length} with a capacitor within ${rule("LW-503").params.warn} mm`,
   );
 
   kicadsFindings(out, facts, layout, edgePartsOf(board, layout));
@@ -79,6 +80,7 @@ function findAll(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, propos
     allOnBoard(out, board, placed);
   }
   checkPassives(out, board, placed, layout);
+  withoutCapacitor(out, placed, layout);
   facingAway(out, board, placed);
   groundVias(out, board, placed);
   hotLoopReturns(out, board, placed);

@@ -70,6 +70,8 @@ const SUPPLY =
  */
 const OWN_SUPPLY =
   /^(?:DEC(?:\d|[A-Z]{1,3}|OUPLE)|DCOUPL|[UV]_?CAP\w*|[AD]?REG\d?CAP\w*|REFCAP\w*|REG(?:OUT|N|O)?|VR_\w+|C?LDO\d*(?:_?O(?:UT)?)?|INTV\w+|VCORE|V18)$/i;
+export const isOwnSupplyName = ({ node }: Pick<NetPin, "node">): boolean => fnMatches(node, OWN_SUPPLY);
+
 /** What older converters call it, such as the LM2596, and every linear regulator its output. */
 const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 /** What the TPS61200 and the TPS63000 call the ends of their coil. */
