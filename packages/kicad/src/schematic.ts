@@ -42,7 +42,7 @@ export interface InstanceRef {
   unit: number;
 }
 
-/** The kinds of top-level items in the order in which KiCad saves them; among items of one kind the uuid decides. */
+/** The kinds of top-level items in the order in which KiCad saves them; `sheetitems.ts` tells which it mixes. */
 export const TYPE_ORDER: readonly string[] = [
   "version",
   "generator",
@@ -55,6 +55,7 @@ export const TYPE_ORDER: readonly string[] = [
   "rectangle",
   "circle",
   "arc",
+  "bezier",
   "polyline",
   "text",
   "text_box",
@@ -63,6 +64,7 @@ export const TYPE_ORDER: readonly string[] = [
   "bus_entry",
   "wire",
   "bus",
+  "image",
   "label",
   "global_label",
   "hierarchical_label",

@@ -1,5 +1,6 @@
 // Builds new schematic items and puts them where KiCad itself would save them, so that its next save moves nothing.
 
+import { plainOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import type { TextEdit } from "./edit.js";
@@ -30,19 +31,39 @@ export function sheetSyntax(sheet: SheetFile): Syntax {
   return syntaxOf("schematic", sheet.version);
 }
 
-/** Adds a new top-level item: among items of its kind by uuid, else by the rank of its kind. */
-export function insertTopLevel(sheet: SheetFile, edit: TextEdit, form: KicadExpr, kind: string, uuid: string): void {
-  const items = sheet.root.items.filter((item) => item.kind === "list");
-  const same = items.filter((item) => item.name === kind);
-  const rank = TYPE_ORDER.indexOf(kind);
-  const rankOf = (item: CstList) => TYPE_ORDER.indexOf(item.name);
-  const before = same.find((item) => uuidOf(item) > uuid);
-  const after = same.at(-1) ?? items.findLast((item) => rankOf(item) >= 0 && rankOf(item) < rank);
-  const next = before ?? (after ? undefined : items.find((item) => rankOf(item) > rank));
-  if (next) edit.insertBefore(next, form);
-  else if (after) edit.insertAfter(after, form);
-  else throw new EditError("Could not find where to add the item.");
+/** Adds new top-level items where KiCad saves them. */
+export function insertTopLevel(
+  sheet: SheetFile,
+  edit: TextEdit,
+  added: readonly { form: KicadExpr; uuid: string }[],
+): void {
+  const items = sheet.root.items
+    .filter((item) => item.kind === "list")
+    .map((item) => ({ item, rank: savedRank(item) }));
+  const ranked = added.map((one) => ({ ...one, rank: savedRank(one.form) }));
+  // Several may go to one place, where they stay in this order.
+  for (const { form, uuid, rank } of ranked.sort((a, b) => a.rank - b.rank || plainOrder(a.uuid, b.uuid))) {
+    const same = items.filter((other) => other.rank === rank);
+    const before = same.find(({ item }) => uuidOf(item) > uuid);
+    const after = same.at(-1) ?? items.findLast((other) => other.rank >= 0 && other.rank < rank);
+    const next = before ?? (after ? undefined : items.find((other) => other.rank > rank));
+    if (next) edit.insertBefore(next.item, form);
+    else if (after) edit.insertAfter(after.item, form);
+    else throw new EditError("Could not find where to add the item.");
+  }
 }
+
+/**
+ * KiCad saves items by this, then by uuid: all shapes are one list to it, and wires, buses and drawn lines another. Such
+ * a line is a polyline of two points.
+ */
+function savedRank({ name, items }: CstList | KicadExpr): number {
+  const isLine = () => items.some((item) => "name" in item && item.name === "pts" && item.items.length === 2);
+  const kind = name === "bus" || (name === "polyline" && isLine()) ? "wire" : SHAPES.has(name) ? "rectangle" : name;
+  return TYPE_ORDER.indexOf(kind);
+}
+
+const SHAPES: ReadonlySet<string> = new Set(["circle", "arc", "bezier", "polyline"]);
 
 const HEADER = ["paper", "title_block", "uuid", "generator_version", "generator", "version"];
 

@@ -205,22 +205,9 @@ function outside(netlist: Netlist, isOutside: (ref: string) => boolean): string[
     .sort();
 }
 
-/**
- * A sheet's items in their order; wires, buses and graphic lines apart, whose order among themselves KiCad 10 mixes.
- */
-function items(text: string): [rest: string[], lines: string[]] {
-  const all = parseCst(text).items.map((item) => ({
-    name: item.kind === "list" ? item.name : "",
-    text: textOf(text, item),
-  }));
-  const isLine = ({ name }: { name: string }) => ["wire", "bus", "polyline"].includes(name);
-  return [
-    all.filter((item) => !isLine(item)).map((item) => item.text),
-    all
-      .filter(isLine)
-      .map((item) => item.text)
-      .sort(),
-  ];
+/** A sheet's items in their order. */
+function items(text: string): string[] {
+  return parseCst(text).items.map((item) => textOf(text, item));
 }
 
 test("random edits keep their promises and leave the rest of the netlist alone", () => {

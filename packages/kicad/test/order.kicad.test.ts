@@ -1,10 +1,13 @@
 import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { child } from "@gavrovesk/kicad/cst";
+import { type CstList, child } from "@gavrovesk/kicad/cst";
+import { TextEdit } from "@gavrovesk/kicad/edit";
 import { categoryOf, cmpKey, type ItemKey, keyOf, netCodes, SECTIONS } from "@gavrovesk/kicad/pcbops/order";
+import { withItems } from "@gavrovesk/kicad/pcbsync/joined";
+import { SheetFile } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
-import { demoBoards, pcbnew, scratch } from "../../../testing/kicad.js";
+import { DEMOS, demoBoards, filesBelow, pcbnew, scratch } from "../../../testing/kicad.js";
 
 /** The pairs of neighbours that do not stand in our order. */
 function misplaced(file: string): string[] {
@@ -46,4 +49,18 @@ for file, again in json.load(open(sys.argv[1])):
     pairs,
   );
   expect([...released, ...again].flatMap(misplaced)).toEqual([]);
+});
+
+test("what is put on a sheet stands where KiCad saved it", () => {
+  const sheets = filesBelow(DEMOS, ".kicad_sch").map((file) => new SheetFile(file, readFileSync(file, "utf8")));
+  const released = sheets.filter(({ version }) => version >= 20250114);
+  expect(released.length).toBeGreaterThan(10);
+  const moved = released.filter((sheet) => {
+    const edit = new TextEdit(sheet.text);
+    const items = sheet.root.items.filter((item) => item.kind === "list" && child(item, "uuid") !== undefined);
+    const taken = items.filter((_, i) => i % 3 === 0) as CstList[];
+    for (const item of taken) edit.remove(item);
+    return withItems(new SheetFile(sheet.file, edit.apply()), sheet, taken).text !== sheet.text;
+  });
+  expect(moved.map(({ file }) => file)).toEqual([]);
 });

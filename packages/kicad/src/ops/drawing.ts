@@ -43,7 +43,7 @@ export function noConnect(call: Call, op: NoConnectOp): void {
   const { pin, ref } = found;
   const form = (uuid: string) => L("no_connect", L("at", pin.at.x, pin.at.y), L("uuid", str(uuid)));
   const isMarked = indexOf(call.sheet).noConnectsAt.has(key(pin.at));
-  if (!isMarked) draw(call, [{ kind: "no_connect", form }]);
+  if (!isMarked) draw(call, [{ form }]);
   promiseOpen(call, found);
   call.summary.push(`${isMarked ? "already marked" : "marked"} ${ref}.${pin.number} not connected`);
 }

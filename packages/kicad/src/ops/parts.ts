@@ -90,7 +90,7 @@ export function place(call: Call, op: PlaceOp): void {
     pinUuid: call.uuid,
     syntax: call.syntax,
   });
-  call.waiting.push({ kind: "symbol", uuid, form: () => form });
+  call.waiting.push({ uuid, form: () => form });
   call.unsettled.add(uuid);
   if (op.as !== undefined) call.handles.set(op.as, uuid);
   call.placed.push({ handle: op.as, refs, uuid });

@@ -87,7 +87,7 @@ export function powerDrawing(call: Call, power: PowerSymbol, at: SheetPoint, out
     const instances = call.paths.map((path) => ({ path, reference: nextRef(prefix, call.used) }));
     return placedPower(call, power, at, out, { uuid, instances, pinUuid: call.uuid });
   };
-  return { kind: "symbol", form };
+  return { form };
 }
 
 /** The same without references and uuids, to see what it would cover. */

@@ -1,11 +1,10 @@
 // What is drawn on a sheet beside its parts: how to find it, to draw it and to take it away.
 
-import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { type KicadExpr, L, str, toForm } from "../format.js";
-import { key, pointAt, pointOfKey, type SheetFile, type SheetPoint, TYPE_ORDER, wirePoints } from "../schematic.js";
+import { key, pointAt, pointOfKey, type SheetFile, type SheetPoint, wirePoints } from "../schematic.js";
 import { insertTopLevel, LABELS, type LabelText, labelForm, wireForm } from "../sheetitems.js";
 import { type Call, commit } from "./call.js";
 
@@ -68,7 +67,6 @@ export function splitAt(sheet: SheetFile, at: SheetPoint): { gone: CstList[]; dr
 
 /** A new item, to be drawn with others in one step. */
 export interface Drawing {
-  kind: string;
   /** A new one unless given. */
   uuid?: string;
   form: (uuid: string) => KicadExpr;
@@ -77,25 +75,19 @@ export interface Drawing {
 /** Draws on the call's own sheet unless another is given. */
 export function draw(call: Call, drawings: readonly Drawing[], sheet = call.sheet): void {
   const edit = new TextEdit(sheet.text);
-  const ready = drawings.map((drawing) => ({ ...drawing, uuid: drawing.uuid ?? call.uuid() }));
-  const rank = ({ kind }: Drawing) => TYPE_ORDER.indexOf(kind);
-  // several may go to one place, in KiCad's order too
-  for (const { kind, form, uuid } of ready.sort((a, b) => rank(a) - rank(b) || plainOrder(a.uuid, b.uuid)))
-    insertTopLevel(sheet, edit, form(uuid), kind, uuid);
+  const ready = drawings.map(({ form, uuid = call.uuid() }) => ({ form: form(uuid), uuid }));
+  insertTopLevel(sheet, edit, ready);
   commit(call, edit, sheet.file);
 }
 
 export const wireDrawing = (a: SheetPoint, b: SheetPoint, stroke?: KicadExpr): Drawing => ({
-  kind: "wire",
   form: (uuid) => wireForm(a, b, uuid, stroke),
 });
 export const labelDrawing = (call: Call, label: LabelText, at: SheetPoint, angle: number): Drawing => ({
-  kind: label.kind,
   form: (uuid) => labelForm(label, { at, angle, uuid, syntax: call.syntax }),
 });
 
 export const junctionDrawing = ({ x, y }: SheetPoint): Drawing => ({
-  kind: "junction",
   form: (uuid) => L("junction", L("at", x, y), L("diameter", 0), L("color", 0, 0, 0, 0), L("uuid", str(uuid))),
 });
 

@@ -3,7 +3,7 @@
 import { type CstList, child, childrenOf, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toForm } from "../format.js";
-import { key, pointAt, SheetFile, type SheetPoint, TYPE_ORDER, uuidOf, wirePoints } from "../schematic.js";
+import { key, pointAt, SheetFile, type SheetPoint, uuidOf, wirePoints } from "../schematic.js";
 import { insertTopLevel, onSegment } from "../sheetitems.js";
 
 /**
@@ -45,11 +45,9 @@ export function wiresApart(now: string, old: string, made: string): string {
 
 /** The sheet with some items of another as well, each where KiCad would save it. */
 export function withItems(sheet: SheetFile, from: SheetFile, items: readonly CstList[]): SheetFile {
-  const rank = ({ name }: CstList) => TYPE_ORDER.indexOf(name);
   const edit = new TextEdit(sheet.text);
-  // Several may go to one place, where they stay in this order.
-  for (const node of items.toSorted((a, b) => rank(a) - rank(b) || (uuidOf(a) < uuidOf(b) ? -1 : 1)))
-    insertTopLevel(sheet, edit, toForm(from.text, node), node.name, uuidOf(node));
+  const added = items.map((node) => ({ form: toForm(from.text, node), uuid: uuidOf(node) }));
+  insertTopLevel(sheet, edit, added);
   return new SheetFile(sheet.file, edit.apply());
 }
 

@@ -188,7 +188,7 @@ export function swapOnSheet(
   for (const { port, ref, to } of moves) if (!port) checkClear(job, ref, to);
   connect(job, moves);
   for (const at of job.flags) {
-    insert(job, "no_connect", (id) => L("no_connect", L("at", at.x, at.y), L("uuid", str(id))));
+    insert(job, (id) => L("no_connect", L("at", at.x, at.y), L("uuid", str(id))));
   }
   for (const move of moves) {
     if (!move.stays) for (const at of [move.old.at, ...move.anchors.map((anchor) => anchor.at)]) tidy(job, at);
@@ -263,13 +263,13 @@ function change(job: Job, edits: (edit: TextEdit, sheet: SheetFile) => void): vo
 }
 
 /** Adds a new top-level item under a new uuid, which it answers. */
-function insert(job: Job, kind: string, form: (uuid: string) => KicadExpr): string {
+function insert(job: Job, form: (uuid: string) => KicadExpr): string {
   const uuid = job.uuid();
-  change(job, (edit, sheet) => insertTopLevel(sheet, edit, form(uuid), kind, uuid));
+  change(job, (edit, sheet) => insertTopLevel(sheet, edit, [{ form: form(uuid), uuid }]));
   return uuid;
 }
 
-const drawWire = (job: Job, a: SheetPoint, b: SheetPoint) => insert(job, "wire", (uuid) => wireForm(a, b, uuid));
+const drawWire = (job: Job, a: SheetPoint, b: SheetPoint) => insert(job, (uuid) => wireForm(a, b, uuid));
 
 function removeItems(job: Job, kinds: readonly string[], uuids: readonly string[]): void {
   if (!uuids.length) return;
@@ -798,7 +798,7 @@ function addLabel(job: Job, label: NetLabel, at: SheetPoint, text: SheetPoint, b
     return;
   }
   const { kind, name, shape } = label;
-  insert(job, kind, (uuid) =>
+  insert(job, (uuid) =>
     labelForm({ kind, name, shape }, { at, angle: rotationFor(text), uuid, syntax: sheetSyntax(job.sheet) }),
   );
 }
