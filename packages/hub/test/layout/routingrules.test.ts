@@ -501,6 +501,12 @@ describe("The rules on routed copper", () => {
     part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["GND", "0 3"]),
     ...[track("A", "0 0", "9 0"), track("A", "9 0", "18 0", { width: second })],
   ];
+  /** The same chip, with the first terminal behind a fuse. */
+  const FUSED = [
+    part("J3", "0 20", ["B", "0 0"], ["GND", "0 3"]),
+    part("F1", "0 0", ["B", "0 3"], ["A", "0 0"]),
+    ...ENTERED(2).slice(1),
+  ];
   /** The same chip, with the terminals on the board's back, each with a via on its way. */
   const BELOW = [
     ...["0 0", "18 0"].map((at, i) =>
@@ -594,6 +600,8 @@ describe("The rules on routed copper", () => {
     [601, "one to a motor's driver beside another chip, once its outputs are recorded", SWITCHED, [...BESIDE("").slice(0, 2), part("U1", "9 0", ["A", "0 0", 1, typed("power_in")], ["B", "0 3", 1, `${typed("output")} (pinfunction "OUT1")`]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "thin tracks from each terminal by which it may come in", [power(3)], ENTERED(0.2), "warning A: A: whichever of J1, J2 its 3 A come in by, a track there is too narrow, such as 0.2 mm on F.Cu at 0, 0: IPC-2221 needs 0.9 mm for a rise of 20 °C."],
     [601, "one from one of them", [power(3)], ENTERED(2), expect.stringMatching(/^info A: A: how much of its 3 A flows by J1 is not known; 0\.2 mm /)],
+    [601, "one from a fuse, before which as much is recorded as the net carries", [power(3), row("before", "power", ["B"], { current: 3 })], FUSED, "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm for a rise of 20 °C."],
+    [601, "the same where another chip may take that before it", [power(3), row("before", "power", ["B"], { current: 3 })], [...FUSED, part("U2", "9 20", ["B", "0 0", 1, typed("power_in")], ["GND", "0 3"])], expect.stringMatching(/^info A: A: how much of its 3 A flows by F1 is not known; /)],
     [601, "a thin track to the drain of a supply's switch", SWITCHED, SWITCH(0.8, 0.2), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.818 A; IPC-2221 needs 0.45 mm for a rise of 20 °C."],
     [601, "a thin piece past a capacitor's small pad", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("C1", "6 0", ["A", "0 0", 0.3]), part("U1", "12 0", ["A", "0 0"]), track("A", "0 0", "5 0", { width: 0.8 }), track("A", "5 0", "7 0"), track("A", "7 0", "12 0", { width: 0.8 })], "warning A: A: 0.2 mm on F.Cu at 5, 0 carries 2 A; IPC-2221 needs 0.51 mm for a rise of 20 °C."],
     [601, "one to that switch's own supply", SWITCHED, SWITCH(0.2, 0.8)],

@@ -26,7 +26,7 @@ import { isCoolNeck, type NeckPad } from "../../shortnecks.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
-import { currentsOf, drawsOn, limitsOn, returnsOn, sourcesOn } from "./feed.js";
+import { currentsOf, drawsOn, limitsOn, returnsOn, sourcesOn, surelyFeeding } from "./feed.js";
 import { flowsThrough, padsIn, type Terminals, type Through, throughAround, type WeakPlace } from "./flow.js";
 import { padCopper } from "./lands.js";
 import { neckTest, type Routed, type RoutedNet, runsOf, type Seg, type Via } from "./nets.js";
@@ -381,7 +381,8 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
     // A converter's switch, coil and diode take turns at carrying all of it.
     const sources = rowOf(net)?.kind === "switching" ? [] : sourcesOn(routed, net, limits);
     const draws = drawsOn(routed, net, sources);
-    return { limits, shared: unaccounted(board, net, rowOf, limits), sources, draws };
+    const certain = surelyFeeding(routed, net, sources);
+    return { limits, shared: unaccounted(board, net, rowOf, limits), sources, certain, draws };
   }
   // Most parts hang on the ground, and few bring it much.
   const returned = returnsOn(routed, net);
@@ -390,6 +391,7 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
     limits: new Map(pads.map((pad) => [pad, limits.get(pad) ?? 0])),
     shared: leftToOthers(board, net, all, limits, returned),
     sources: [],
+    certain: [],
     draws: new Map(),
   };
 }

@@ -1,6 +1,6 @@
 // Between which pads a net's current flows, where its parts and the recorded currents tell it.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -13,6 +13,7 @@ import {
   isEnd,
   padCurrents,
   padLimits,
+  passedOnTo,
   type Return,
   type RowOf,
   returnsTo,
@@ -113,6 +114,31 @@ export function sourcesOn(routed: Routed, net: string, limits: ReadonlyMap<strin
   return (found ?? full).map(({ pads }) => {
     const shares = pads.map((pad) => Math.min(all, limits.get(pad) ?? all));
     return new Map(pads.map((pad, i) => [pad, (all * shares[i]!) / sum(shares)]));
+  });
+}
+
+/**
+ * Those of several sources by which as much as the net carries surely comes in at times, as by a shunt from a solar
+ * panel's terminal: so much is recorded for what lies before them, and it has no other way on.
+ */
+export function surelyFeeding<Source extends ReadonlyMap<string, number>>(
+  routed: Routed,
+  net: string,
+  sources: readonly Source[],
+): Source[] {
+  const { board, rows } = routed;
+  const all = rows.get(net)?.current ?? 0;
+  const isOnlyWay = (part: FootprintInfo, from: string) => {
+    const own = rows.get(from)?.current ?? 0;
+    if (isGround(from) || own < all - 1e-9) return false;
+    const takers = takersOn(board, from, limitsOn(routed, from), own).filter(({ amps }) => amps > 0);
+    return takers.length === 2 && takers.some((taker) => taker.part === part);
+  };
+  // All comes in by the only one.
+  if (sources.length < 2) return [];
+  return sources.filter((source) => {
+    const part = (padsByNet(board).get(net) ?? []).find((pad) => source.has(padName(pad)))?.part;
+    return part !== undefined && !isEnd(part) && passedOnTo(part, net).some((from) => isOnlyWay(part, from));
   });
 }
 

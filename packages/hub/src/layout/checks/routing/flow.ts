@@ -55,6 +55,8 @@ export interface Terminals {
   shared: readonly Unaccounted[];
   /** The parts by one of which all comes in, with what each of their pads then gives; none where that isn't asked. */
   sources: readonly ReadonlyMap<string, number>[];
+  /** Those of them by which it surely does at times. */
+  certain: readonly ReadonlyMap<string, number>[];
   /** What some pads surely take. */
   draws: ReadonlyMap<string, number>;
 }
@@ -285,13 +287,18 @@ const takenAt = (pads: readonly PadItem[], { limits }: Terminals, all: number): 
   sum(pads.map(({ id }) => Math.min(limits.get(id) ?? all, all)));
 
 /** What flows between the sides of a place. */
-function throughBetween(sides: readonly Side[], { shared, sources }: Terminals, all: number): Through {
+function throughBetween(sides: readonly Side[], { shared, sources, certain }: Terminals, all: number): Through {
   const taken = sides.map(
     ({ amps, pads }) => amps + sum(shared.map((share, i) => (pads[i]! >= share.pads.length ? share.amps : 0))),
   );
   const most = Math.min(all, sum(taken) - Math.max(...taken));
   const sure = sources.map((_, i) => Math.max(0, ...sides.flatMap(({ given, drawn }) => [given[i]!, drawn[i]!])));
-  return { most, sure: Math.min(most, ...sure), from: sure.map((amps) => Math.min(most, amps)) };
+  const known = sure.filter((_, i) => certain.includes(sources[i]!));
+  return {
+    most,
+    sure: Math.min(most, Math.max(Math.min(...sure), ...known)),
+    from: sure.map((amps) => Math.min(most, amps)),
+  };
 }
 
 const countsIn = ({ items }: PadsOf, shared: readonly Unaccounted[]): number[] =>
