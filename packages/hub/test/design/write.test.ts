@@ -393,7 +393,9 @@ describe("a hub that is killed", () => {
     const root = scratch("killed");
     put(root, { "a.kicad_sch": "1", "b.kicad_sch": "2", ".gitattributes": "b.kicad_sch filter=kill\n" });
     const settings = join(scratch("settings"), "gitconfig");
-    writeFileSync(settings, `[filter "kill"]\n\tclean = "kill -9 $HUB $PPID; cat"\n\trequired = true\n`);
+    // Held first: a hub that is gone has its git end in order, and one whose git is gone tidies up after that.
+    const kill = "kill -STOP $HUB && kill -9 $PPID $HUB; cat";
+    writeFileSync(settings, `[filter "kill"]\n\tclean = "${kill}"\n\trequired = true\n`);
     const hub = `
       process.env.HUB = String(process.pid);
       const { DesignHistory } = await import("@gavrovesk/hub/history");
