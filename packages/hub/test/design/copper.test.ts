@@ -113,6 +113,11 @@ describe("Copper operations", () => {
         "track ANT on F.Cu: 1 segment, 1 mm, W 0.25, 0 vias",
       ],
     );
+    // Between pads that meet, the track is narrow in their copper alone.
+    const meeting = boardOf(chip, part("L1", "0.5 0", ["ANT", "0 0", 0.8]));
+    expect(copperOps(meeting, [{ ...wire("ANT", [0, 0], [0.5, 0]), ...ends }], settings).summary).toEqual([
+      "track ANT on F.Cu: 1 segment, 0.5 mm, W 0.25, 0 vias",
+    ]);
     const wider = part("U2", "1 0", ["A", "0 -0.5", 0.25], ["ANT", "0 0", 0.35], ["B", "0 0.5", 0.25]);
     const between = { ...wire("ANT", [1, 0], [0, 0]), from: "U2.2", to: "U1.2" };
     expect(copperOps(boardOf(chip, wider), [between], settings).summary[0]).toMatch(/ into U1\.2 \(0\.25 mm wide; /);

@@ -71,7 +71,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   write(run, net, drawn, "track", isRouters);
   // The router tells of all its tracks at once.
   if (!op.routed && !op.repeated) tellCrossed(run, "track", op);
-  if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
+  if (neck && width < geometry.width - 1e-9) run.summary.push(...neckNote(net, width, geometry.width, neck));
 }
 
 /** Tells of a track below a module, on the module's own side, and of one in an isolator's gap. */

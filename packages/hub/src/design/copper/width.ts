@@ -187,7 +187,7 @@ export function necked(
   });
   // A track that is narrow all along is told of once, by the narrower of its pads.
   const told = necks[0]?.isWhole ? [greatest(necks, ({ narrow }) => -narrow)!] : necks;
-  run.summary.push(...told.map((neck) => neckNote(net, neck.drawn, width, neck, whose)));
+  run.summary.push(...told.flatMap((neck) => neckNote(net, neck.drawn, width, neck, whose)));
   return { ...built, segments };
 }
 
@@ -197,12 +197,19 @@ function neckIn(segments: NewTrack["segments"], width: number): NewTrack["segmen
   return segments.slice(0, end < 0 ? segments.length : end);
 }
 
-/** What is told of a track that is narrower than its class, or than the rest of it. */
+/**
+ * What is told of a track that is narrower than its class, or than the rest of it: nothing where it is so only in its
+ * pads' copper.
+ */
 export const neckNote = (
   net: string,
   drawn: number,
   width: number,
   { pad, narrow, length }: Omit<Neck, "least">,
   whose: "class" | "track" = "class",
-): string =>
-  `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the ${whose} is ${width} mm)`;
+): string[] =>
+  round3(length) === 0
+    ? []
+    : [
+        `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the ${whose} is ${width} mm)`,
+      ];
