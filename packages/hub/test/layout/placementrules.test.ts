@@ -509,6 +509,7 @@ describe("Placement", () => {
       false,
       expect.stringMatching(/^warning loads on \+24V: No large capacitor near .*: U2 VM \(C1 is 33\.0 mm away\)\./),
     ]);
+    expect(told(18.96, null).at(-1)).toContain("(C1 is 20.04 mm away). One of 47 µF or more belongs within 20 mm.");
     expect(told(6, 0.2)).toEqual(["U1.1", true]);
     const numbered = netlist.parts.map((each) => (each.ref === "C1" ? { ...each, value: "EEE-FK1V221P" } : each));
     expect(told(30, 1.5, { ...netlist, parts: numbered }).at(-1)).toContain(

@@ -302,7 +302,7 @@ function reservoirs(out: Verdicts, scene: Scene) {
     // Some libraries give a part's number for its value.
     const unread = capsOn(scene, rail).filter((ref) => farads(t.parts.get(ref)!.value) === null);
     const tell = unread.length > 0 ? ` by the values, of which ${firstFew(unread, 3, ", ")}’s can’t be read` : "";
-    const what = near ? `${near.cap} is ${tenths(near.d)} away` : `there is none on ${rail}${tell}`;
+    const what = near ? `${near.cap} is ${tenths(near.d, load)} away` : `there is none on ${rail}${tell}`;
     return {
       name: pinName(pin),
       part: pin.ref,
