@@ -23,7 +23,7 @@ export function lengthOffPads(points: readonly Point[], pads: readonly NeckPad[]
   return Math.max(0, round3(lineLength(points) - sum(within)));
 }
 
-const holding =
+export const holding =
   (at: Point) =>
   ({ shape }: NeckPad) =>
     shapeDistance(shape, at) === 0;

@@ -22,7 +22,7 @@ import { COOL, MOST_PER_VIA, viaCurrent } from "../../ipc.js";
 import { drivenReturns, isEnd, isOpenLink, padLimits, passedOnTo, switchedLoads } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
-import { isCoolNeck, type NeckPad } from "../../shortnecks.js";
+import { holding, isCoolNeck, type NeckPad } from "../../shortnecks.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
@@ -133,15 +133,28 @@ function coolNecks(board: BoardFile, net: string, narrow: readonly Seg[], amps: 
   // Ground has thousands of both.
   const pads = new SpatialIndex<NeckPad>();
   for (const pad of padCopper(board).get(net) ?? []) pads.add(pad, pad.box, pad.layers);
-  const necks = [...groupBy(narrow, ({ layer }) => layer)].flatMap(([layer, segs]) =>
-    runsOf(segs).filter((run) => {
+  const necks = [...groupBy(narrow, ({ layer }) => layer)].flatMap(([layer, segs]) => {
+    const isOnPad = (at: Point) => pads.near(at, 0, layer).some(holding(at));
+    // What leaves a pad on its other side is a neck of its own.
+    const runs = runsOf(segs).flatMap((run) => cutWhere(run, ({ a }) => isOnPad(a)));
+    return runs.filter((run) => {
       const points = [run[0]!.a, ...run.map(({ b }) => b)];
       const width = Math.min(...run.map((seg) => seg.width));
       const own = [points[0]!, points.at(-1)!].flatMap((at) => pads.near(at, 0, layer));
       return isCoolNeck(board, { net, layer, points, width }, own, amps);
-    }),
-  );
+    });
+  });
   return new Set(necks.flat().flatMap(({ a, b, layer }) => [placeOf(a, b, layer), placeOf(b, a, layer)]));
+}
+
+/** The pieces of a list, each of whose others begins with an item of that kind. */
+function cutWhere<Item>(items: readonly Item[], isFirst: (item: Item) => boolean): Item[][] {
+  const pieces: Item[][] = [];
+  for (const item of items) {
+    if (pieces.length === 0 || isFirst(item)) pieces.push([]);
+    pieces.at(-1)!.push(item);
+  }
+  return pieces;
 }
 
 /**
