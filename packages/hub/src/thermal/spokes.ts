@@ -3,15 +3,19 @@
 
 import { type BoardFile, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { unionArea } from "@gavrovesk/kicad/geometry";
 import { boxOfShape, segmentShape } from "@gavrovesk/kicad/route";
 import { fillHolds, someEdge } from "@gavrovesk/kicad/spatial";
 import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
+import { areaOf, boxCorners } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 
 /** How KiCad writes a pad's or footprint's own joint to zones; the zone decides where there is none. */
 const THERMAL = "1";
 const INHERITED = "-1";
+/** Copper that reaches beyond the pad by less of its area, between other nets', has nowhere to lead heat to. */
+const SCRAP = 0.25;
 
 /**
  * The layers on which this is so of the exposed pad, which is the footprint's largest of this number: a lead may share
@@ -32,7 +36,9 @@ export function spokedLayers(board: BoardFile, footprint: FootprintInfo, number:
     const shape = padShape(footprint, lists[i]!);
     const box = boxOfShape(shape);
     const isSpoked = (pour: Pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL);
-    const isSpoke = (polygon: Point[]) => someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0);
+    const isSpoke = (polygon: Point[]) =>
+      someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0) &&
+      unionArea([polygon, boxCorners(box)]) - areaOf(box) > SCRAP * areaOf(box);
     const pours = poursOf(board, pad.net);
     // A spoke runs on into its pad, while a solid fill covers that, also where it lies over one with spokes.
     return expandLayers(pad.layers).filter((layer) => {

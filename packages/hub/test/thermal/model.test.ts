@@ -178,7 +178,7 @@ describe("a solve in its thread", () => {
   });
 });
 
-it("looks at the exposed pad for spokes, not at a lead of the same number", () => {
+it("looks at the exposed pad for spokes to a pour, not at a lead of the same number, nor at a scrap of copper", () => {
   const onGround = '(layers "F.Cu") (net 1 "GND")';
   const zone = (x: number, width: number, joint = "") =>
     `(zone (net 1) (net_name "GND") (layer "F.Cu") (connect_pads ${joint} (clearance 0.2)) (filled_polygon (layer "F.Cu") (pts (xy ${x} 0) (xy ${x + width} 0) (xy ${x + width} 30) (xy ${x} 30))))`;
@@ -186,6 +186,7 @@ it("looks at the exposed pad for spokes, not at a lead of the same number", () =
     const board = boardOf('(net 1 "GND")', u1(pad("5", -10, 1, onGround), pad("5", 5, 9, onGround)), ...zones);
     return spokedLayers(board, board.footprint("U1")!, "5");
   };
-  const spoke = zone(20, 0.2);
-  expect([toldOn(zone(5, 0.2)), toldOn(spoke), toldOn(spoke, zone(0, 40, "yes"))]).toEqual([[], ["F.Cu"], []]);
+  const [onLead, spoked, scrap] = [zone(-25, 30), zone(20, 30), zone(20, 0.2)];
+  const told = [[onLead], [spoked], [scrap], [spoked, zone(0, 40, "yes")]].map((zones) => toldOn(...zones));
+  expect(told).toEqual([[], ["F.Cu"], [], []]);
 });
