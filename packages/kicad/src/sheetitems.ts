@@ -57,8 +57,10 @@ export function insertTopLevel(
  * KiCad saves items by this, then by uuid: all shapes are one list to it, and wires, buses and drawn lines another. Such
  * a line is a polyline of two points.
  */
-function savedRank({ name, items }: CstList | KicadExpr): number {
-  const isLine = () => items.some((item) => "name" in item && item.name === "pts" && item.items.length === 2);
+function savedRank(one: CstList | KicadExpr): number {
+  const { name } = one;
+  // Only then are its items read.
+  const isLine = () => one.items.some((item) => "name" in item && item.name === "pts" && item.items.length === 2);
   const kind = name === "bus" || (name === "polyline" && isLine()) ? "wire" : SHAPES.has(name) ? "rectangle" : name;
   return TYPE_ORDER.indexOf(kind);
 }
