@@ -2083,6 +2083,8 @@ test.each<[string, Pad[], string[], number[]]>([
 
 test.each([
   ["with a narrow place between others' pads", [16, 0.4, 20, 0.8], [], [0.8, 0.4]],
+  ["that leaves a fine pad narrow", [36, 0.4], [], [0.8, 0.4]],
+  ["that leaves a fine pad narrow for much of its way to the next", [36, 0.4], [30], [0.4]],
   ["that goes on narrow to its end", [16, 0.4], [], [0.4]],
   ["with a long narrow part", [16, 0.4, 30, 0.8], [], [0.4]],
   ["that is narrow round a pad of its own", [16, 0.4, 20, 0.8], [18], [0.4]],

@@ -15,12 +15,14 @@ import {
   linksBetween,
   looseEnds,
   type NetItem,
+  type TrackItem,
   touch,
   type UnroutedLink,
 } from "../connectivity.js";
+import { trackWays } from "../netpath.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { isInNeck, necksPads } from "../route/neck.js";
-import { padsOf } from "../route/pads.js";
+import { type BoardPad, padsOf } from "../route/pads.js";
 import { SpatialIndex } from "../spatial.js";
 
 /** Pads that are joined, by their names; a net's plane is "". */
@@ -149,34 +151,51 @@ function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: num
   const narrows = new Map<number, ReadonlySet<string>>();
   return ({ kind, uuid, width, points }, least) => {
     if (kind === "via" || width >= least - SAME || isInNeck(points, width, least, necksPads(pads, width))) return false;
-    if (!narrows.has(least)) narrows.set(least, narrowsOn(itemsByNet(board, new Set([net])).get(net) ?? [], least));
+    if (!narrows.has(least)) narrows.set(least, narrowsOn(board, net, pads, least));
     return !narrows.get(least)!.has(uuid);
   };
 }
 
-/** The longest narrow place, as a share of the line on both sides of it. */
+/** The longest narrow place, as a share of the rest of its line. */
 const NARROW_SHARE = 0.25;
 
 /**
- * The thinner tracks in the midst of a wider line, with which it passes between two pads, say. What leads to a pad or a
- * pour, or is longer than the line beyond it, isn't among them.
+ * The thinner tracks of a wider line with which it passes between two pads, say, or leaves a pad that is too fine for
+ * it. What leads to any other pad or a pour, or is long for its line, isn't among them.
  */
-function narrowsOn(items: readonly NetItem[], least: number): ReadonlySet<string> {
+function narrowsOn(board: BoardFile, net: string, pads: readonly BoardPad[], least: number): ReadonlySet<string> {
+  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
   const isWide = (item: NetItem) => item.kind === "track" && item.width >= least - SAME;
   const lines = islandsOf(items.filter((item) => item.kind === "via" || isWide(item))).filter((line) =>
     line.some(isWide),
   );
-  if (lines.length < 2) return new Set();
+  if (lines.length === 0) return new Set();
   const thin = islandsOf(items.filter((item) => !isWide(item) && !(item.kind === "fill" && item.teardrop)));
-  const places = thin.filter((place) => place.every(({ kind }) => kind === "via" || kind === "track"));
   const meet = (place: readonly NetItem[], line: readonly NetItem[]) =>
     place.some((item) => line.some((other) => item === other || touch(item, other)));
+  const byName = new Map(pads.map((pad) => [nameOf(pad), pad]));
+  const isFine = (name: string, tracks: readonly TrackItem[]) => {
+    const pad = byName.get(name);
+    return !!pad && pad.across < least - SAME && tracks.every(({ width }) => necksPads([pad], width).length > 0);
+  };
+  let wayOf: ReturnType<typeof trackWays> | undefined;
+  const toNext = (name: string) => {
+    wayOf ??= trackWays(board, net);
+    return Math.min(...[...byName.keys()].flatMap((other) => (other === name ? [] : (wayOf!(name, other) ?? []))));
+  };
   return new Set(
-    places.flatMap((place) => {
+    thin.flatMap((place) => {
+      const tracks = place.filter((item) => item.kind === "track");
+      const ends = place.filter((item) => item.kind === "pad");
+      const [end] = ends;
+      const isPlain = place.every(({ kind }) => kind === "via" || kind === "track" || kind === "pad");
+      if (tracks.length === 0 || !isPlain || ends.length > 1 || (end && !isFine(end.id, tracks))) return [];
       const beyond = lines.filter((line) => meet(place, line)).map(lengthOf);
-      const most = Math.min(NARROW_SHARE * sum(beyond), ...beyond);
-      const isPassed = beyond.length === 2 && lengthOf(place) <= most;
-      return isPassed ? place.flatMap((item) => (item.kind === "track" && item.uuid ? item.uuid : [])) : [];
+      if (beyond.length !== (end ? 1 : 2)) return [];
+      const length = lengthOf(place);
+      const isShort = length <= Math.min(NARROW_SHARE * sum(beyond), ...beyond);
+      const isMeant = isShort && (!end || length <= NARROW_SHARE * (toNext(end.id) - length));
+      return isMeant ? tracks.flatMap(({ uuid }) => uuid ?? []) : [];
     }),
   );
 }
