@@ -56,6 +56,25 @@ const firstWord = (name: string | null) => name?.trim().split(/\s/, 1)[0];
 const beside = (place: Place) =>
   nearest(place, (other) => !other.matches(".danger") && firstWord(nameOf(other)) !== firstWord(place.name));
 
+interface Opened {
+  /** What got the focus as something was opened. */
+  first: Element;
+  opener: Place;
+}
+
+/** What opened the last thing that has closed. Where that has gone, too, as a row of a search, what opened its list. */
+function openerOf(opened: readonly Opened[]): HTMLElement | undefined {
+  let at = opened.findLastIndex(({ first }) => !first.isConnected);
+  while (at >= 0) {
+    const { opener } = opened[at]!;
+    const found = sameAgain(opener);
+    if (found) return found;
+    const gone = opener.around.filter((outer) => !outer.isConnected);
+    at = opened.slice(0, at).findLastIndex(({ first }) => gone.some((outer) => outer.contains(first)));
+  }
+  return undefined;
+}
+
 const MOST_OPEN = 20;
 
 export function KeptFocus() {
@@ -63,8 +82,7 @@ export function KeptFocus() {
     let last: Place | null = null;
     /** What was pressed last, until the person does something else. */
     let pressed: Place | null = null;
-    /** What got the focus as something was opened, and what had opened it. */
-    let opened: { first: Element; opener: Place }[] = [];
+    let opened: Opened[] = [];
     let frame = 0;
     const press = ({ target }: Event) => {
       const button = target instanceof Element && target.closest<HTMLElement>("button, a[href], [tabindex='0']");
@@ -83,9 +101,9 @@ export function KeptFocus() {
     const giveBack = () => {
       // A dialog has done so itself by now, and a view may have taken it.
       if (document.activeElement !== document.body || !last || last.element.isConnected) return;
-      const closed = opened.findLast(({ first }) => !first.isConnected);
+      const back = openerOf(opened) ?? beside(last);
       opened = opened.filter(({ first }) => first.isConnected);
-      ((closed && sameAgain(closed.opener)) ?? beside(last))?.focus({ preventScroll: true });
+      back?.focus({ preventScroll: true });
     };
     const changes = new MutationObserver(() => {
       if (document.activeElement !== document.body || !last || last.element.isConnected) return;

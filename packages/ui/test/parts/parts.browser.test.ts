@@ -184,6 +184,8 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   await look(page, "parts-replace-alike");
   await button(page, "Replace").click();
   await page.getByText("Replaced · R1, R2").waitFor();
+  // What is typed next must not become a comment.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe("Replace…");
   const sheet = readFileSync(join(root, "ecc83-pp.kicad_sch"), "utf8");
   expect(sheet.match(/"LCSC" "C22775"/g)).toHaveLength(2);
   await page.getByRole("button", { name: /^History/ }).click();
