@@ -464,7 +464,9 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
     const byNet = groupBy(carrying, ({ net }) => net!);
     const nets = [...byNet.keys()];
     return [...byNet].flatMap(([net, own]) => {
-      const all = isIc(ref) ? throughIc(carrying, net, rowOf) : throughPart(toldOf(part), net, nets, rowOf);
+      const all = isIc(ref)
+        ? throughIc(board, part, carrying, net, rowOf)
+        : throughPart(toldOf(part), net, nets, rowOf);
       if (all <= 0) return [];
       const through = own.filter((pad) => isIc(ref) && isWayIn(pad));
       const carriers = through.length > 0 ? through : own;
@@ -551,14 +553,46 @@ export const capsOn = (board: BoardFile, net: string) =>
   );
 
 /** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
-function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
+function throughIc(board: BoardFile, part: FootprintInfo, pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
   const outlets = pads.filter((pad) => feeds(pad, pads, rowOf));
   if (outlets.some((pad) => pad.net === net)) return currentOf(rowOf, net);
   const unknown = (out: string) =>
     outlets.some((pad) => pad.net === out && isSwitchOutput(nodeOf(pad))) ? Number.POSITIVE_INFINITY : 0;
-  const out = sum(unique(outlets.map((pad) => pad.net!)).map((each) => currentOf(rowOf, each) || unknown(each)));
+  const lines = unique(outlets.map((pad) => pad.net!));
+  const out = sum(
+    linesByLoad(board, part, lines, rowOf).map((own) => {
+      const amps = own.map((each) => currentOf(rowOf, each) || unknown(each));
+      return Math.max(...amps, own.length > 1 ? sum(amps) / 2 : 0);
+    }),
+  );
   const most = isGround(net) ? Math.max(...pads.map((pad) => currentOf(rowOf, pad.net!))) : currentOf(rowOf, net);
   return Math.min(most, out);
+}
+
+/** What leads its loads' current back as well, by its description. */
+const BRIDGE = /\b(?:motors?|steppers?|bridges?)\b/i;
+
+/**
+ * A chip's lines, those together between which loads lie, as a motor does at a bridge: what goes out by one of them
+ * comes back by another. Lamps at a terminal of more than two may have their return elsewhere.
+ */
+function linesByLoad(board: BoardFile, chip: FootprintInfo, lines: readonly string[], rowOf: RowOf): string[][] {
+  const left = new Set(lines);
+  const isBridge = BRIDGE.test(chip.properties.get("Description") ?? "");
+  const isReturn = (net: string) => isGround(net) || rowOf(net)?.kind === "power";
+  const isLoad = (part: FootprintInfo) =>
+    !isIc(part.reference) && !["D", "Q"].includes(prefixOf(part.reference)) && !passesLittle(part);
+  return lines.flatMap((line) => {
+    if (!left.has(line)) return [];
+    const parts = unique((padsByNet(board).get(line) ?? []).map(({ part }) => part)).filter(isLoad);
+    const own = parts
+      .map(netsOf)
+      .filter((nets) => nets.length === 2 || (isBridge && !nets.some(isReturn)))
+      .map((nets) => nets.filter((net) => left.has(net)))
+      .find((nets) => nets.length > 1) ?? [line];
+    for (const each of own) left.delete(each);
+    return [own];
+  });
 }
 
 /** What flows between another part and one of its nets, in A; 0 where that is little, or nobody knows. */

@@ -1045,6 +1045,32 @@ it("knows all that a driver returns by pads of one number, as an exposed one wit
   expect([back!.amps, [...back!.pads]]).toEqual([3, [["U1.2", 3]]]);
 });
 
+it("takes a load between two of a driver's lines once, as what goes out by one comes back by the other", () => {
+  const lines = ["M1", "M2", "M3", "M4"];
+  const taken = (description: string, ...terminals: string[][]) => {
+    const pads = ["+12V", "GND", ...lines].map((net, i): [string, string] => [net, `0 ${2 * i}`]);
+    const driver = part("U1", "0 0", ...pads)
+      .replace(
+        /\(net(?=.*?"(.+?)")/g,
+        (found, net) => `(pintype "${lines.includes(net) ? "output" : "power_in"}") ${found}`,
+      )
+      .replace("(pad", `(property "Description" "${description}") (pad`);
+    const ends = terminals.map((nets, k) =>
+      part(`J${k + 1}`, `${9 * k + 9} 0`, ...nets.map((net, j): [string, string] => [net, `0 ${2 * j}`])),
+    );
+    const load = row("load", "high-current", lines, { current: 2 });
+    const known = padCurrents(boardOf(edge, driver, ...ends), (net) => (lines.includes(net) ? load : rows.get(net)));
+    return known.find(({ pad }) => pad === "U1.1")?.amps;
+  };
+  const rows = new Map([["+12V", row("supply", "power", ["+12V"], { current: 9 })]]);
+  expect([
+    taken("", ["M1", "M2"], ["M3", "M4"]),
+    taken("Stepper driver", [...lines, "ANOTHERS"]),
+    taken("High-side switch", [...lines, "ANOTHERS"]),
+    taken("Stepper driver", ["M1", "GND"], ["M2", "GND"], ["M3", "GND"], ["M4", "GND"]),
+  ]).toEqual([4, 4, 8, 8]);
+});
+
 it("leaves parts alone that people have routed, and serves those that lack a connection, or all that the router joined", () => {
   const parts = [0, 10, 20, 30].map((x, i) => part(`U${i + 1}`, `${x} 5`, ["A", "0 0"]));
   const ways = (routed: boolean): CopperOp[] => [
