@@ -182,8 +182,6 @@ export function necked(
     const own = i === 0 ? neck : neck.toReversed();
     const points = [own[0]!.from, ...own.map(({ to }) => to)];
     const length = lengthOffPads(points, pads());
-    // One that ends within its pad makes the way no narrower.
-    if (length === 0) return [];
     const { narrow } = padByName(board, pad, i === 0 ? from : to);
     return { drawn: neck[0].width, pad, narrow, length, isWhole: neck.length === segments.length };
   });
