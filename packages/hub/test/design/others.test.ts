@@ -612,7 +612,9 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
   const byHand = "Some of A was drawn by hand, and would be drawn anew.";
   // It joins again what the ways cut apart, and what lies on other layers stays whole.
   const poured = ["F.Cu", "B.Cu"].map((layer) => filled(`${layer} GND`, layer, layer, -5, -5, 9, 9));
-  expect(told([], ...poured)).toContain('route_step {nets: ["B","A","F.Cu GND"], layers: ["F.Cu"]}.');
+  expect(told([], ...poured)).toContain(
+    'route_step {nets: ["B","A","F.Cu GND"], layers: ["F.Cu"]}. Whether the new tracks cut off pads of F.Cu GND that',
+  );
   expect([null, [], failed].map((left) => told(left))).toEqual([
     `A’s tracks take the room of B. Other tracks leave B no way: ${remedies}`,
     `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,

@@ -284,7 +284,11 @@ export function closedNote(
       plane.some(({ layer }) => layers.includes(layer)) ? net : [],
     );
     const all = [...named, ...cut];
-    if (all.length <= MOST_NAMED) return found(takers, all, left);
+    const doubt =
+      cut.length > 0
+        ? ` Whether the new tracks cut off pads of ${allOf(cut)} that are joined now shows only once KiCad fills that anew: should more be open then, restore the version before.`
+        : "";
+    if (all.length <= MOST_NAMED) return found(takers, all, left, doubt);
     return found(takers, named, left, " Those that would cut a plane apart stay open.");
   }
   if (anew?.left) return found(anew.nets, together(closed, anew.nets), anew.left);
