@@ -532,7 +532,7 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     return closedNote(board, step, best, settings, undefined, { swap });
   };
   expect(await told("A")).toBe(
-    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, unless others make room in turn, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
+    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, unless others make room in turn, and may take another pin. Where it can, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
   );
   expect(await told()).toBe(
     'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}.',

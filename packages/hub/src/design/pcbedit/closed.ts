@@ -305,7 +305,7 @@ export function closedNote(
     if (result.failed.length === 0) return found(moved, together(closed, moved), []);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(closed.filter(isBound).map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(closed.filter(isBound).map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. Where ${lost.length > 1 ? "they" : "it"} can, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
     );
   }
   // What was tried in vain is no advice.
