@@ -36,7 +36,9 @@ it("tells of a converter that measures its output at a load", () => {
   // From the output itself, it carries no load's current.
   const own = ["-3 0", "-3 -15", "-15 -15", "-15 3", "0 3"].map((at, i, all) => track("+3V3", all[i - 1] ?? at, at));
   expect(said(...own.slice(1))).toEqual([
-    expect.stringMatching(/^info .* U1\.2, .* has tracks of its own to the output at C1\.1, but 60 mm of them for 4: /),
+    expect.stringMatching(
+      /^info .* U1\.2, .* has tracks of its own to the output at C1\.1, but 60 mm of them for 4: .* before the other lines\.$/,
+    ),
   ]);
   expect(said(track("+3V3", "-3 0", "-3 3"), track("+3V3", "-3 3", "0 3"))).toEqual([]);
   expect(said(...atLoad, down, filled("+3V3", "In1.Cu", "", -5, -5, 35, 5))).toEqual([]);

@@ -67,12 +67,16 @@ export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowO
       const isShared = loads.some((load) => wayOf(way.to, load)?.some((piece) => way.pieces.includes(piece)));
       const found = isShared
         ? `hangs on ${next.to}, ${long} mm of track from the output at ${way.to}, which is ${off} mm off: it regulates what the loads leave there. Join it at the output by a track of its own.`
-        : `has tracks of its own to the output at ${way.to}, but ${long} mm of them for ${off}: so long a line picks up noise. Join it there by a shorter way.`;
+        : `has tracks of its own to the output at ${way.to}, but ${long} mm of them for ${off}: so long a line picks up noise. Draw a shorter one by hand, or before the other lines.`;
       return [
         {
-          ...{ net, pad: name, at: pad.at, ...(!isShared && { severity: "info" as const }) },
+          ...{ net, pad: name, at: pad.at },
           text: `${name}, by which a converter measures ${net}, ${found}`,
-          call: `pcb_edit with ${removing(net, [name, next.to])}, route_step {nets: ["${net}"], first: ["${near.to}", "${name}"]}, in this order`,
+          // Drawn anew, one that goes round others' lines comes back as it was.
+          ...(!isShared && { severity: "info" as const }),
+          call: isShared
+            ? `pcb_edit with ${removing(net, [name, next.to])}, route_step {nets: ["${net}"], first: ["${near.to}", "${name}"]}, in this order`
+            : undefined,
         },
       ];
     });
