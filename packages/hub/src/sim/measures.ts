@@ -180,8 +180,8 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   // What can't fail has not passed.
   if (min === undefined && max === undefined) return judged(null, `${text} (no limits)`);
   // One that is just met would else be decided by the last bit.
-  const isPast = (limit: number | undefined, sign: 1 | -1) =>
-    limit !== undefined && sign * (value - limit) > ROUNDING * Math.abs(limit);
+  const isPast = (limit: number | undefined, sign: 1 | -1, of = value) =>
+    limit !== undefined && sign * (of - limit) > ROUNDING * Math.abs(limit);
   const pass = !isPast(min, -1) && !isPast(max, 1);
   // "3.3 V (≤ 3.3 V)" would fail for no reason that one could see.
   const rounded = formatSi(value, unit);
@@ -193,7 +193,11 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   const whole = `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`;
   if (atLeast && (pass ? max !== undefined : !isPast(max, 1)))
     return judged(null, `${whole}, not judged: it may take longer than the run shows`);
-  // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most".
+  // Which way a part's current counts as positive is the order of its pins, which nobody has in mind with "at most" or
+  // "5 to 12 mA".
+  const isReversed = (unit === "A" || unit === "C") && value < 0 && [min, max].every((limit) => (limit ?? 0) >= 0);
+  if (!pass && isReversed && !isPast(min, -1, -value) && !isPast(max, 1, -value))
+    return judged(null, `${whole}, not judged: it flows from the part’s second pin to its first, which limits below 0 ask for`);
   const [limit, reverse] = low ? [-min!, back] : [max!, -back];
   if (!pass || (low && high) || limit <= 0 || reverse <= limit * (1 + ROUNDING)) return judged(pass, whole);
   const flow = `${formatSi(reverse, unit)} flows the other way, which has no limit (${low ? "max" : "min"})`;

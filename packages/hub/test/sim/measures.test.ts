@@ -346,6 +346,14 @@ it.each<readonly [BenchMeasure["fn"], number[], object, boolean | null, string]>
   ["final", [0, -0.03], { max: "0" }, true, "-30 mA (≤ 0 A)"],
   ["final", [0, 0.03], { min: "8m" }, true, "30 mA (≥ 8 mA)"],
   ["pp", [0, -0.006], { max: "8m" }, true, "6 mA (≤ 8 mA)"],
+  [
+    "final",
+    [0, -0.009],
+    { min: "5m", max: "12m" },
+    null,
+    "-9 mA (5 mA to 12 mA), not judged: it flows from the part’s second pin to its first, which limits below 0 ask for",
+  ],
+  ["final", [0, -0.02], { min: "5m", max: "12m" }, false, "-20 mA (5 mA to 12 mA)"],
 ])("checks the %s of a current of %j with %j", (fn, amps, limits, pass, text) => {
   const trace = { ...STEP, x: Float64Array.of(0, 1), y: Float64Array.from(amps), unit: "A" };
   const asked = { id: "m", of: "I(R4)", fn };
