@@ -17,7 +17,7 @@ import type { Method } from "@gavrovesk/protocol/access";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type axe from "axe-core";
 import type { Browser, BrowserContextOptions, Page } from "playwright-core";
-import { afterAll, expect, onTestFinished } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, onTestFinished } from "vitest";
 import { WebSocket } from "ws";
 import { READY, type Started, start } from "../packages/hub/test/server/program.js";
 import { launchChromium } from "./chromium.mjs";
@@ -72,6 +72,15 @@ export interface Workbench {
 
 let browser: Promise<Browser> | undefined;
 afterAll(async () => (await browser)?.close());
+
+/** Whether the test is over. Its hub ends then, before its pages do, and cuts off the scripts that they still load. */
+let isOver = false;
+beforeEach(() => {
+  isOver = false;
+});
+afterEach(() => {
+  isOver = true;
+});
 
 /** Call it inside a test: everything ends with that test. */
 export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
@@ -178,10 +187,8 @@ async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
   context.setDefaultTimeout(WAIT_MS);
   await context.addInitScript(STILL_SPINNERS);
   const errors: string[] = [];
-  let isLeaving = false;
   const note = (error: string) => {
-    // To leave a page cuts off the scripts that it still loads.
-    if (!isLeaving || !error.includes("dynamically imported module")) errors.push(error);
+    if (!isOver || !error.includes("dynamically imported module")) errors.push(error);
   };
   context.on("weberror", (failure) => note(failure.error().stack ?? failure.error().message));
   context.on("console", (message) => {
@@ -192,7 +199,6 @@ async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
   const page = await context.newPage();
   onTestFinished(async ({ task }) => {
     if (task.result?.state === "fail") await screenshot(page, `failed-${basename(task.file.name)}-${task.id}`);
-    isLeaving = true;
     await context.close();
     expect(errors, "errors on the page").toEqual([]);
   });
