@@ -1,5 +1,5 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { closedNote, roomFor, swapFor } from "@gavrovesk/hub/design/pcbedit/closed";
+import { closedNote, type RouteAfter, roomFor, swapFor } from "@gavrovesk/hub/design/pcbedit/closed";
 import { cutNote, longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
 import { takingRoom } from "@gavrovesk/hub/design/pcbedit/others";
@@ -503,6 +503,25 @@ test("of a supply that closes a way in an agent is told to remove no more than l
   // No two names tell apart what joins a part's pads of one number.
   for (const left of [told([], "power"), told(["0 0>10 0"], "power", boardOf(twins, track("A", "0 0", "10 0")))])
     expect(left).toMatch(/^Other tracks leave B no way: move J1\.$/);
+});
+
+test("of a supply that makes room only as a whole, and takes a longer way then, an agent is told to draw all of it anew", async () => {
+  const parts = [0, 10, 20].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"]));
+  const boardWith = (...tracks: string[]) => boardOf(...parts, ...tracks);
+  const board = boardWith(track("A", "0 0", "10 0"), track("A", "10 0", "20 0"));
+  const drawn = { routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+  const shut = { ...failed[0]!, inWay: ["10 0>20 0"], shut: [{ pin: "J1.1", by: ["A"] }] };
+  const way = { net: "B", from: "J1.1", to: "J2.1", path: [], length: 1, vias: 0 };
+  const round = boardWith(track("A", "0 0", "0 30"), track("A", "0 30", "20 0"));
+  const all = { ...drawn, board: round, routed: [way], failed: [] };
+  const best = { result: { ...drawn, failed: [shut] }, moved: [], tried: new Set(["A"]), cuts: [], isCutShort: false };
+  const inVain = [{ result: all, moved: ["A"], gone: copperItems(board) }];
+  const settings = drawnAt(0.2, "power");
+  const route: RouteAfter = async ([op]) => (op && "between" in op ? best.result : all);
+  const swap = await swapFor({ ...best, inVain }, settings, route, new AbortController().signal, {});
+  expect(closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, settings, undefined, { swap })).toBe(
+    'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. A then takes 66 mm of track instead of 20. Some of A was drawn by hand, and would be drawn anew.',
+  );
 });
 
 test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", async () => {

@@ -5,8 +5,9 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalsOf } from "@gavrovesk/kicad/route";
 import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
+import { lineLength } from "@gavrovesk/protocol/point";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { removing } from "../../layout/checks/words.js";
@@ -76,8 +77,11 @@ export type RouteAfter = (
   limit: Partial<RouteStepSpec>,
 ) => Promise<WholeStep>;
 
-/** What may be had for ways that others lose. */
-export type Swap = Pick<Try, "result" | "moved">;
+/** What may be had for ways that others lose, or that make others longer than a step draws them unasked. */
+export interface Swap extends Pick<Try, "result" | "moved"> {
+  /** What has to go for it. */
+  removals: readonly Removal[];
+}
 
 /**
  * Tries the call that has ways for pads which can't be led elsewhere, and none for others instead, which can: those
@@ -93,15 +97,35 @@ export async function swapFor(
   const closed = closedIn(result);
   const bound = closed.filter((link) => !hasChoice(result.board, link, settings));
   const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
-  for (const { moved } of swaps) {
+  const offers = new Map<string, Pick<Swap, "moved" | "removals">>();
+  const offer = (moved: string[], removals: readonly Removal[]) => {
+    const key = removals.map(({ op }) => op).join();
+    if (removals.length > 0 && !offers.has(key)) offers.set(key, { moved, removals });
+  };
+  for (const { moved, gone } of swaps) {
+    // Others made room for what the step has drawn elsewhere since.
+    const inWay = moved.filter((net) => closed.some(({ closedBy = [] }) => closedBy.includes(net)));
+    for (const nets of [inWay, moved]) {
+      offer(
+        nets,
+        nets.flatMap((net) => removalsFor(result.board, net, closed, settings)),
+      );
+      const isWhole = (net: string) => gone.filter((item) => item.net === net).length >= copperOf(result, net).length;
+      if (nets.every(isWhole))
+        offer(
+          nets,
+          nets.map((net) => removalOf(net, copperOf(result, net))),
+        );
+    }
+  }
+  for (const { moved, removals } of offers.values()) {
     if (isOver({ until })) return undefined;
-    const removals = moved.flatMap((net) => removalsFor(result.board, net, closed, settings));
     const nets = unique([...closed.map(({ net }) => net), ...moved]);
     try {
       const ops = removals.map(({ does }) => does);
       const made = await route(ops, nets, { lostAt: closed.length + 1, until });
       const isNoWorse = !made.isGivenUp && made.failed.length <= closed.length;
-      if (isNoWorse && isSwap(made, bound, settings)) return { result: made, moved };
+      if (isNoWorse && isSwap(made, bound, settings)) return { result: made, moved, removals };
     } catch (error) {
       // What was drawn stands without the advice.
       if (signal.aborted) throw error;
@@ -109,6 +133,19 @@ export async function swapFor(
     }
   }
   return undefined;
+}
+
+const copperOf = ({ board }: Pick<WholeStep, "board">, net: string) => copperByNet(board).get(net) ?? [];
+
+/** " VBUS then takes 85 mm of track instead of 53.": a step makes nothing so much longer unasked. */
+function costNote(before: Pick<WholeStep, "board">, { result, moved }: Swap): string {
+  const longer = moved.flatMap((net) => {
+    const [had, has] = [before, result].map((each) =>
+      Math.round(sum(copperOf(each, net).map(({ points }) => lineLength(points)))),
+    );
+    return has! > had! ? `${net} then takes ${has} mm of track instead of ${had}` : [];
+  });
+  return longer.length > 0 ? ` ${longer.join(", ")}.` : "";
 }
 
 /** A try that has less time comes to nothing. */
@@ -246,12 +283,12 @@ export function closedNote(
       known.set(net, found);
       return found;
     });
-  const call = (nets: readonly string[], step: readonly string[]) =>
-    `${removals(nets)
+  const call = (nets: readonly string[], step: readonly string[], taken: readonly Removal[] = removals(nets)) =>
+    `${taken
       .map(({ op }) => `${op}, `)
       .join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
-  const handNote = (nets: readonly string[]) => {
-    const drawn = removals(nets).flatMap(({ copper }) => copper);
+  const handNote = (nets: readonly string[], taken: readonly Removal[] = removals(nets)) => {
+    const drawn = taken.flatMap(({ copper }) => copper);
     const byHand = unique(drawn.filter((item) => !isRouted(item)).map(({ net }) => net!));
     return byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
   };
@@ -264,7 +301,13 @@ export function closedNote(
   });
   const told = (text: string) => (why ? `${why}. ${text}` : text);
   const toldWhy = (text: string) => told([firstFew(walls, MOST_PARTS, "; "), text].filter(Boolean).join(". "));
-  const found = (nets: readonly string[], named: readonly string[], left: readonly Link[], doubt = "") => {
+  const found = (
+    nets: readonly string[],
+    named: readonly string[],
+    left: readonly Link[],
+    doubt = "",
+    taken: readonly Removal[] = removals(nets),
+  ) => {
     const names = left.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     const but = left.length > 0 ? ` but ${firstFew(names, MOST_PARTS, ", ")}` : "";
     // What made room may have no way back instead. The call itself lets more make room than was tried, and may join all.
@@ -273,7 +316,7 @@ export function closedNote(
     );
     const rest = left.length > 0 ? ` If that leaves some, ${remediesFor(lacking.length > 0 ? lacking : closed)}` : "";
     return told(
-      `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named)}${doubt}${handNote(nets)}${rest}`,
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${call(nets, named, taken)}${doubt}${handNote(nets, taken)}${rest}`,
     );
   };
   if (left) {
@@ -301,11 +344,11 @@ export function closedNote(
       `Places that leave room for all would cut ${cut.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${call(gone, withCuts)} If that leaves some, ${room}`,
     );
   if (swap) {
-    const { moved, result } = swap;
-    if (result.failed.length === 0) return found(moved, together(closed, moved), []);
-    const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
+    const { moved, result: made, removals } = swap;
+    if (made.failed.length === 0) return found(moved, together(closed, moved), [], costNote(result, swap), removals);
+    const lost = made.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(closed.filter(isBound).map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. Where ${lost.length > 1 ? "they" : "it"} can, in one call: ${call(moved, together(closed, moved))}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(closed.filter(isBound).map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. Where ${lost.length > 1 ? "they" : "it"} can, in one call: ${call(moved, together(closed, moved), removals)}${handNote(moved, removals)} Or ${room}`,
     );
   }
   // What was tried in vain is no advice.
@@ -330,6 +373,10 @@ interface Removal {
   copper: readonly CopperItem[];
 }
 
+const removalOf = (net: string, copper: readonly CopperItem[]): Removal => ({
+  ...{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper },
+});
+
 /**
  * What takes a net's tracks out of the way of some connections: of a supply or a load only from pad to pad where they
  * lie in it.
@@ -343,8 +390,7 @@ function removalsFor(
   // What has made room may have found no way back.
   const all = copperByNet(board).get(net) ?? [];
   if (all.length === 0) return [];
-  if (!givesParts(net, settings))
-    return [{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper: all }];
+  if (!givesParts(net, settings)) return [removalOf(net, all)];
   const inWay = all.filter(({ uuid }) => closed.some((each) => each.inWay?.includes(uuid)));
   return removalsOf(board, inWay).removals.map(({ between, copper }) => ({
     op: removing(net, between),
