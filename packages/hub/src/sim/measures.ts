@@ -197,7 +197,10 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
   // "5 to 12 mA".
   const isReversed = (unit === "A" || unit === "C") && value < 0 && [min, max].every((limit) => (limit ?? 0) >= 0);
   if (!pass && isReversed && !isPast(min, -1, -value) && !isPast(max, 1, -value))
-    return judged(null, `${whole}, not judged: it flows from the part’s second pin to its first, which limits below 0 ask for`);
+    return judged(
+      null,
+      `${whole}, not judged: it flows from the part’s second pin to its first, which limits below 0 ask for`,
+    );
   const [limit, reverse] = low ? [-min!, back] : [max!, -back];
   if (!pass || (low && high) || limit <= 0 || reverse <= limit * (1 + ROUNDING)) return judged(pass, whole);
   const flow = `${formatSi(reverse, unit)} flows the other way, which has no limit (${low ? "max" : "min"})`;
