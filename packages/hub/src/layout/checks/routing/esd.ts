@@ -6,7 +6,7 @@ import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isSupply } from "../../acrossparts.js";
 import { guardedLine, isLine, nearestTo } from "../../guarded.js";
@@ -16,7 +16,7 @@ import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm } from "../words.js";
-import { endKey, type Routed, type Seg } from "./nets.js";
+import { endKey, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
 
 /** In mm. */
 const TOUCH = 1e-4;
@@ -26,7 +26,8 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   const before: { name: string; at: Point; text: string }[] = [];
   const empty: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
-  for (const { name, row, segs, vias, pads } of nets) {
+  for (const net of nets) {
+    const { name, row, vias, pads } = net;
     if (!isLine(row?.kind)) continue;
     const { guards, others, entries } = guardedLine(pads);
     if (others.length === 0) continue;
@@ -41,7 +42,7 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
     const ways = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
-        const way = wayPast(segs, pads, esd, ends, connector);
+        const way = wayPast(net, esd, ends, connector);
         return way ? { ...way, esd } : [];
       });
       const [from, guard] = [connector.part.reference, near[0]!.part.reference];
@@ -62,7 +63,7 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
       continue;
     }
     const changing = led.map(({ from, guard, changes }) => {
-      const passed = vias.filter(({ at }) => changes.some((point) => distance(point, at) <= TOUCH));
+      const passed = vias.filter(({ at, size }) => changes.some((point) => distance(point, at) <= size / 2));
       return { passed, text: `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}` };
     });
     const { passed, text } = greatest(changing, ({ passed }) => passed.length)!;
@@ -93,7 +94,7 @@ function withMore([first, ...others]: readonly { name: string; text: string }[])
   return `${first!.text}${names.length > 0 ? `, and ${names.length} more (${firstFew(names, 6, ", ")})` : ""}`;
 }
 
-/** A place where tracks end, on whichever layer. */
+/** A place where tracks end, on whichever layer, or a via is. */
 interface Node {
   at: Point;
   /** How far their copper reaches there. */
@@ -106,19 +107,14 @@ interface Node {
  * How long the branch to the ESD pad is, off the way between the connector and the end that it guards least, how far the
  * pad is from the connector (`met`), and where the way to it changes layer.
  */
-function wayPast(
-  segs: readonly Seg[],
-  pads: readonly BoardPad[],
-  esd: BoardPad,
-  ends: readonly BoardPad[],
-  connector: BoardPad,
-) {
-  const nodes = graphOf(segs);
-  const reach = Math.max(0.01, ...segs.map(({ width }) => width / 2));
+function wayPast({ segs, vias, pads }: RoutedNet, esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
+  const nodes = graphOf(segs, vias);
+  const least = Math.max(0.01, ...segs.map(({ width }) => width / 2));
   const nodesIn = ({ at: [x, y], size, angle }: BoardPad) =>
-    nodes.filter(({ at }) =>
-      turn([at[0] - x, at[1] - y], -angle).every((off, axis) => Math.abs(off) <= size[axis]! / 2 + reach),
-    );
+    nodes.filter(({ at, tips }) => {
+      const reach = Math.max(least, ...tips.map(({ radius }) => radius - TOUCH));
+      return turn([at[0] - x, at[1] - y], -angle).every((off, axis) => Math.abs(off) <= size[axis]! / 2 + reach);
+    });
   // Copper within one pad is one place. The line may run on from another pad of its connector, as from a USB-C one's.
   for (const inside of pads.map(nodesIn))
     for (const node of inside) node.edges.push(...inside.map((to) => ({ to, length: 0 })));
@@ -157,25 +153,33 @@ function layerChanges(ways: ReadonlyMap<Node, Way>, from: BoardPad, ends: readon
   return changes;
 }
 
-/** A straight track is cut wherever another one ends on it, or beside it on its copper; an arc joins just its ends. */
-function graphOf(segs: readonly Seg[]): Node[] {
+/**
+ * A straight track is cut wherever another one ends or a via is on it, or beside it on its copper; an arc joins just its
+ * ends.
+ */
+function graphOf(segs: readonly Seg[], vias: readonly Via[]): Node[] {
   const byKey = new Map<string, Node>();
-  for (const { a, b, width, layer } of segs)
-    for (const at of [a, b]) {
-      const node = byKey.get(endKey(at)) ?? { at, tips: [], edges: [] };
-      node.tips.push({ layer, radius: width / 2 });
-      byKey.set(endKey(at), node);
-    }
+  const reach = (at: Point, layers: readonly string[], width: number) => {
+    const node = byKey.get(endKey(at)) ?? { at, tips: [], edges: [] };
+    node.tips.push(...layers.map((layer) => ({ layer, radius: width / 2 })));
+    byKey.set(endKey(at), node);
+  };
+  for (const { a, b, width, layer } of segs) for (const at of [a, b]) reach(at, [layer], width);
+  for (const { at, size, layers } of vias) reach(at, layers, size);
   const nodes = [...byKey.values()];
   for (const { a, b, width, layer, isArc } of segs) {
     const isOn = ({ at, tips }: Node) => {
       const off = isArc ? Math.min(distance(at, a), distance(at, b)) : segmentDistance(at, a, b);
       return off <= 2 * TOUCH || tips.some((tip) => tip.layer === layer && off < tip.radius + width / 2 - TOUCH);
     };
-    const on = nodes.filter(isOn).sort((p, q) => distance(p.at, a) - distance(q.at, a));
+    // What lies beside the track lengthens no way along it.
+    const whole = distance(a, b);
+    const along = ({ at }: Node) =>
+      whole > 0 ? Math.min(Math.max(dot(offset(a, at), offset(a, b)) / whole, 0), whole) : 0;
+    const on = nodes.filter(isOn).sort((p, q) => along(p) - along(q));
     for (const [i, to] of on.slice(1).entries()) {
       const from = on[i]!;
-      const length = distance(from.at, to.at);
+      const length = along(to) - along(from);
       from.edges.push({ to, length, layer });
       to.edges.push({ to: from, length, layer });
     }

@@ -36,6 +36,7 @@ export interface Via {
   at: Point;
   size: number;
   drill: number;
+  layers: readonly string[];
 }
 
 export interface NetCopper {
@@ -74,8 +75,8 @@ export function copperOf(board: BoardFile, name: string): NetCopper {
   return {
     name,
     segs: items.filter(({ kind }) => kind !== "via").map(segOf),
-    vias: items.flatMap(({ kind, points, width, drill }) =>
-      kind === "via" ? { at: points[0]!, size: width, drill } : [],
+    vias: items.flatMap(({ kind, points, width, drill, layers }) =>
+      kind === "via" ? { at: points[0]!, size: width, drill, layers } : [],
     ),
     pads: padsByNet(board).get(name) ?? [],
   };
