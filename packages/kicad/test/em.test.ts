@@ -138,12 +138,15 @@ test("a feed's model follows it round a corner", () => {
   expect(model.floor?.name).toBe("In1.Cu");
 });
 
-test("the copper that bridges a solder jumper is left out, as it would join the feed to another net", () => {
+test.each([
+  ["bridges a solder jumper", "X", "other nets"],
+  ["is a printed antenna's", "", "pads without a net"],
+])("the copper that %s is left out, as it would join the feed to more than its line", (_, other, joined) => {
   const bridge = '(fp_rect (start 0 -0.2) (end 1.5 0.2) (stroke (width 0)) (fill solid) (layer "F.Cu"))';
-  const jumper = part("J1", "10 10", ["RF", "0 0"], ["X", "1.5 0"]).replace(/\)$/, `${bridge})`);
+  const jumper = part("J1", "10 10", ["RF", "0 0"], [other, "1.5 0"]).replace(/\)$/, `${bridge})`);
   const { copper, notes } = feedOf([jumper, ...line().slice(1), plane("In1.Cu")]);
   expect(copper.map(({ source }) => source)).not.toContain("J1 drawing");
-  expect(notes).toContain("The copper drawn in J1 is left out: it joins RF to other nets");
+  expect(notes).toContain(`The copper drawn in J1 is left out: it joins RF to ${joined}`);
 });
 
 test("a branch that goes on beyond the model ends open, and a short one is in it whole", () => {

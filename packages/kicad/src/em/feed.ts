@@ -2,10 +2,11 @@
 // the ground plane next to them (or all of it), and a port at each pad.
 
 import { type Box, boxCorners, boxesMeet } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
-import { type BoardFile, type CopperShape, copperLayers } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo } from "../board.js";
 import { glance } from "../cst.js";
 import type { NetPad, NetPiece, NetRoute } from "../netpath.js";
 import { pointIn, type Ring, ringBox } from "../polyclip.js";
@@ -282,7 +283,7 @@ function drawnCopper(board: BoardFile, spec: EmFeedSpec, { around, part, layers,
   const ties = footprintsThatTie(board, net);
   const cut = regionCopper(board, {
     region: part.region,
-    skipFootprint: (ref) => ties.includes(ref),
+    skipFootprint: (ref) => ties.some(({ reference }) => reference === ref),
     within: (source) => (source.net === net ? own : others),
     layers: new Set(layers.flatMap((layer) => (layer === floor ? [] : layer.name))),
     all: copperLayers(board.layers.copper),
@@ -301,8 +302,17 @@ function drawnCopper(board: BoardFile, spec: EmFeedSpec, { around, part, layers,
     if (role === "signal" && Array.isArray(own) && !pointIn(hole.at, own)) return [];
     return barrel(hole, layers, span, role, axes) ?? [];
   });
-  const tied = `The copper drawn in ${ties.join(" and ")} is left out: it joins ${net} to other nets`;
-  return { copper: cut.shapes.flatMap(axes.shapes), before: cut.before, barrels, notes: ties.length > 0 ? [tied] : [] };
+  return { copper: cut.shapes.flatMap(axes.shapes), before: cut.before, barrels, notes: tieNotes(ties, net) };
+}
+
+/** The other pads of a printed antenna may have no net: its copper is no short then. */
+function tieNotes(ties: readonly FootprintInfo[], net: string): string[] {
+  const leadsTo = ({ pads }: FootprintInfo) =>
+    pads.some((pad) => pad.net && pad.net !== net) ? "other nets" : "pads without a net";
+  return [...groupBy(ties, leadsTo)].map(([others, parts]) => {
+    const refs = parts.map(({ reference }) => reference).join(" and ");
+    return `The copper drawn in ${refs} is left out: it joins ${net} to ${others}`;
+  });
 }
 
 const pliesBetween = ({ plies }: Heights, layers: readonly EmLayer[]): EmPly[] =>
@@ -371,12 +381,11 @@ function feedShape(pieces: readonly NetPiece[], pads: readonly NetPad[]): Copper
 }
 
 /** Net ties, bridged solder jumpers and printed antennas: drawn copper joins their pads. */
-const footprintsThatTie = (board: BoardFile, net: string): string[] =>
+const footprintsThatTie = (board: BoardFile, net: string): FootprintInfo[] =>
   board
     .footprints()
     .filter(({ pads }) => pads.some((pad) => pad.net === net) && pads.some((pad) => pad.net !== net))
-    .filter(({ node }) => drawings(board, glance(node), new Set(copperLayers(board.layers.copper))).length > 0)
-    .map(({ reference }) => reference);
+    .filter(({ node }) => drawings(board, glance(node), new Set(copperLayers(board.layers.copper))).length > 0);
 
 /** One value for points near the feed, another for those far from it: kept, since every corner of the copper asks. */
 function nearFeed(feed: CopperShape, near: number, far: number): (point: Point) => number {
