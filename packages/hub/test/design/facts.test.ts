@@ -15,7 +15,7 @@ import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
@@ -411,6 +411,21 @@ describe("Steps of the routing plan", () => {
     ]);
   });
 
+  it("lack a net without pads that KiCad 9's table still lists, whichever way they are judged", () => {
+    const listed = new BoardFile(
+      "amp.kicad_pcb",
+      `(kicad_pcb (version 20241229) (layers (0 "F.Cu" signal)) (net 0 "") (net 1 "A") (net 2 "OLD")
+        (footprint "L:P" (layer "F.Cu") (at 0 0) (property "Reference" "J1")
+          (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") (net 1 "A"))))`,
+    );
+    const [active, done] = [step("RS-1", ["A", "OLD"]), step("RS-1", ["A", "OLD"], { state: "done" })];
+    expect(judge(plan(active), ["A"], listed).summary.at(-1)).toMatch(/, but the board has no net OLD\.$/);
+    expect([plan(active), plan(done)].map((each) => stepsOnBoard(each, listed))).toEqual([
+      [],
+      [{ id: "RS-1", state: "active" }],
+    ]);
+  });
+
   it("are not done with a connection open whose net KiCad's report names without the board's escapes", () => {
     const layout = plan(step("RS-1", ["/VPP{slash}MCLR"]));
     const { summary } = judge(layout, ["/VPP{slash}MCLR"], board, [open("Pad 1 [/VPP/MCLR] of U1 on F.Cu")]);
@@ -519,7 +534,12 @@ describe("Steps of the routing plan", () => {
       routing: [{ state: "done", impedance: [expect.stringMatching(/^RF: (49|50)\.\d Ω \(target 50 Ω ±10%\)$/)] }],
     });
     expect(drawn(line(1.2)).routing[0]!.state, "all of it within its pads").toBe("done");
-    const short = boardOf(track("RF", "0 0", "0.8 0", { width: 0.15 }), plane, STACKUP);
+    const short = boardOf(
+      part("J1", "0 0", ["RF", "0 0", 0.1]),
+      track("RF", "0 0", "0.8 0", { width: 0.15 }),
+      plane,
+      STACKUP,
+    );
     expect(drawn(short).routing[0], "measured, and too short to judge").toMatchObject({
       state: "done",
       impedance: [expect.stringContaining("too short to judge")],

@@ -290,7 +290,10 @@ export function lacksVia(
   return lacking.find((via) => isServed(board, refOf(via.near)) && fitting([via], board, draw).ops.length > 0)?.near;
 }
 
-const netsOf = once((board: BoardFile) => new Set(board.netNames()));
+/** The nets that pads have: until KiCad saves a board, its table also lists those that have lost their last one. */
+const netsOf = once(
+  (board: BoardFile) => new Set(board.footprints().flatMap(({ pads }) => pads.map(({ net }) => net))),
+);
 
 /**
  * The nets of a step that the board hasn't got, such as one that was renamed. No connection of them is open,
@@ -344,14 +347,14 @@ export function stepsOnBoard(
   const openIn = openCounter(layout, board, new Set(counted.flatMap(({ nets }) => nets)));
   const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
   const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn, mask).hits);
-  const there = namesOn(board);
+  const there = new Set(board.footprints().map(({ reference }) => reference));
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
     const open = openFor(layout, board, step, (own) => openIn(own, found));
     const shorted = shortedIn(step, found);
     if (state !== "done") {
       // Nothing is open either on a board that lacks the step's parts.
-      const isThere = nets.every((net) => there.nets.has(net)) && refs.every((ref) => there.refs.has(ref));
+      const isThere = goneNets(board, step).length === 0 && refs.every((ref) => there.has(ref));
       if (!isThere || open > 0 || !judge(layout, board, step, open, shorted, mask, project).done) return [];
       const left = kind === "planes" ? openByNet(layout, board, step, found) : [];
       return { id, state: "done", ...(left.length > 0 && { open: left }) };
@@ -371,12 +374,4 @@ function openByNet(layout: LayoutRecord, board: BoardFile, step: RoutingStep, fo
   const openIn = openCounter(layout, board, step.nets);
   const counts = step.nets.map((net) => ({ net, count: openIn({ ...step, nets: [net] }, found) }));
   return counts.filter(({ count }) => count > 0);
-}
-
-function namesOn(board: BoardFile): { nets: Set<string>; refs: Set<string> } {
-  const footprints = board.footprints();
-  return {
-    nets: new Set(footprints.flatMap(({ pads }) => pads.flatMap(({ net }) => net ?? []))),
-    refs: new Set(footprints.map(({ reference }) => reference)),
-  };
 }
