@@ -415,9 +415,10 @@ function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known
 
 /**
  * Whether a text reads as the name of another part, whose own is hidden or farther off: its middle is nearer to that
- * part than to its own. Beside a part that has its name there, nobody takes the text for it.
+ * part than to its own. Beside a part that has its name there, nobody takes the text for it, unless the text is off a
+ * corner of its own part.
  */
-function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes }: Label): boolean {
+function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes, own }: Label): boolean {
   const gapTo = (box: Box, all: readonly Box[]) => {
     const middle = boxOf([centreOf(box)]);
     return Math.min(...all.map((each) => rectGap(middle, each)));
@@ -426,8 +427,15 @@ function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes }:
   return parts.query(grow(boxOf([centreOf(text)]), Math.max(0, least)), side).some((other) => {
     const gap = other.part === part || !hasPins(other.part) ? least : gapTo(text, other.boxes);
     const name = names.get(other.part);
-    return gap < least && (!name || gapTo(name, other.boxes) > gap);
+    const isOthers = () => isAlong(text, other.own) && !isAlong(text, own);
+    return gap < least && (!name || gapTo(name, other.boxes) > gap || isOthers());
   });
+}
+
+/** Whether the middle of a text is above, below or beside a part, and not off its corner. */
+function isAlong(text: Box, { x1, y1, x2, y2 }: Box): boolean {
+  const [x, y] = centreOf(text);
+  return (x1 <= x && x <= x2) || (y1 <= y && y <= y2);
 }
 
 /** Whether a text stands between its part and another whose name is there, too. */

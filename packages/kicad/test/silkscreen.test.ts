@@ -117,6 +117,15 @@ it.each<[string, string, { more?: string }, boolean]>([
   expect(settle(full, "R15").hidden).toEqual(moves ? ["R15"] : []);
 });
 
+it("moves a reference that is off its part's corner and along another part, though that one's own is there, too", () => {
+  const board = boardOf(EDGE, part("R1", "10 10", "0 1.2 0"), part("R15", "12.5 7.5", "-2.5 1.2 0"));
+  const done = settle(board, "R15");
+  expect([done.moved, done.hidden]).toEqual([["R15"], []]);
+  const { x, y } = textOf(done.board, "R15");
+  expect(Math.abs(x) <= 1 || Math.abs(y) <= 0.5).toBe(true);
+  expect(settle(done.board, "R1", "R15").moved).toEqual([]);
+});
+
 it("brings one back that its library has far off, beside another part, but leaves a list of names", () => {
   const parts = [part("R1", "10 10", "0 -1.3 0"), part("AE1", "16 16", "-6 -4 0")];
   const done = settle(boardOf(EDGE, ...parts), "AE1");
