@@ -814,16 +814,17 @@ describe("The rules on routed copper", () => {
 
   it("tell what keeps a step from being done that lacks no connection", () => {
     const steps = [item<RoutingStep>({ id: "RS-1", title: "Feed", state: "active", nets: ["RF"] })];
-    const board = boardOf(STACKUP, line(0.35));
+    const feed = [part("J1", "0 0", ["RF", "0 0"]), line(0.35)];
+    const board = boardOf(STACKUP, ...feed);
     expect(check("routing", { board }, { classes: [RF], steps }).said(614)).toEqual([
       "info steps: 1 of 1 step not done: RS-1 Feed (LW-602 on RF).",
     ]);
     const short = finding("drc", "shorting_items", ["Track [RF] on F.Cu", "Pad 1 [A] of U1 on F.Cu"]);
-    const shorted = { board: boardOf(STACKUP, PLANE, line(0.35)), checks: { findings: [short], problems: [] } };
+    const shorted = { board: boardOf(STACKUP, PLANE, ...feed), checks: { findings: [short], problems: [] } };
     expect(check("routing", shorted, { classes: [RF], steps }).said(614)).toEqual([
       "info steps: 1 of 1 step not done: RS-1 Feed (RF shorted).",
     ]);
-    const unsolved = boardOf(PLANE, line(0.35));
+    const unsolved = boardOf(PLANE, ...feed);
     expect(check("routing", { board: unsolved }, { classes: [RF], steps }).said(614), "without a stackup").toEqual([
       "info steps: 1 of 1 step not done: RS-1 Feed (no impedance result for RF).",
     ]);
