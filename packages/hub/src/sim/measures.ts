@@ -545,6 +545,31 @@ function lateChange({ x, y }: Curve): number {
   return low * high > 0 ? Math.min(Math.abs(low), Math.abs(high)) : 0;
 }
 
+/** Two ripples are alike within this share; what dies away has less each time. */
+const SAME_RIPPLE = 0.01;
+
+/**
+ * How often a curve goes on leaving a band round its last value, and how far: null unless its last two ways out, to the
+ * same side, reached as far.
+ */
+function rippleOutside({ x, y }: Curve, final: number, width: number): { period: number; reach: number } | null {
+  const peaks: { at: number; off: number }[] = [];
+  let isOut = false;
+  for (let i = 0; i < y.length; i++) {
+    const off = y[i]! - final;
+    const last = peaks.at(-1);
+    const was = isOut && last && last.off * off > 0;
+    isOut = Math.abs(off) > width;
+    if (!isOut) continue;
+    if (!was) peaks.push({ at: x[i]!, off });
+    else if (Math.abs(off) > Math.abs(last.off)) Object.assign(last, { at: x[i]!, off });
+  }
+  const last = peaks.at(-1);
+  const before = last && peaks.slice(0, -1).findLast(({ off }) => off * last.off > 0);
+  if (!before || Math.abs(before.off / last.off - 1) > SAME_RIPPLE) return null;
+  return { period: last.at - before.at, reach: Math.max(...peaks.slice(-2).map(({ off }) => Math.abs(off))) };
+}
+
 function settling(window: Curve, band: string, unit: string, yUnit: string): Measured {
   const { x, y } = window;
   const final = y.at(-1)!;
@@ -565,6 +590,14 @@ function settling(window: Curve, band: string, unit: string, yUnit: string): Mea
     const such = swing > 0 ? `, such as “${formatSpice((swing * given) / 100, 2)}”` : "";
     return failed(
       `${band} of its last value, ${formatSi(final, yUnit)}, is too small a band: give band as a value${such}`,
+      unit,
+    );
+  }
+  const ripple = rippleOutside(window, final, width);
+  if (ripple && end - settled < ripple.period) {
+    const [every, such] = [formatSi(ripple.period, unit), formatSpice(1.05 * ripple.reach, 2)];
+    return failed(
+      `leaves the band every ${every} up to the end, as far each time: a later end changes nothing. Give a band that holds its ripple, such as “${such}”`,
       unit,
     );
   }
