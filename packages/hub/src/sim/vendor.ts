@@ -115,10 +115,13 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
 
   added.smoke = await smokeTest(await site.install(), where, text, model, request.file);
   const errors = [...added.plans].flatMap(([ref, plan]) => plan.errors.map((error) => `${ref}: ${error}`));
-  if (errors.length > 0)
-    throw new Error(
-      `${errors.join("; ")}. Map them with pins: {"<symbol pin>": "<model node>"} (null: no connection).`,
-    );
+  if (errors.length > 0) {
+    const single = [...added.plans].find(([, { isOfOne }]) => isOfOne)?.[0];
+    const way = single
+      ? `${model.written} is the model of one unit, and ${single} has several: give a text with this model and a .subckt over it that has a node for each of ${single}’s pins and calls it once for each unit.`
+      : 'Map them with pins: {"<symbol pin>": "<model node>"} (null: no connection).';
+    throw new Error(`${errors.join("; ")}. ${way}`);
+  }
   if (!added.smoke.ok) throw new Error(`ngspice could not run the model on its own: ${added.smoke.error}`);
 
   const library = await placeFor(site, where, request.file ? basename(request.file) : `${model.name}.lib`, model, text);

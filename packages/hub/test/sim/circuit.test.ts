@@ -836,4 +836,9 @@ it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
   // KiCad's BAV99 has two diodes in series, and its pin 1 is an anode.
   expect(planModelPins(pins("K", "A", "K"), ["A", "K", "COM"])).toMatchObject({ simPins: "", errors: { length: 6 } });
   expect(withBulk("1=G 2=S 3=D", "NMOS")).toBe("1=G 2=S 2=B 3=D");
+  // A maker's model of a dual op amp is of one of them.
+  const dual = pins("", "-", "+", "V-", "+", "-", "", "V+").map((pin) => ({ ...pin, net: pin.pin }));
+  expect(planModelPins(dual, ["INP", "INN", "VCC", "VEE", "OUT"]).isOfOne).toBe(true);
+  expect(planModelPins(dual, ["O1", "N1", "P1", "VEE", "P2", "N2", "O2", "VCC"]).isOfOne).toBe(false);
+  expect(planModelPins(...opamp).isOfOne).toBe(false);
 });

@@ -24,6 +24,8 @@ export interface PinPlan {
   unused: string[];
   /** As KiCad's Sim.Pins field has them: "1=K 2=A". */
   simPins: string;
+  /** The part has several of what the model is one of, as a dual op amp has, and so more pins than that has nodes. */
+  isOfOne: boolean;
   errors: string[];
   warnings: string[];
 }
@@ -106,8 +108,15 @@ export function planModelPins(
   const unused = free();
   errors.push(...unused.map((target) => `the model’s ${target} has no pin`));
   const taking = rows.filter(({ to }) => to !== null).sort((a, b) => naturalOrder(a.pin, b.pin));
-  return { rows, unused, simPins: taking.map(({ pin, to }) => `${pin}=${to}`).join(" "), errors, warnings };
+  const wired = pins.filter(({ connected }, i) => connected && rows[i]!.by !== "net");
+  const isOfOne = targets.length < wired.length && wired.some((pin) => wired.some((other) => isAnother(pin, other)));
+  const simPins = taking.map(({ pin, to }) => `${pin}=${to}`).join(" ");
+  return { rows, unused, simPins, isOfOne, errors, warnings };
 }
+
+/** Whether two pins do the same for different units. */
+const isAnother = (a: SymbolPin, b: SymbolPin): boolean =>
+  normPin(a.name) !== "" && normPin(a.name) === normPin(b.name) && a.net !== b.net;
 
 /** KiCad leaves a bulk that no pin takes open, and the body diode with it. A VDMOS has none, but its own diode. */
 export const withBulk = (simPins: string, type: string | null): string =>
