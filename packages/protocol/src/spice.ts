@@ -72,7 +72,7 @@ export function decimalComma(list: string, inPairs = false): string | undefined 
 export const POINT_OR_BLANK = "write decimals with a point, and blanks between numbers";
 
 /** Digits for what somebody typed: it is told as it is, and without what a double adds behind. */
-const AS_TYPED = 12;
+export const AS_TYPED = 12;
 
 /** A typed number for people: with "s", "85u" reads "85 µs". What is no number stays as typed. */
 export function inUnit(typed: string, unit: string): string {

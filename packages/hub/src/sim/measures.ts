@@ -8,7 +8,7 @@ import {
   type BenchMeasure,
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
-import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, inUnit, isSpiceValue, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
@@ -113,8 +113,7 @@ function spanText({ fn, from, to, at, band = SETTLED }: BenchMeasure, { xUnit, u
   const width = band.includes("%") ? null : numberIn(band);
   const within = width === null ? band.trim() : formatSi(width, unit);
   const points = Object.entries(AT_A_POINT.includes(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
-    const point = text === undefined ? null : numberIn(text);
-    return point === null ? [] : [`${name} ${formatSi(point, xUnit)}`];
+    return text === undefined || numberIn(text) === null ? [] : [`${name} ${inUnit(text, xUnit)}`];
   });
   return [...(fn === "settle" ? [`to within ${within}`] : []), ...points].join(" ");
 }
@@ -208,7 +207,7 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[], back
 }
 
 export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): string {
-  const [point, first, last] = [at, x[0]!, x.at(-1)!].map((value) => formatSi(value, xUnit));
+  const [point, first, last] = [at, x[0]!, x.at(-1)!].map((value) => formatSi(value, xUnit, EXACT));
   return `${point} is outside the run (${first} to ${last})`;
 }
 
@@ -545,12 +544,14 @@ function lateChange({ x, y }: Curve): number {
   return low * high > 0 ? Math.min(Math.abs(low), Math.abs(high)) : 0;
 }
 
-/** Two ripples are alike within this share; what dies away has less each time. */
-const SAME_RIPPLE = 0.01;
+/**
+ * Over so many of its last swings, what dies away loses more than this share of them. The steps of a run cut a ripple's
+ * peaks by as much.
+ */
+const SAME_RIPPLE = { share: 0.03, swings: 6 };
 
 /**
- * How often a curve goes on leaving a band round its last value, and how far: null unless its last two ways out, to the
- * same side, reached as far.
+ * How often a curve goes on leaving a band round its last value, and how far: null where that dies away.
  */
 function rippleOutside({ x, y }: Curve, final: number, width: number): { period: number; reach: number } | null {
   const peaks: { at: number; off: number }[] = [];
@@ -558,16 +559,19 @@ function rippleOutside({ x, y }: Curve, final: number, width: number): { period:
   for (let i = 0; i < y.length; i++) {
     const off = y[i]! - final;
     const last = peaks.at(-1);
-    const was = isOut && last && last.off * off > 0;
+    const goesOn = isOut && last && last.off * off > 0;
     isOut = Math.abs(off) > width;
     if (!isOut) continue;
-    if (!was) peaks.push({ at: x[i]!, off });
+    if (!goesOn) peaks.push({ at: x[i]!, off });
     else if (Math.abs(off) > Math.abs(last.off)) Object.assign(last, { at: x[i]!, off });
   }
-  const last = peaks.at(-1);
-  const before = last && peaks.slice(0, -1).findLast(({ off }) => off * last.off > 0);
-  if (!before || Math.abs(before.off / last.off - 1) > SAME_RIPPLE) return null;
-  return { period: last.at - before.at, reach: Math.max(...peaks.slice(-2).map(({ off }) => Math.abs(off))) };
+  const alike = peaks.filter(({ off }) => off * peaks.at(-1)!.off > 0).slice(-SAME_RIPPLE.swings);
+  const [first, last] = [alike[0], alike.at(-1)];
+  if (!first || !last || first === last) return null;
+  const { y: swings } = windowed(x, y, first.at);
+  const [low, high] = [lowest(swings), highest(swings)];
+  if (Math.abs(first.off) - Math.abs(last.off) > SAME_RIPPLE.share * (high - low)) return null;
+  return { period: (last.at - first.at) / (alike.length - 1), reach: Math.max(high - final, final - low) };
 }
 
 function settling(window: Curve, band: string, unit: string, yUnit: string): Measured {
@@ -597,7 +601,7 @@ function settling(window: Curve, band: string, unit: string, yUnit: string): Mea
   if (ripple && end - settled < ripple.period) {
     const [every, such] = [formatSi(ripple.period, unit), formatSpice(1.05 * ripple.reach, 2)];
     return failed(
-      `leaves the band every ${every} up to the end, as far each time: a later end changes nothing. Give a band that holds its ripple, such as “${such}”`,
+      `leaves the band every ${every} up to the end, and no less far: a later end changes nothing. Give a band that holds its ripple, such as “${such}”`,
       unit,
     );
   }

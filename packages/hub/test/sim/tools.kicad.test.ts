@@ -79,11 +79,11 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   await giveAnew();
   expect(await call("sim_run", { bench: ac.id })).toContain("ran (from the cache)");
   expect(rowsOf(await call("sim_vectors", { run: ac.id, probes: ["v(/subsheet1/in)"], at: ["1591.55"] }))).toEqual([
-    ["1.592 kHz", "-3.01", "-45.00"],
+    ["1.59155 kHz", "-3.01", "-45.00"],
   ]);
 
   const some = await call("sim_vectors", { run: ac.id, probes: ["V(subsheet1/in)", "V(/out2)"], at: ["1591.55"] });
-  expect(rowsOf(some)).toEqual([["1.592 kHz", "-3.01", "-45.00"]]);
+  expect(rowsOf(some)).toEqual([["1.59155 kHz", "-3.01", "-45.00"]]);
   expect(some).toContain("Not kept by the run: V(/out2).");
 
   const noise = await run({

@@ -1,7 +1,7 @@
 // The tools that run a bench and read the values that a run kept.
 
 import { kindOf } from "@gavrovesk/protocol/sim/document";
-import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { AS_TYPED, formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, labelled, listed } from "@gavrovesk/protocol/text";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
@@ -106,7 +106,7 @@ export const vectors = tool(
     return text(
       lines([
         `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}${labelled(" with ", point)}`)}:`,
-        await valuesTable(samples, xs),
+        await valuesTable(samples, xs, Boolean(at?.length)),
         lacks,
         beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
         ...[...misread, ...(last?.doubts ?? [])].map((doubt) => `Warning: ${doubt}`),
@@ -141,13 +141,19 @@ function evenly({ values, log }: RunSamples["x"], count: number): number[] {
   return Array.from({ length: count }, (_, i) => at(i / (count - 1)));
 }
 
-async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Promise<string> {
+/** As many as tell a point from the one beside it: late in a run, those at an edge lie close. */
+const digitsOf = (at: number, next = 0): number =>
+  Math.min(AS_TYPED, Math.max(4, 2 + Math.ceil(Math.log10(Math.abs(at / (next - at)) || 1))));
+
+async function valuesTable({ x, series }: RunSamples, xs: readonly number[], isTyped: boolean): Promise<string> {
   const column = (head: string, read: (at: number) => number, write: (value: number) => string) => [
     head,
     ...xs.map((at) => write(read(at))),
   ];
   const read = (values: Float64Array) => readingOf({ x: x.values, xUnit: x.unit }, values);
-  const columns = [[x.name, ...xs.map((at) => formatSi(at, x.unit))]];
+  const columns = [
+    [x.name, ...xs.map((at, i) => formatSi(at, x.unit, isTyped ? AS_TYPED : digitsOf(at, xs[i + 1] ?? xs[i - 1])))],
+  ];
   const decimals = (value: number) => fixed(value, 2);
   for (const { name, unit, values, imag, undriven } of series) {
     const nothing = undriven ? "not driven" : imag && isSilent(values, imag) && "no signal";
