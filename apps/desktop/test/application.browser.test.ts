@@ -83,7 +83,7 @@ test("stays in the tray, and a second start with KiCad's link opens the one wind
   });
   await expect
     .poll(() => app.main(({ seen }) => seen.notifications.map(({ body }) => body)))
-    .toEqual(["Gavro Vesk is still running in the system tray so your phone can reach it."]);
+    .toEqual(["Gavro Vesk is still running in the system tray."]);
 
   // As KiCad's button does, on a desktop that knows the application by its own entry only.
   await expect.poll(() => app.run("xdg-mime", "query", "default", "x-scheme-handler/gavrovesk")).toBe(ENTRY_NAME);

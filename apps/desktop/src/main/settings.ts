@@ -5,7 +5,8 @@ import { app } from "electron";
 import { BACKGROUND_FLAG, DEFAULTS, loadSettings, saveSettings, setLoginFile, trayPlace } from "../background.js";
 import { notify } from "./notify.js";
 import { askToQuit } from "./quit.js";
-import { NAME, ownCommand, snapshot, userFile } from "./state.js";
+import { NAME, ownCommand, snapshot, state, userFile } from "./state.js";
+import { lookAtHub } from "./status.js";
 
 let settings = { ...DEFAULTS };
 
@@ -44,11 +45,14 @@ export function followOwnFile(path: string): void {
 export function lastWindowClosed(): void {
   if (snapshot) app.quit();
   else if (!settings.keepRunning) void askToQuit();
-  else if (!settings.toldBackground) tellOfBackground();
+  else if (!settings.toldBackground) void tellOfBackground();
 }
 
-function tellOfBackground(): void {
-  if (!notify(NAME, `${NAME} is still running in the ${trayPlace} so your phone can reach it.`)) return;
+async function tellOfBackground(): Promise<void> {
+  // Another computer's client has no hub that a phone could reach.
+  const status = state.remote ? null : await lookAtHub();
+  const why = status?.remote?.on ? " so your phone can reach it" : "";
+  if (!notify(NAME, `${NAME} is still running in the ${trayPlace}${why}.`)) return;
   settings.toldBackground = true;
   try {
     saveSettings(file(), settings);

@@ -176,9 +176,9 @@ const CREDENTIAL_ROUTES: ReadonlyMap<string, Route> = new Map<string, Route>([
 ]);
 
 function status({ hub, response }: Get): void {
-  const { enabled, devices } = hub.devices().state();
+  const { listening, devices } = hub.devices().state();
   const connected = devices.filter((device) => device.connected).length;
-  answerJson(response, { ...hub.status(), remote: { on: enabled, connected } });
+  answerJson(response, { ...hub.status(), remote: { on: listening !== null, connected } });
 }
 
 async function file({ hub, response, query, remote }: Get): Promise<void> {

@@ -102,6 +102,6 @@ export interface HubStatus {
   tasks: string[];
   /** The last turns that ended, oldest first. */
   ended: { threadId: string; projectId: string; title: string; status: TurnStatus; seq: number }[];
-  /** Whether paired devices may connect, and how many are connected. */
+  /** Whether paired devices can connect, and how many are connected. */
   remote?: { on: boolean; connected: number };
 }

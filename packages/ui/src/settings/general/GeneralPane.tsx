@@ -2,16 +2,23 @@
 
 import type { DesktopSettings } from "@gavrovesk/protocol/desktop";
 import { useState } from "react";
-import { gavroveskDesktop } from "../../client.js";
+import { gavroveskDesktop, useClient, useSnapshot } from "../../client.js";
 import { AppIconPicker, useOnChange } from "../../kit.js";
 import { Check, Section } from "../controls.js";
 import { useRequests } from "../requests.js";
 
 export function GeneralPane() {
+  const client = useClient();
+  const isClient = useSnapshot((snapshot) => snapshot.device);
+  const devices = useSnapshot((snapshot) => snapshot.devices);
   const { act, busy } = useRequests();
+  const { load } = useRequests();
   const [settings, setSettings] = useState<DesktopSettings | null>(null);
   // An application that does not answer has nothing to set.
   useOnChange(null, () => gavroveskDesktop?.desktopSettings().then(setSettings, () => {}));
+  useOnChange(null, () => {
+    if (!isClient) void load(async () => client.set({ devices: await client.request("devices.status", {}) }));
+  });
   if (!settings) return null;
   const setting = (key: "keepRunning" | "openAtLogin") => ({
     checked: settings[key],
@@ -23,7 +30,7 @@ export function GeneralPane() {
     <>
       <Check
         label="Keep running when the window is closed"
-        hint={`Gavro Vesk stays in the ${settings.place}, so your phone and browsers can reach it.`}
+        hint={`Gavro Vesk stays in the ${settings.place}${whyStay(isClient, Boolean(devices?.enabled))}.`}
         {...setting("keepRunning")}
       />
       <Check
@@ -33,6 +40,12 @@ export function GeneralPane() {
       />
     </>
   );
+}
+
+/** Another computer's client has no hub of its own, and a hub is reached from elsewhere only where that is allowed. */
+function whyStay(isClient: boolean, isRemote: boolean): string {
+  if (isClient) return "";
+  return isRemote ? ", so your phone and browsers can reach it" : ", and its agents go on working";
 }
 
 export function AppearancePane() {
