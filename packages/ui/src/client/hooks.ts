@@ -29,6 +29,9 @@ export const useRunsOf = (projectId: string | null): string =>
       .join(),
   );
 
+/** The computer that the hub runs on, which isn't the one that a paired device's page is on. */
+export const useHubComputer = (): string => useSnapshot(({ device, hub }) => (device && hub) || "this computer");
+
 export type Can = (method: Method) => boolean;
 
 /** Whether this page may send a method, to leave out what a paired device would be refused. */

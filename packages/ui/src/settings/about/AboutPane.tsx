@@ -3,7 +3,7 @@
 import { bracketed, plural } from "@gavrovesk/protocol/text";
 import type { UsageState } from "@gavrovesk/protocol/wire/usage";
 import { useState } from "react";
-import { useClient, useSnapshot } from "../../client.js";
+import { useClient, useHubComputer, useSnapshot } from "../../client.js";
 import { Chevron, useAppIcon, useOnChange } from "../../kit.js";
 import { readNotices } from "../licences/notices.js";
 import type { SettingsPaneProps } from "../panes.js";
@@ -14,6 +14,7 @@ export function AboutPane({ onPane }: SettingsPaneProps) {
   const client = useClient();
   const { load } = useRequests();
   const icon = useAppIcon();
+  const computer = useHubComputer();
   const usage = useSnapshot((snapshot) => snapshot.usage);
   const system = useSnapshot((snapshot) => snapshot.system);
   const [packages, setPackages] = useState<number | null>(null);
@@ -36,7 +37,9 @@ export function AboutPane({ onPane }: SettingsPaneProps) {
           words={packages === null ? "" : plural(packages, "package")}
           onClick={() => onPane("licences")}
         />
-        {usage && <Way label="Usage statistics" words={usageWords(usage)} onClick={() => setShowsUsage(true)} />}
+        {usage && (
+          <Way label="Usage statistics" words={usageWords(usage, computer)} onClick={() => setShowsUsage(true)} />
+        )}
       </div>
       {showsUsage && usage && <UsageDialog usage={usage} onClose={() => setShowsUsage(false)} />}
     </>
@@ -53,5 +56,5 @@ function Way({ label, words, onClick }: { label: string; words: string; onClick(
   );
 }
 
-const usageWords = ({ blocked, choice }: UsageState) =>
-  blocked ? "Off on this computer" : choice === "none" ? "Not shared" : "Shared";
+const usageWords = ({ blocked, choice }: UsageState, computer: string) =>
+  blocked ? `Off on ${computer}` : choice === "none" ? "Not shared" : "Shared";

@@ -1,13 +1,14 @@
 // What the daily usage report holds, and whether it is shared.
 
 import type { UsageState } from "@gavrovesk/protocol/wire/usage";
-import { useClient } from "../../client.js";
+import { useClient, useHubComputer } from "../../client.js";
 import { Dialog } from "../../kit.js";
 import { Check, Section } from "../controls.js";
 import { useRequests } from "../requests.js";
 
 export function UsageDialog({ usage: { choice, blocked, today }, onClose }: { usage: UsageState; onClose(): void }) {
   const client = useClient();
+  const computer = useHubComputer();
   const { act, busy } = useRequests();
   const set = (share: boolean) => act(async () => client.set({ usage: await client.request("usage.set", { share }) }));
   return (
@@ -18,10 +19,10 @@ export function UsageDialog({ usage: { choice, blocked, today }, onClose }: { us
           the processor type, the language, the KiCad version, and how many times each feature was used.
         </p>
         <p className="muted">
-          Never: files, designs, chats, names, paths, addresses, or anything that identifies you or this computer.
+          Never: files, designs, chats, names, paths, addresses, or anything that identifies you or {computer}.
         </p>
         <Check label="Share" checked={choice !== "none" && !blocked} disabled={busy || blocked} onChange={set} />
-        {blocked && <p className="faint">Off on this computer</p>}
+        {blocked && <p className="faint">Off on {computer}</p>}
         {today && (
           <Section label="Today’s report">
             <pre className="text-block">{JSON.stringify(today, null, 2)}</pre>
