@@ -270,3 +270,19 @@ test("an edit that meets no hub is told from a refused one, and its error goes w
   await read();
   expect(doc.state.error).toBe("Disconnected pins.");
 });
+
+test("why the Brief could not be read is said until it can be", async () => {
+  let isGone = false;
+  const request = async () => {
+    if (isGone) throw new Error("The folder is gone.");
+    return {};
+  };
+  const doc = new BriefDocument(fakeHub(request).client, "project", () => {});
+  const errors = [];
+  for (isGone of [false, true, false]) {
+    doc.reload();
+    await doc.reading;
+    errors.push(doc.state.error);
+  }
+  expect(errors).toEqual([null, "The folder is gone.", null]);
+});

@@ -76,6 +76,8 @@ export class BriefDocument {
   readonly #forms = new Map<string, () => BriefOp | null>();
   /** What the error line says, where that may end by itself: the hub was not there, or the folder is read-only. */
   #cause: FailureCode | undefined;
+  /** The error line says why the Brief could not be read, and not what became of an edit. */
+  #isUnread = false;
   #inFlight = 0;
   #readsSent = 0;
   #readShown = 0;
@@ -205,6 +207,7 @@ export class BriefDocument {
 
   setError(error: string | null, cause?: FailureCode): void {
     this.#cause = cause;
+    this.#isUnread = false;
     clearTimeout(this.#watching);
     if (cause === "read-only") this.#watching = setTimeout(() => this.#watchFolder(), READ_ONLY_MS);
     this.#set({ error });
@@ -230,7 +233,7 @@ export class BriefDocument {
 
   async #read(): Promise<void> {
     const number = ++this.#readsSent;
-    await this.attempt(async () => {
+    try {
       const news = await this.#client.request("brief.read", { projectId: this.projectId });
       if (number < this.#readShown) return;
       this.#readShown = number;
@@ -239,9 +242,12 @@ export class BriefDocument {
         held: held && { ...held, conflicts: held.conflicts.map((conflict) => asIn(news.brief, conflict)) },
         // Each of the person's edits is read twice: at once, and when its event comes.
         read: JSON.stringify(news) === JSON.stringify(read) ? read : news,
-        error: !read || this.#cause === "disconnected" ? null : error,
+        error: this.#isUnread || this.#cause === "disconnected" ? null : error,
       });
-    });
+    } catch (failure) {
+      this.setError(messageOf(failure), failureCode(failure));
+      this.#isUnread = true;
+    }
   }
 
   #set(change: Partial<BriefDocumentState>): void {
