@@ -2545,6 +2545,18 @@ it("stands the diode across a terminal's load at the transistor, before what hol
   const far = (x: number) =>
     farFromPins(factsOf({ netlist, board: boardWith({ Q1: "10 20", D1: `${x} 20` }) }), planOf(), [], ["D1"]);
   expect([far(20), far(30)]).toEqual([[], ["D1, which lies across a switched load, is 17.0 mm from Q1."]]);
+  // Against a reversed battery, whose current the transistor draws as a tester does.
+  const tester = netlistOf({
+    LOAD: "J1.1 D1.2:A Q1.3:D",
+    VIN: "D1.1:K U1.1:VIN:power_in C1.1",
+    GND: "Q1.2:S J1.2 C1.2",
+  });
+  const apart = boardOf(
+    OUTLINE,
+    part("Q1", "10 20", ["LOAD", "0 0"]),
+    part("D1", "50 20", ["LOAD", "0 0"], ["VIN", "2 0"]),
+  );
+  expect(farFromPins(factsOf({ netlist: tester, board: apart }), planOf(), [], ["D1"])).toEqual([]);
 });
 
 it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {

@@ -5,8 +5,8 @@ import { once } from "@gavrovesk/kicad/util";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { ANALOG_PIN, fnMatches } from "../classify/names.js";
-import { farads, isCap, isConnector, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
+import { ANALOG_PIN, fnMatches, isOutputPin } from "../classify/names.js";
+import { farads, isCap, isConnector, isHighOhmic, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
 import { FEEDBACK, type PassiveRole } from "./passives.js";
 import {
   drawnDownAt,
@@ -57,9 +57,20 @@ export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
  */
 export function freewheelPin(t: NetTopology, ref: string): NetPin | undefined {
   const nets = prefixOf(ref) === "D" && !partIs(t, ref, isLed) ? netsOf(t, ref) : [];
-  if (nets.some(t.isGround)) return;
+  if (nets.some(t.isGround) || nets.some((net) => isFedBy(t, net, ref))) return;
   const [switching] = nets.flatMap((net) => drawnDownAt(t, net) ?? []);
   return switching && (coilPin(t, ref) ?? switching);
+}
+
+/**
+ * Whether a diode brings a net all that chips take there, as one against a reversed battery does: the load that a
+ * transistor draws from that battery isn't between its ends.
+ */
+function isFedBy(t: NetTopology, net: string, diode: string): boolean {
+  const others = t.on(net).filter(({ ref }) => ref !== diode);
+  const takes = ({ ref, node }: NetPin) => isIc(ref) && !isOutputPin(node);
+  const isBeside = ({ ref }: NetPin) => [isCap, isHighOhmic].some((is) => partIs(t, ref, is));
+  return others.some(takes) && others.every((pin) => takes(pin) || isBeside(pin));
 }
 
 /** The least time constant, in seconds, of a line that a longer track does no harm to. */
