@@ -7,6 +7,8 @@ import { readStackup } from "@gavrovesk/kicad/stackup";
 import { once } from "@gavrovesk/kicad/util";
 import { allZones, pours } from "@gavrovesk/kicad/zones";
 import type { Box } from "@gavrovesk/protocol/box";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
@@ -199,14 +201,21 @@ function pitchOf(pads: readonly PadInfo[]): number {
   return least;
 }
 
+/** @param netlist tells which of the high-current rows only a relay or a switch turns on: these have no hot loop */
 export function recommendLayers(
   { perCm2, finePitch, bgaRows }: PadDensity,
-  rows: readonly Pick<ClassRow, "id" | "kind" | "target" | "pairs">[],
+  rows: readonly Pick<ClassRow, "id" | "kind" | "target" | "pairs" | "nets">[],
   { call, capabilities: { impedance }, stackups }: Pick<Fab, "call" | "capabilities" | "stackups">,
+  netlist: Netlist | null,
 ): LayerAdvice {
   const { two, six } = rule("LW-205").params;
   const controlled = rows.filter((row) => (row.kind === "rf" || row.kind === "diff") && row.target && !isFree(row));
-  const power = rows.filter(({ kind }) => kind === "switching" || kind === "high-current");
+  const isSwitchedFast = ({ nodes }: NetlistNet) => nodes.some(({ ref }) => isIc(ref) || prefixOf(ref) === "Q");
+  const fast = new Set((netlist?.nets ?? []).flatMap((net) => (isSwitchedFast(net) ? net.name : [])));
+  const power = rows.filter(
+    ({ kind, nets }) =>
+      kind === "switching" || (kind === "high-current" && (!netlist || nets.some((net) => fast.has(net)))),
+  );
   const ids = (some: typeof rows) => some.map(({ id }) => id).join(", ");
   const reasons: string[] = [];
   const offered = impedance && `${call} controls impedance on ${impedance.min} layers and more, and `;
@@ -219,8 +228,8 @@ export function recommendLayers(
   if (finePitch.length > 0)
     reasons.push(`packages at 0.5 mm pitch or finer with 24+ pins (${finePitch.join(", ")}): escape room and a plane`);
 
-  const fast = controlled.filter(({ kind, target }) => kind === "diff" && target!.ohms <= 100);
-  const pairs = sum(fast.map((row) => row.pairs.length || 1));
+  const matched = controlled.filter(({ kind, target }) => kind === "diff" && target!.ohms <= 100);
+  const pairs = sum(matched.map((row) => row.pairs.length || 1));
   const dense = `${perCm2} pads per cm²`;
   const advice = (count: LayerAdvice["count"], reason: string) => ({ count, reasons: [...reasons, reason] });
   if ((perCm2 ?? 0) > six) return advice(6, `${dense} (above ${six})`);

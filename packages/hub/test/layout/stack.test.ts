@@ -17,6 +17,7 @@ import { PHASES } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
 import { boardOf } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, ohms, planOf, row } from "./checked.js";
+import { netlistOf } from "./circuit.js";
 
 const line = (start: string, end: string) => `(gr_line (start ${start}) (end ${end}) (layer "Edge.Cuts"))`;
 
@@ -72,23 +73,37 @@ it.each<[Partial<PadDensity>, number[], number, string]>([
   const rows = pairs.map((ohms) => ({
     id: "usb",
     kind: "diff" as const,
+    nets: [],
     pairs: [],
     target: { mode: "diff" as const, ohms, tolerance: 0.1 },
   }));
   const pads = { pads: 0, areaCm2: null, perCm2: null, finePitch: [], bgaRows: 0, ...given };
-  const advice = recommendLayers(pads, rows, fabOf("jlcpcb"));
+  const advice = recommendLayers(pads, rows, fabOf("jlcpcb"), null);
   expect([advice.count, advice.reasons.at(-1)]).toEqual([count, reason]);
   // A bus that works at any impedance asks for no plane.
   const pair: [string, string] = ["CAN_H", "CAN_L"];
   const bus = {
     id: "can",
     kind: "diff" as const,
+    nets: pair,
     pairs: [pair],
     target: { mode: "diff" as const, ohms: 120, tolerance: 0.1 },
   };
-  expect(recommendLayers(pads, [...rows, bus], fabOf("jlcpcb"))).toEqual(advice);
+  expect(recommendLayers(pads, [...rows, bus], fabOf("jlcpcb"), null)).toEqual(advice);
   // The generic fab promises nothing.
-  expect(recommendLayers(pads, rows, fabOf()).reasons.join()).not.toContain("JLCPCB");
+  expect(recommendLayers(pads, rows, fabOf(), null).reasons.join()).not.toContain("JLCPCB");
+});
+
+it("advises planes under what a chip switches, not under a relay's contacts", () => {
+  const pads = { pads: 0, areaCm2: 10, perCm2: 2, finePitch: [], bgaRows: 0 };
+  const netlist = netlistOf({ "/COM": "K1.1 J1.1", "/OUT": "U1.1:OUT1:output J2.1" });
+  const rows = [row("relay", "high-current", ["/COM"]), row("motor", "high-current", ["/OUT"])];
+  const advised = (...some: typeof rows) => recommendLayers(pads, some, fabOf(), netlist);
+  expect(advised(rows[0]!).count).toBe(2);
+  expect(advised(...rows)).toMatchObject({
+    count: 4,
+    reasons: [expect.stringContaining("(motor)"), expect.anything()],
+  });
 });
 
 it("says for how many layers a line's width is worked out, where the board has another number", () => {

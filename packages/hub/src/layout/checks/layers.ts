@@ -7,6 +7,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
@@ -76,7 +77,7 @@ export function checkLayers(
   const fab = fabOfFacts(facts);
   const preset = fab.stackups === null ? null : presetOf(readStackup(board), templatesOf(fab));
   out.fact("Copper", joined([`${copper} layers`, thickness !== null && `${thickness} mm`, preset?.name], ", "));
-  const advice = layerCount(out, board, rows, layout.layers, fab);
+  const advice = layerCount(out, board, rows, layout.layers, fab, facts.netlist);
 
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
@@ -171,9 +172,16 @@ const gapBeside = (row: Row, layer: string, { board, isGround, clearanceOf, rowC
 /** No layer plan has more copper layers. */
 const MOST_PLANNED = 6;
 
-function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
+function layerCount(
+  out: Verdicts,
+  board: BoardFile,
+  rows: readonly Row[],
+  plan: LayerPlan | null,
+  fab: Fab,
+  netlist: Netlist | null,
+) {
   const dense = density(board);
-  const { count, reasons } = recommendLayers(dense, rows, fab);
+  const { count, reasons } = recommendLayers(dense, rows, fab, netlist);
   const pads = joined([plural(dense.pads, "pad"), !!dense.areaCm2 && `${dense.areaCm2} cm²`], ", ");
   out.fact("Density", `${dense.perCm2 ?? "—"} pads per cm² (${pads})${listed("; fine pitch: ", dense.finePitch)}`);
   out.fact("Recommended", `${count} layers: ${reasons.join("; ")}`);

@@ -53,7 +53,7 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   const { copper, thickness } = boardStack(board);
   const stackup = readStackup(board);
   const pads = density(board);
-  const advice = recommendLayers(pads, rows, fab);
+  const advice = recommendLayers(pads, rows, fab, facts.netlist);
   const use = layerUse(board);
   const area = outlineArea(board);
 
