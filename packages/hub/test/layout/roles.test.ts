@@ -503,6 +503,20 @@ describe("what parts are for", () => {
     expect(roles.find(({ ref }) => ref === "C1")).toMatchObject({ role: "bootstrap", anchor: { ref: "U1", pin: "1" } });
   });
 
+  it("knows the ground of a loop's transmitter, though no net is called one", () => {
+    const netlist = netlistOf({
+      VREG: "U1.8:VREG:output U2.5:V+:power_in C1.1",
+      IRET: "U1.3:IRET:input U2.2:V-:power_in C1.2 J1.3 R1.1",
+      SENSED: "U2.1:+:input J1.2 R1.2",
+    });
+    const { rows, roles } = modelsOf(netlist);
+    expect(rows.find(({ kind }) => kind === "ground")?.nets).toEqual(["IRET"]);
+    expect(roles.find(({ ref }) => ref === "C1")?.role).toBe("decoupling");
+    // With a ground, it is an amplifier's negative supply.
+    netlist.nets.push(...netlistOf({ GND: "J1.4 R2.1" }).nets);
+    expect(modelsOf(netlist).rows.find(({ nets }) => nets.includes("IRET"))?.kind).toBe("power");
+  });
+
   it("gives a shunt to ground to the motor's driver that measures its current there", () => {
     const nets = { A: "U1.1:BRA:input R1.1", VM: "U1.2:VM:power_in", GND: "U1.3:GND:power_in R1.2" };
     const { roles } = modelsOf(netlistOf(nets, { R1: { value: "110m" } }));

@@ -138,10 +138,12 @@ export function claimNets(
 ): { claims: Map<string, Claim>; pairs: NetPair[] } {
   const claims = new Map<string, Claim>();
   const t = topology({ nets: [...nets], parts: [...parts.values()] });
-  const mainGround = greatest(
-    nets.filter(({ name }) => isGround(name)),
-    ({ nodes }) => nodes.length,
-  );
+  const largest = (is: (net: string) => boolean) =>
+    greatest(
+      nets.filter(({ name }) => is(name)),
+      ({ nodes }) => nodes.length,
+    );
+  const mainGround = largest(isGround) ?? largest(t.isGround);
   const own = new Map(
     nets.flatMap(({ name, netClass }) => {
       const kicad = kicadClasses?.get(name)?.[0] ?? netClass?.split(",")[0]?.trim();
@@ -260,8 +262,11 @@ const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
   nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
 
 function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
-  if (!isGround(net.name)) return null;
   const name = ownName(net.name);
+  if (!isGround(net.name))
+    return net === main
+      ? plain("ground", "medium", `no net is called a ground, and chips have theirs at ${name}`, "gnd")
+      : null;
   if (net === main || PLAIN_GROUND.test(name)) return plain("ground", "high", `named ${name}`, "gnd");
   const row = rowId("gnd_", name.replace(/^GND_?|_?GND$/i, "") || name);
   return { ...plain("ground", "high", `named ${name}; a ground of its own`, row), isolated: true };

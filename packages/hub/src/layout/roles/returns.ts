@@ -8,6 +8,8 @@ import type { NetPin, NetTopology } from "./topology.js";
 
 /** GND, VSS, and an isolated driver's VSSB. */
 const LOWER = /^(?:[ADP]?GND|VSS)[A-D]?\d?$/i;
+/** The same of an amplifier, which has a negative supply there where the design has a ground. */
+const LOWER_ALONE = /^(?:V-|VEE)$/i;
 
 /** What is led past a barrier to a ground, and steadies nothing there, in farads. */
 const MOST_ACROSS = 10e-9;
@@ -22,8 +24,11 @@ export function returnsByPins(
 ): Set<string> {
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
+  const isAlone = ![...byNet.keys()].some(isGround);
   const isLower = ({ ref, fn, node }: NetPin) =>
-    isIc(ref) && ["power_in", "unspecified"].includes(pinType(node)) && LOWER.test(fn);
+    isIc(ref) &&
+    ["power_in", "unspecified"].includes(pinType(node)) &&
+    (LOWER.test(fn) || (isAlone && LOWER_ALONE.test(fn)));
   const isUpper = (pin: NetPin) => takesSupply(pin.node) && !isLower(pin);
   const partOf = ({ ref }: NetPin) => parts.get(ref)!;
   const others = (pin: NetPin) => [...pinsOf.get(pin.ref)!.values()].filter(({ net }) => net !== pin.net);
