@@ -3,7 +3,7 @@
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { CELL, isOutputPin, isTerminal, pinType, takesSupply } from "./classify/names.js";
+import { AC_PIN, CELL, isOutputPin, isTerminal, pinType, takesSupply } from "./classify/names.js";
 import {
   isFuse,
   isHighOhmic,
@@ -227,7 +227,7 @@ const isCharger = (t: NetTopology, ref: string): boolean =>
 /** Many chargers, as MCP73831 and TP4056, call their input VDD or VCC. */
 function inputsOf(t: NetTopology, ref: string): string[] {
   const pins = pinsOfPart(t, ref);
-  const named = pins.filter((pin) => isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn));
+  const named = pins.filter((pin) => isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) || AC_PIN.test(pin.fn));
   const isFed = ({ node, net }: NetPin) => takesSupply(node) && !t.isGround(net);
   return (named.length === 0 && isCharger(t, ref) ? pins.filter(isFed) : named).map(({ net }) => net);
 }

@@ -378,6 +378,16 @@ describe("what parts are for", () => {
       "+5V": "U1.3:VO U2.1:VCC",
     });
     expect(powerChain(modelsOf(linear).t)).toEqual(["J1", "D1", "U1", "U2"]);
+    const mains = netlistOf(
+      {
+        "/L": "J1.1 F1.1",
+        "/LF": "F1.2 PS1.1:AC/L:power_in",
+        "/N": "J1.2 PS1.2:AC/N:power_in",
+        "+5V": "PS1.4:+Vout:power_out U1.1:VCC:power_in",
+      },
+      { PS1: { lib: "Converter_ACDC:X" } },
+    );
+    expect(powerChain(modelsOf(mains).t)).toEqual(["J1", "F1", "PS1", "U1"]);
     const motor = netlistOf({ VM: "J1.1 U1.1:VM:power_in", A: "U1.2:IN1:input U2.1:P1", B: "U1.3:OUT1:output J2.1" });
     expect([powerChain(modelsOf(motor).t), [...modelsOf(motor).t.rails]]).toEqual([[], ["VM"]]);
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
@@ -936,6 +946,29 @@ describe("blocks", () => {
       [10, "U2's switch nodes and U3's RF"],
     ]);
     expect(model.ties.get("Y1")).toBe(3);
+  });
+
+  it("keep a mains converter from the optocoupler beside it, and a lamp with what its rail comes in by", () => {
+    const netlist = netlistOf(
+      {
+        "/L": "J1.1 F1.1",
+        "/LF": "F1.2 PS1.1:AC/L:power_in RV1.1",
+        "/N": "J1.2 PS1.2:AC/N:power_in RV1.2",
+        "+12V": "PS1.4:+Vout:power_out C1.1 U1.4 J3.1 R1.1 R2.1 F2.1",
+        "/OUT": "U1.3 R2.2 J3.2",
+        "/IN+": "J2.1 U1.1",
+        "/IN-": "J2.2 U1.2",
+        "/VM": "F2.2 J4.1 J5.1 J6.1 J7.1 J8.1 J9.1 R3.1",
+        "/LAMP": "R3.2 D1.1:A",
+        GND: "PS1.3:-Vout:power_out C1.2 D1.2:K J4.2 J5.2 J6.2 J7.2 J8.2 J9.2",
+      },
+      { PS1: { lib: "Converter_ACDC:X" }, U1: { lib: "Isolator:PC817" }, D1: { lib: "Device:LED" } },
+    );
+    const blocks = new Map(modelsOf(netlist).model.blocks.map(({ id, refs }) => [id, refs]));
+    expect(blocks.get("ps1")).toEqual(expect.arrayContaining(["PS1", "RV1"]));
+    expect(blocks.get("u1")).not.toContain("PS1");
+    expect([...blocks.values()].find((refs) => refs.includes("D1"))).toEqual(expect.arrayContaining(["F2", "R3"]));
+    expect(blocks.has("other")).toBe(false);
   });
 
   it("call no switch nodes a Hall sensor's that stands beside them", () => {

@@ -152,9 +152,9 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     seedOf.has(ref) || (!seen.has(ref) && besides(ref).some((other) => leadsOn(other, seen.add(ref))));
   // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
   const chain = powerChain(fitted);
-  const joinSources = () => {
+  const joinSources = (patient: boolean) => {
     for (const ref of free) {
-      if (waits(ref) || leadsOn(ref)) continue;
+      if ((patient && waits(ref)) || leadsOn(ref)) continue;
       const rails = netsOf(t, ref).filter((net) => isSupply(t, net) && !t.isGround(net));
       const sources = rails.flatMap((rail) => {
         const on = t.on(rail).flatMap((pin) => (pin.ref === ref ? [] : pin.ref));
@@ -164,10 +164,11 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
       join(ref, sources[0]);
     }
   };
-  joinSources();
+  joinSources(true);
   for (const patient of [true, false]) gather(patient);
-  // A fuse before a supply of its own may have found its block only now.
-  joinSources();
+  // A fuse before a supply of its own may have found its block only now. A lamp hangs on its rail by its resistor.
+  for (const patient of [true, false]) joinSources(patient);
+  gather(false);
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
   return seeds.map((seed) => ({ ...seed, refs: sortedNames(seed.refs) }));
 }

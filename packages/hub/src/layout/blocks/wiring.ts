@@ -7,7 +7,7 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { kindOn } from "../loads.js";
 import type { ClassRow, LayoutRegion } from "../model.js";
-import { CONNECTOR, isChip, isTvs } from "../roles/parts.js";
+import { CONNECTOR, isChip, isMainsConverter, isTvs } from "../roles/parts.js";
 import { partIs } from "../roles/topology.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 
@@ -53,7 +53,8 @@ export function wiringOf(input: BlockInput): Wiring {
     partsOn: (net) => parts.get(net) ?? [],
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
-    isKeyChip: (ref) => partIs(t, ref, (part) => isChip(part) && !isTvs(part)) && !guards.has(ref),
+    isKeyChip: (ref) =>
+      partIs(t, ref, (part) => isMainsConverter(part) || (isChip(part) && !isTvs(part))) && !guards.has(ref),
     isConnector: (ref) => isConnectorRef(ref) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
   };
 }

@@ -10,6 +10,7 @@ import {
   isInductor,
   isJumper,
   isLed,
+  isMainsConverter,
   isMechanical,
   isRelay,
   isRes,
@@ -23,11 +24,8 @@ import {
 import { groundSides } from "../roles/sides.js";
 import { isControl, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { dividedFrom } from "./divided.js";
-import { EARTH, MEASURED_CURRENT, ownName, pinType } from "./names.js";
+import { AC_PIN, EARTH, MEASURED_CURRENT, ownName, pinType } from "./names.js";
 
-const isConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
-/** As KiCad's symbols of such converters call them: AC/L, AC(N). */
-const AC_PIN = /^AC ?[/(_][LN]\)?$/i;
 /** One of these alone is anything. */
 const [LIVE, NEUTRAL] = [/^(?:AC_?)?(?:L|LINE|LIVE)(?:_?IN)?$/i, /^(?:AC_?)?(?:N|NEUTRAL)(?:_?IN)?$/i];
 /** What a terminal or a varistor is for, by its value: "Fan 230 V", 275VAC. */
@@ -38,7 +36,7 @@ const COIL_PIN = /^A[12]$/;
 /** Optocouplers and digital isolators, whose package has one side for each half of its pins: by library, words or value. */
 const ISOLATOR =
   /\b(?:Isolator|Relay_SolidState):|opto-?(?:coupler|isolator|triac)|\bdigital isolator|\b(?:PC8[1-4]7|EL8[1-5]7|LTV-?8[1-4]\d|TLP\d{3}|MOC3\d{3}|4N[23]\d|6N13\d|H11[A-Z]{1,2}\d)/i;
-const isIsolator = (part: Told): boolean =>
+export const isIsolator = (part: Told): boolean =>
   ISOLATOR.test(`${libraryText(part)} ${part.value} ${part.fields?.Description ?? ""}`);
 /** Which of its pins are one side's, no symbol tells. */
 const isApart = (part: Told): boolean => isTransformer(part) || /\bConverter_DCDC:/.test(libraryText(part));
@@ -64,7 +62,7 @@ export function mainsNets(t: NetTopology): Map<string, MainsNet> {
     const isRated = (isConnector(part) || isVariable(part)) && AC_VOLTS.test(part.value);
     for (const pin of pins)
       if (
-        (isConverter(part) && pin.node.type === "power_in") ||
+        (isMainsConverter(part) && pin.node.type === "power_in") ||
         AC_PIN.test(pin.fn) ||
         (isRated && !found.has(pin.net) && !isEarthed(t, pin.net) && !t.rails.has(pin.net))
       )
@@ -131,7 +129,7 @@ const isHeard = (t: NetTopology, net: string): boolean =>
     .some(
       ({ ref, node }) =>
         isIc(ref) &&
-        !isConverter(t.parts.get(ref)!) &&
+        !isMainsConverter(t.parts.get(ref)!) &&
         ["input", "output", "bidirectional", "tri_state"].includes(pinType(node)),
     );
 
@@ -187,7 +185,7 @@ const isEarthed = (t: NetTopology, net: string): boolean =>
 /** The nets that a part does not isolate from one of its pins. */
 function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
   const part = t.parts.get(ref)!;
-  if (isConnector(part) || isConverter(part) || isApart(part)) return [];
+  if (isConnector(part) || isMainsConverter(part) || isApart(part)) return [];
   if (isIsolator(part)) {
     const numbers = pinsOfPart(t, ref).map((own) => Number(own.pin));
     const isFirstHalf = (number: number) => number <= Math.max(...numbers) / 2;
@@ -202,7 +200,7 @@ function joinedAt(t: NetTopology, { ref, pin, net }: NetPin): string[] {
 
 /** Whether a relay is driven from a net, or fed: by a chip, also through a resistor, or by a transistor. */
 function isDriven(t: NetTopology, net: string): boolean {
-  const hasChip = (on: string) => t.on(on).some(({ ref }) => isIc(ref) && !isConverter(t.parts.get(ref)!));
+  const hasChip = (on: string) => t.on(on).some(({ ref }) => isIc(ref) && !isMainsConverter(t.parts.get(ref)!));
   const isDriving = ({ ref }: NetPin) =>
     ["Q", "D"].includes(prefixOf(ref)) || (partIs(t, ref, isRes) && netsOf(t, ref).some(hasChip));
   return hasChip(net) || t.on(net).some(isDriving);

@@ -9,6 +9,8 @@ export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN|PMID)\d*$/i;
 export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO\d*|V?SYS)$/i;
 /** Where a charger has its cell. */
 export const CELL = /^V?BATT?\d*$/i;
+/** Where an AC/DC converter takes in the mains, as KiCad's symbols call it: AC/L, AC(N). */
+export const AC_PIN = /^AC ?[/(_][LN]\)?$/i;
 export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
 /** The same of a processor or a radio, whose own small converter feeds nothing but itself. */
 export const OWN_SWITCH_PIN = /^(?:VLX(?:SD|SMPS)|DC(?:C|DC)_SW|DCC[DH]?)$/i;

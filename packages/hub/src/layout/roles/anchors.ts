@@ -2,7 +2,7 @@
 
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isChip, isCrystal, isFuse, isInductor, isRelay, isReservoir, libraryText } from "./parts.js";
+import { isChip, isCrystal, isFuse, isInductor, isMainsConverter, isRelay, isReservoir, libraryText } from "./parts.js";
 import type { PassiveRole } from "./passives.js";
 import { isSwitchPin, type NetTopology, netsOf } from "./topology.js";
 
@@ -17,6 +17,7 @@ export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]):
   const isSwitched = (ref: string) => netsOf(t, ref).some((net) => t.on(net).some((pin) => isSwitchPin(t, pin)));
   const whyOf = (part: NetlistPart) => {
     if (isChip(part)) return libraryText(part).includes("Module") ? "module" : "IC";
+    if (isMainsConverter(part)) return "module";
     if (isCrystal(part)) return "crystal or oscillator";
     if (isRelay(part)) return "relay";
     if (isFuse(part)) return "fuse";

@@ -91,6 +91,9 @@ export const isRfFilter = (part: Told): boolean => isBalun(part) && !/balun/i.te
 /** Unlike a balun or a filter in an RF line, which is often called U6 as well. */
 export const isChip = (part: Told): boolean => isIc(part.ref) && !isBalun(part);
 
+/** A whole converter that takes in the mains, which KiCad numbers apart from the chips: PS1. */
+export const isMainsConverter = (part: Told): boolean => /\bConverter_ACDC:/.test(libraryText(part));
+
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
