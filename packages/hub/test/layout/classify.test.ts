@@ -868,6 +868,24 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("take what lights an optocoupler for no pair, and what an LED's driver regulates by for its current", () => {
+    const netlist = netlistOf(
+      {
+        "/IN+": "J1.1 R1.1",
+        "/IN-": "J1.2 U1.2",
+        "Net-(U1-A)": "R1.2 U1.1",
+        "/FB": "U2.1:FB:input R2.1 J2.2 C1.1",
+        GND: "R2.2 C1.2 U2.2:GND:power_in",
+      },
+      { U1: { lib: "Isolator:PC817" }, R2: { value: "2.0" } },
+    );
+    expect(rowsOf({ netlist })).toEqual([
+      "gnd ground Default - GND",
+      "load_u2 high-current LOAD_U2 - /FB",
+      "signal signal Default - /IN- /IN+ Net-(U1-A)",
+    ]);
+  });
+
   it("take a pair for analog that leads to an amplifier or a converter, and for a fast one at a line receiver", () => {
     const nets = { BRIDGE_P: "J1.1 R1.1", BRIDGE_N: "J1.2 R2.1", AIN_P: "R1.2 U1.1:AINP1", AIN_N: "R2.2 U1.2:AINN1" };
     const netlist = netlistOf(

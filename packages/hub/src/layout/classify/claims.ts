@@ -58,7 +58,7 @@ import {
 } from "../roles/topology.js";
 import { feeds, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
-import { liveGrounds, mainsNets, PEAK } from "./mains.js";
+import { isIsolator, liveGrounds, mainsNets, PEAK } from "./mains.js";
 import {
   ANALOG_PIN,
   DEBUG_CLOCK,
@@ -383,7 +383,7 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
   const found = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name))).flatMap((pair) => {
     const own = pair.map((net) => byName.get(net)!);
     const known = interfaceOfNets([...own, ...switchedOn(pair[0], t).map((net) => byName.get(net)!)], "diff");
-    return known || !(isApart(pair, t) || isPumped(pair, t) || isTwofold(pair, t)) ? [{ pair, known }] : [];
+    return known || !UNPAIRED.some((is) => is(pair, t)) ? [{ pair, known }] : [];
   });
   const feeding = found.flatMap(({ pair, known }) => (!known && isFeeding(pair, t) ? [pair] : []));
   const lines = found.filter(({ pair }) => !feeding.includes(pair));
@@ -438,6 +438,19 @@ function isTwofold([p, n]: NetPair, t: NetTopology): boolean {
     inputs(n).some((other) => one.fn !== other.fn && /\d/.test(one.fn) && channel(one) === channel(other)),
   );
 }
+
+/** Whether two lines light what lies between them: a digital input's IN+ and IN- lead to an optocoupler. */
+function isLighting(pair: NetPair, t: NetTopology): boolean {
+  const isLit = ({ ref, node }: NetPin) =>
+    partIs(t, ref, isLed) || (pinType(node) === "passive" && partIs(t, ref, isIsolator));
+  const [one, other] = pair.map((line) =>
+    [line, ...t.on(line).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []))].flatMap(t.on).filter(isLit),
+  );
+  return one!.some(({ ref, pin }) => other!.some((end) => end.ref === ref && end.pin !== pin));
+}
+
+/** What lines are that are only called like a pair. */
+const UNPAIRED = [isApart, isPumped, isTwofold, isLighting];
 
 const BRIDGE = /\bDiode_Bridge:|:D_Bridge/;
 
@@ -620,7 +633,10 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   return null;
 }
 
-/** What a regulator holds at one current, by a few ohms from its output to the pin that it regulates by. */
+/**
+ * What a regulator holds at one current, by a few ohms from its output to the pin that it regulates by, or from there to
+ * ground, as an LED's driver does.
+ */
 function heldBy(pins: readonly NetPin[], t: NetTopology): Claim | null {
   const by = pins.find(({ ref, fn }) => isIc(ref) && FEEDBACK.test(fn));
   // A divider is there otherwise.
@@ -628,7 +644,10 @@ function heldBy(pins: readonly NetPin[], t: NetTopology): Claim | null {
   if (!by || !isLoaded) return null;
   const isOutput = (net: string) => t.on(net).some(({ ref, node }) => ref === by.ref && pinType(node) === "power_out");
   const set = pins.find(
-    ({ ref }) => partIs(t, ref, isRes) && !partIs(t, ref, isHighOhmic) && netsOf(t, ref).some(isOutput),
+    ({ ref }) =>
+      partIs(t, ref, isRes) &&
+      !partIs(t, ref, isHighOhmic) &&
+      netsOf(t, ref).some((net) => t.isGround(net) || isOutput(net)),
   );
   return set ? load(by.ref, `${by.ref} holds its current by ${set.ref}; confirm it`) : null;
 }
