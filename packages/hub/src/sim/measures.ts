@@ -545,8 +545,8 @@ function lateChange({ x, y }: Curve): number {
 }
 
 /**
- * Over so many of its last swings, what dies away loses more than this share of them. The steps of a run cut a ripple's
- * peaks by as much.
+ * Over so many of its last swings, what dies away loses more than this share of them, and some with each. The steps of
+ * a run cut a ripple's peaks by more, now and then.
  */
 const SAME_RIPPLE = { share: 0.03, swings: 6 };
 
@@ -570,7 +570,9 @@ function rippleOutside({ x, y }: Curve, final: number, width: number): { period:
   if (!first || !last || first === last) return null;
   const { y: swings } = windowed(x, y, first.at);
   const [low, high] = [lowest(swings), highest(swings)];
-  if (Math.abs(first.off) - Math.abs(last.off) > SAME_RIPPLE.share * (high - low)) return null;
+  const fallen = Math.abs(first.off) - Math.abs(last.off);
+  const isFalling = alike.every(({ off }, k) => k === 0 || Math.abs(off) < Math.abs(alike[k - 1]!.off));
+  if (isFalling && fallen > SAME_RIPPLE.share * (high - low)) return null;
   return { period: (last.at - first.at) / (alike.length - 1), reach: Math.max(high - final, final - low) };
 }
 
