@@ -4,6 +4,7 @@
 const LEFT_OFF_WORDS = {
   "on the leave-off list": "Leave-off",
   DNP: "DNP",
+  "DNP by its value": "DNP",
   "excluded from BOM and placement": "Excluded",
   "excluded from the BOM": "No BOM",
   "excluded from placement files": "No placement",

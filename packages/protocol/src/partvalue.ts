@@ -30,6 +30,10 @@ const VALUE_LIKE =
 export const varies = (text: string): boolean =>
   /(?<![a-z])(?:[NP]TC|LDR|VDR|thermistor|varistor)(?![a-z])/i.test(text);
 
+/** Whether a part's value says that nobody is to fit it: "DNP", "100n DNP". Many write it there and set no mark. */
+export const saysUnfitted = (value: string): boolean =>
+  /(?<![a-z])(?:DNP|DNF|DNI|do not (?:populate|place|fit))(?![a-z])/i.test(value);
+
 /** Null for a text that is no component value. */
 export function valueNumber(text: string): number | null {
   const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];

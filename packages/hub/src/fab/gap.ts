@@ -7,6 +7,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
+import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
 import { isPartRef, partNumber, valueFindings } from "./assembly.js";
@@ -48,7 +49,7 @@ export async function bySchematic(design: OrderedDesign): Promise<FabFinding[]> 
 /** The schematic's fitted parts that have no footprint among `refs`. */
 function notOnBoard({ parts }: OrderedDesign["netlist"], refs: readonly string[]): FabFinding[] {
   const placed = new Set(refs);
-  const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
+  const wanted = parts.filter((part) => !isLeftOut(part) && !part.ref.startsWith("#"));
   const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
   if (lacking.length === 0) return [];
   // Up to KiCad 7 a board's references are texts, which are not read. Somebody may also have removed them all.
@@ -165,11 +166,13 @@ interface Gap {
 
 const BY_SCHEMATIC: readonly (LeftOffReason | undefined)[] = [
   "DNP",
+  "DNP by its value",
   "excluded from the BOM",
   "excluded from BOM and placement",
 ];
 
-const isLeftOut = ({ dnp, excludeFromBom }: NetlistPart) => Boolean(dnp || excludeFromBom);
+const isLeftOut = ({ dnp, excludeFromBom, value }: NetlistPart) =>
+  Boolean(dnp || excludeFromBom || saysUnfitted(value));
 
 function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: string): Gap[] {
   const gaps: Gap[] = [];
@@ -178,8 +181,8 @@ function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: stri
     gaps.push({ text: `${itemName(placed.footprint)} → ${itemName(part.footprint)}`, ofPads: true });
   const isOut = BY_SCHEMATIC.includes(placed.out);
   if (isLeftOut(part)) {
-    const text = `fitted → ${part.dnp ? "“do not place”" : "excluded from the BOM"}`;
-    if (!placed.out) gaps.push({ text, ...(ordered !== "" && { ofOrder: true }) });
+    const how = part.dnp ? "“do not place”" : part.excludeFromBom ? "excluded from the BOM" : part.value;
+    if (!placed.out) gaps.push({ text: `fitted → ${how}`, ...(ordered !== "" && { ofOrder: true }) });
   } else if (isOut) {
     if (own !== "") gaps.push({ text: `${placed.out} → fitted`, ofOrder: true });
   } else if (!placed.out && ordered !== "") {

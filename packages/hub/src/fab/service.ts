@@ -90,6 +90,7 @@ const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
   "excluded from BOM and placement",
   "board only",
   "no solder paste on its pads",
+  "DNP by its value",
 ];
 
 const ORDER_TARGETS: readonly OrderTarget[] = ["board", "panel"];
