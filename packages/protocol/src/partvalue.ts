@@ -4,7 +4,7 @@ import { normMpn } from "./brief.js";
 import { allNumbers, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
 import { isIc } from "./kicad/refs.js";
-import { escapeRegExp } from "./text.js";
+import { escapeRegExp, placeOfQuery } from "./text.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
 export const PREFIXES: ReadonlyMap<string, number> = new Map(
@@ -283,6 +283,34 @@ const VALUE_CODE: Readonly<Record<string, RegExp>> = {
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(firstValue(value.trim()) ?? "");
+
+/**
+ * Which of a part's texts, the first of them its reference and its value, holds a query, as `placeOfQuery` tells it:
+ * "0.1uF" is there where "100n" is drawn.
+ */
+export function placeOfPart(query: string, texts: readonly [ref: string, value: string, ...others: string[]]): number {
+  const at = placeOfQuery(query, texts);
+  const [ref, value] = texts;
+  const isIts = (word: string) => {
+    const [asked, own] = [unitOf(word), unitOf(firstValue(value) ?? "") ?? UNITS[ref[0]!]];
+    return /\d.*\D/.test(word) && sameAmount(word, value) && (!asked || asked === own);
+  };
+  if (at >= 0) return at;
+  if (isIts(query.trim())) return 1;
+  const words = query.trim().split(/\s+/);
+  return words.every((word) => isIts(word) || placeOfQuery(word, texts) >= 0) ? texts.length : -1;
+}
+
+const sameAmount = (word: string, value: string) => {
+  const [asked, own] = [valueNumber(word), quantity(value)];
+  return asked !== null && own !== null && isClose(asked, own);
+};
+
+const UNITS: Readonly<Record<string, string>> = { C: "F", L: "H", R: "\u03a9" };
+
+/** Undefined for an amount without one. */
+const unitOf = (amount: string): string | undefined =>
+  /(?:[FHVWA%\u03a9]|Hz|ohms?)$/.exec(amount)?.[0].replace(/^ohms?$/, "\u03a9");
 
 /** Whether a value says how much a part has, not which one it is, as "3906" does of a transistor and "4017" of a chip. */
 export const isAmount = (ref: string, value: string): boolean =>

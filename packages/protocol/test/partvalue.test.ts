@@ -3,6 +3,7 @@ import {
   isOutgrown,
   otherPackage,
   outgrownNumbers,
+  placeOfPart,
   symbolsNumbers,
 } from "@gavrovesk/protocol/partvalue";
 import { expect, it } from "vitest";
@@ -149,4 +150,17 @@ it.each([
   ["", "10k", "22k", undefined],
 ])("what %j beside the value %s says once that is %s", (text, was, now, says) => {
   expect(followingText(text, was, now, "R1")).toBe(says);
+});
+
+it.each([
+  ["4.7\u00b5F", 1],
+  ["4u7", 1],
+  ["4700 nF", 1],
+  ["0805 4u7", 4],
+  ["4.7uH", -1],
+  ["4.7nF", -1],
+  ["4", 1],
+  ["805", 2],
+])("looks for \u201c%s\u201d in what a capacitor of 4.7 uF is called", (query, place) => {
+  expect(placeOfPart(query, ["C1", "4.7uF 16V", "Capacitor_SMD:C_0805_2012Metric", "Device:C"])).toBe(place);
 });

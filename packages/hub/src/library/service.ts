@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { placeOfQuery } from "@gavrovesk/protocol/text";
+import { placeOfPart } from "@gavrovesk/protocol/partvalue";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
 import { kicadRecentProjects } from "../desktop.js";
 import { readFile, scratchRm } from "../files.js";
@@ -212,5 +212,5 @@ export class LibraryService {
 const partsHolding = (parts: readonly NetlistPart[], query: string): NetlistPart[] =>
   parts.filter(
     ({ ref, value, footprint, lib = "", fields }) =>
-      placeOfQuery(query, [ref, value, footprint, lib, ...Object.values(fields)]) >= 0,
+      placeOfPart(query, [ref, value, footprint, lib, ...Object.values(fields)]) >= 0,
   );

@@ -6,7 +6,8 @@ import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { allOf, bracketed, firstFew, joined, placeOfQuery, plural } from "@gavrovesk/protocol/text";
+import { placeOfPart } from "@gavrovesk/protocol/partvalue";
+import { allOf, bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { within } from "../../within.js";
@@ -185,7 +186,7 @@ export const partsFind = tool(
     const design = await designOf(chat);
     const { parts } = await netlistOf(chat, design);
     const place = ({ ref, value, footprint, fields }: NetlistPart) =>
-      placeOfQuery(query, [ref, value, footprint, ...Object.values(fields)]);
+      placeOfPart(query, [ref, value, footprint, ...Object.values(fields)]);
     // What a part is called says more than a link to its datasheet.
     const hits = parts
       .map((part) => ({ part, at: place(part) }))
