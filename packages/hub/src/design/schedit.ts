@@ -7,6 +7,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { readFile } from "../files.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
+import { scanSymbol } from "../library/scan.js";
 import { designLibraries } from "../library/tables.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
 import { addFiles } from "./further.js";
@@ -19,6 +20,7 @@ import {
   type DesignCopy,
   designSheets,
   NO_SCHEMATIC,
+  type SymbolOffer,
   sheetCalled,
   sheetWrites,
   symbolOffers,
@@ -63,11 +65,8 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
   const placing = ops.flatMap((op) => (op.op === "place" ? op : []));
-  const footprints = ops.flatMap((op) =>
-    op.op === "place" ? op.footprint || [] : op.op === "set_fields" ? op.fields.Footprint || [] : [],
-  );
   const libraries = dirname(join(root, design.pro));
-  const [before, offers, unfound] = await Promise.all([
+  const [before, offers] = await Promise.all([
     keptNetlist(kicad, copy, "vesk-before.net"),
     symbolOffers(
       placing.map(({ lib }) => lib),
@@ -75,8 +74,12 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
       libraries,
       kicad,
     ),
-    unfoundFootprints(unique(footprints), libraries, kicad),
   ]);
+  const footprints = ops.flatMap((op) => {
+    if (op.op === "place") return (op.footprint ?? ownFootprint(offers.get(op.lib))) || [];
+    return op.op === "set_fields" ? op.fields.Footprint || [] : [];
+  });
+  const unfound = await unfoundFootprints(unique(footprints), libraries, kicad);
   const board: BoardPlaces = {
     pcb: design.pcb,
     from: join(root, design.pcb ?? ""),
@@ -101,6 +104,12 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const late = await writeChecked(root, writes, input.heldNow, "the edit check");
   if (late !== null) return refused(late);
   return { ok: true, files: writes.map(({ path }) => path), summary, placed, changes, pins };
+}
+
+/** The footprint that a symbol brings. */
+function ownFootprint(offer: SymbolOffer | undefined): string | null | undefined {
+  const symbol = offer?.library ?? offer?.used;
+  return symbol && scanSymbol(symbol.text, ...(offer?.library?.ancestors ?? []))?.footprint;
 }
 
 async function unfoundFootprints(ids: readonly string[], folder: string, kicad: Kicad): Promise<string[]> {

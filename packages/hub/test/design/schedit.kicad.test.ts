@@ -47,12 +47,15 @@ describe.concurrent("one edit", () => {
     const { edit } = await open("pic_programmer");
     const place = (ref: string, y: number, footprint: string) =>
       ({ op: "place", lib: "Device:R", at: [25.4, y], ref, footprint }) as const;
-    const ops = [place("R98", 25.4, FOOTPRINT), place("R99", 50.8, "Resistor_SMD:R_0000")];
+    // KiCad's libraries lack the footprint that this symbol brings.
+    const driver = { op: "place", lib: "Driver_Motor:LMD18200", at: [25.4, 127], ref: "U98" } as const;
+    const ops = [place("R98", 25.4, FOOTPRINT), place("R99", 50.8, "Resistor_SMD:R_0000"), driver];
     expect(
       done(await edit(null, [...ops, place("R97", 76.2, "")])).summary.filter((line) => line.includes("to the board")),
     ).toEqual([
       "R97 can’t come to the board: it has no footprint",
       "R99 can’t come to the board: its footprint Resistor_SMD:R_0000 is in no library Vesk can read",
+      expect.stringMatching(/^U98 can’t come to the board: its footprint Package_TO_SOT_THT:TO-220-11_/),
     ]);
     const given: SheetOp = { op: "set_fields", target: "R98", fields: { Footprint: "Resistor_SMD:R_0001" } };
     expect(done(await edit(null, [given])).summary.at(-1)).toMatch(/^R98 can’t come .* Resistor_SMD:R_0001 is in no/);

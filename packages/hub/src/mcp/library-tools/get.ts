@@ -71,7 +71,10 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
     : [
         `# ${id}${scan.extends ? ` (derived from ${scan.extends})` : ""}`,
         ...about,
-        labelled("Default footprint: ", scan.footprint),
+        labelled(
+          "Default footprint: ",
+          scan.footprint && `${scan.footprint}${await unlessInstalled(scan.footprint, libraries)}`,
+        ),
         labelled("Footprint filters: ", scan.fpFilters),
       ];
   const pins = symbolTextPins(own, ...ancestors);
@@ -87,6 +90,10 @@ async function describeSymbol(id: string, libraries: DesignLibraries, index: Lib
   const unsure = isUnsurePair(pins.map(({ name }) => name)) ? [UNSURE_PAIR] : [];
   return [...head, plural(pins.length, "pin"), "", table(columns, rows), "", ...unsure, AT].join("\n");
 }
+
+/** Some of KiCad's own symbols name a footprint that its libraries don't have. */
+const unlessInstalled = async (footprint: string, libraries: DesignLibraries): Promise<string> =>
+  (await libraries.footprint(footprint)) === null ? " (in no library that Vesk can read: give the part another)" : "";
 
 async function describeFootprint(id: string, libraries: DesignLibraries, index: LibraryIndex): Promise<string | null> {
   const installed = await libraries.footprint(id);
