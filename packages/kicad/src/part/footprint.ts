@@ -326,6 +326,8 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
   const add = (level: PartCheck["level"], text: string) => checks.push({ level, text });
 
   const names = new Map(pins.map(({ number, name, type }) => [number, type === "no_connect" ? "" : name]));
+  // Mounting pads have no number to be told by.
+  const called = ({ number, at }: LandPad) => number || `"" at ${at.join(", ")}`;
   const landOf = ({ number, at, size }: LandPad) => [names.get(unspaced(number)), ...at, ...size].join(" ");
   for (let i = 0; i < pads.length; i++) {
     for (let j = i + 1; j < pads.length; j++) {
@@ -333,23 +335,24 @@ function checkLand({ name, pads }: LandPattern, pins: readonly PartPin[]): PartC
       if (a !== "" && a === b) continue;
       // Without the noise of floating-point sums, or pads exactly 0.1 mm apart would be refused.
       const distance = Number(gap(pads[i]!, pads[j]!).toFixed(9));
+      const both = `${called(pads[i]!)} and ${called(pads[j]!)}`;
       const pin = names.get(unspaced(a));
       // So KiCad's libraries draw the lands that two contacts of a USB-C socket share.
       if (pin && landOf(pads[i]!) === landOf(pads[j]!))
         add("info", `Pads ${a} and ${b} are one land, for two ${pin} pins`);
-      else if (distance < 0) add("error", `Pads ${a} and ${b} are overlapping`);
-      else if (distance < 0.1) add("error", `Pads ${a} and ${b} are ${r2(distance)} mm apart (minimum 0.1 mm)`);
+      else if (distance < 0) add("error", `Pads ${both} are overlapping`);
+      else if (distance < 0.1) add("error", `Pads ${both} are ${r2(distance)} mm apart (minimum 0.1 mm)`);
       else if (distance < 0.15) {
         const advice = "some fabs go to 0.1 mm; most require 0.15 mm";
-        add("warning", `Pads ${a} and ${b} are ${r2(distance)} mm apart (${advice})`);
+        add("warning", `Pads ${both} are ${r2(distance)} mm apart (${advice})`);
       }
     }
   }
 
   for (const pad of pads) {
-    const { number, drill = 0, size } = pad;
+    const { drill = 0, size } = pad;
     if (isThru(pad) && drill >= Math.min(...size)) {
-      add("error", `Pad ${number} drill (${drill} mm) is not smaller than the pad`);
+      add("error", `Pad ${called(pad)} drill (${drill} mm) is not smaller than the pad`);
     }
   }
 
