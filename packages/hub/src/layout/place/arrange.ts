@@ -129,14 +129,25 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
       const clear = { avoid, offCopper: offTracks(given, also) };
       const beside = tryOut(given.board, alone.ops as SpotOp[], box, clear).board;
       if (gain(beside, after, measured) !== null) return anew;
+      const named = moving.filter((ref) => given.also.includes(ref));
+      // Beside what stays, a part may find no place as good as its own.
+      if (
+        keyed.length === 0 &&
+        hasPlaces(given.board, named) &&
+        gain(beside, given.board, { ...measured, refs: named })
+      ) {
+        const better = `${named.join(", ")} ${stay(named)}: beside the others, a new place would be worse.`;
+        return { ops: [], notes: [better, ...stayingNotes(held, [], [], [])], standing: named };
+      }
       const rest = `${firstFew(unnamed, 8, ", ")} ${stay(unnamed)}: the block gains nothing if they are placed anew, which also: [refs] does.`;
       return { ...alone, notes: [...alone.notes, rest] };
     }
     const gained = gain(begun, after, measured);
     if (gained !== null)
       return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
+    const beside = left.size > 0 ? ` beside what was placed for a reason (${firstFew([...left], 8, ", ")})` : "";
     const notes = [
-      `${regionName(region)} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
+      `${regionName(region)} stands as well as it would anew${beside}, so its parts stay where they are; also: [refs] has them placed anew.`,
       ...stayingNotes(held, [], [], []),
     ];
     return { ops: [], notes, standing: refs.filter((ref) => partsOf(board).has(ref)) };
