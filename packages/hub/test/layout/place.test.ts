@@ -2596,8 +2596,15 @@ it.each<[string, number, Parameters<typeof netlistOf>[1]]>([
 });
 
 it("says when the key part has no room, and refuses what the plan or the design lacks", () => {
-  expect(placed(["U2"], [5, 5, 7, 7]).notes[0]).toContain("U2 has no room in Here (2 × 2 mm)");
-  expect(blockOps(facts, planOf(), rows, "r")).toContain("Not done: no region r in the layout");
+  expect(placed(["U2"], [5, 5, 7, 7]).notes[0]).toContain("found no room in Here and lie");
+  const off = [item<LayoutRegion>({ id: "r", box: [-30, 5, -10, 35], blocks: [blockOf("U2")] })];
+  expect(blockOps(facts, planOf({ regions: off }), rows, "r")).toContain(
+    "region r (-30, 5, -10, 35) lies off the board",
+  );
+  const refused = (id: string) => blockOps(facts, planOf({ regions: off }), rows, id);
+  expect(refused("x")).toBe("Not done: no region x in the layout, whose regions are r.");
+  expect(refused(blockOf("U2"))).toBe(`Not done: no region ${blockOf("U2")} in the layout; its block is in region r.`);
+  expect(refused(blockOf("U1"))).toContain(`{id: "${blockOf("U1")}", adopt: true, reason}`);
   expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
 });
 

@@ -2,12 +2,14 @@
 // then what must be nearest to its pins. The operations run one after another, so a part is found by a later one
 // where an earlier one put it.
 
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxesMeet } from "@gavrovesk/protocol/box";
 import type { Tracks } from "../../design/pcbops/types.js";
-import type { BoardBlock } from "../blocks.js";
-import { modelFrom, pinnedParts, placementFacts, withBlocksNow } from "../checks.js";
+import type { BoardBlock, BoardModel } from "../blocks.js";
+import { floorplanFor, modelFrom, pinnedParts, placementFacts, withBlocksNow } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { fromBox } from "../floorplan.js";
+import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { leftUnlessNamed, type PartAtPin } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
@@ -43,12 +45,17 @@ export function blockOps(
   if (!board || !model) return needsDesign("place_block");
   const plan = withBlocksNow(recorded, model);
   const planned = plan.regions.find((each) => each.id === id);
-  if (!planned)
-    return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
+  if (!planned) {
+    const isProposed = floorplanFor(facts, recorded, proposal)?.regions.some((region) => region.id === id);
+    return `Not done: no region ${id} in the layout${isProposed ? `; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}` : instead(plan, model, id)}.`;
+  }
   const known = placementFacts(facts, plan, proposal);
   const pinned = pinnedParts(board, plan);
   const moved = followed(board, model, plan, known, { region: planned, pinned });
   const region = moved?.region ?? planned;
+  const outline = boardOutline(board).box;
+  if (outline && !boxesMeet(outline, fromBox(region.box)))
+    return `Not done: region ${id} (${region.box.join(", ")}) lies off the board, which reaches from ${toBox(outline).join(", ")}: give it another box (layout_edit region {id: "${id}", box, reason}).`;
   const layout = moved ? { ...plan, regions: plan.regions.map((each) => (each === planned ? region : each)) } : plan;
   const regionOf = regionsOfParts(layout, model.blocks, { board, t: known.t, pinned });
   const isOwn = (ref: string) => regionOf.get(ref) === id;
@@ -73,6 +80,17 @@ export function blockOps(
   const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also, tracks };
   const { notes, ...rest } = arranged(site, members);
   return { ...rest, notes: [...(moved ? [moved.note] : []), ...notes, ...lentNotes(lent)] };
+}
+
+/** What to do where Vesk proposes no region of a name either. */
+function instead({ regions }: LayoutRecord, { blocks }: BoardModel, id: string): string {
+  const holding = regions.find((region) => region.blocks.includes(id));
+  if (holding) return `; its block is in region ${holding.id}`;
+  if (blocks.some((block) => block.id === id))
+    return `; give its block one with layout_edit region {id: "${id}", box: [x1, y1, x2, y2], blocks: ["${id}"], reason}`;
+  return regions.length > 0
+    ? `, whose regions are ${regions.map((region) => region.id).join(", ")}`
+    : ", which has none yet";
 }
 
 /** A block with some of its parts. */

@@ -177,11 +177,13 @@ const besideAntennas = (board: BoardFile, outline: Box): Box[] =>
     return boxesMeet(box, outline) ? grow(box, DETUNES) : [];
   });
 
-/** The regions of parts that have no place yet. */
+/** The regions of parts that have no place yet, with the channel that these will want round them. */
 function awaitedRegions(facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]): Box[] {
   const model = modelFrom(facts, layout, proposal);
   const waiting = new Set(
     [...regionsOfParts(layout, model?.blocks ?? [])].flatMap(([ref, id]) => (hasPlaces(facts.board!, [ref]) ? [] : id)),
   );
-  return layout.regions.flatMap(({ id, box }) => (waiting.has(id) ? fromBox(box) : []));
+  return layout.regions.flatMap(({ id, box }) =>
+    waiting.has(id) ? grow(fromBox(box), rule("LW-517").params.channel) : [],
+  );
 }

@@ -5,7 +5,6 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { BoardBlock } from "../blocks.js";
 import { EDGE_SIDES, type EdgeSide, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
-import { regionName } from "../model.js";
 import { isConnector } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf, type NetPin } from "../roles.js";
@@ -25,6 +24,7 @@ import { asideOf, FEED, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "
 import { depthOn, largeBeside, sidesWith } from "./largebeside.js";
 import { BEHIND, BESIDE } from "./laying.js";
 import type { LineRow } from "./line.js";
+import { regionInWords } from "./notes.js";
 import type { Progress } from "./progress.js";
 import { hasPair, linesHere, pullsFor } from "./pulls.js";
 import { FEW_PADS } from "./walled.js";
@@ -36,7 +36,7 @@ const LOOSE = 1.25;
 const DEEPEST = 8;
 
 export function placeKey(progress: Progress, ref: string, block: BoardBlock): void {
-  const name = regionName(progress.region);
+  const name = regionInWords(progress.region);
   const row = rowFor(progress, ref);
   const pulls = row ? pullsPast(progress, row, ref) : pullsFor(progress, ref);
   // Between a chip and its antenna runs their own line alone.
@@ -70,7 +70,7 @@ export function placeKey(progress: Progress, ref: string, block: BoardBlock): vo
       );
       return;
     }
-    progress.notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
+    progress.lacksRoom = true;
     return;
   }
   if (row && progress.atAntenna.size === 0) {

@@ -1,7 +1,14 @@
 // What the answer to placing a block says of the parts that stay where they are, or that have no room.
 
 import { firstFew } from "@gavrovesk/protocol/text";
+import { type LayoutRegion, regionName } from "../model.js";
 import type { PassiveRole } from "../roles.js";
+
+/** Without a name of its own, a region is called after its part, which is not what is meant. */
+export const regionInWords = (region: LayoutRegion): string => {
+  const name = regionName(region);
+  return name === region.name && name !== region.id ? name : `region ${name}`;
+};
 
 export const lentNotes = (refs: readonly string[]): string[] =>
   refs.length > 0

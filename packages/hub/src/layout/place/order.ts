@@ -50,5 +50,5 @@ export function placeAll(progress: Progress, settled: Spots = new Map(), turns: 
   // The largest finds room near its pin only as long as there is some.
   const room = ({ refs }: Hanging) => sum(refs.map((ref) => areaOfPart(progress.board, ref)));
   for (const group of hanging.toSorted((a, b) => room(b) - room(a))) placeHanging(progress, group);
-  return { ops: progress.ops, notes };
+  return { ops: progress.ops, notes, lacksRoom: progress.lacksRoom };
 }

@@ -1,18 +1,21 @@
 // Tries out several plans for a region and takes the one that leaves the fewest parts outside.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { areaOf, type Box, commonBox } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum } from "@gavrovesk/protocol/lists";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { round2 } from "@gavrovesk/protocol/rounding";
+import { capitalize, firstFew } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../classify/names.js";
 import { fromBox } from "../floorplan.js";
-import { type LayoutRegion, regionName } from "../model.js";
+import type { LayoutRegion } from "../model.js";
 import { farFrom } from "../slots.js";
 import { type Isolation, isolationOf } from "./barrier.js";
 import { coresOf } from "./converters.js";
 import { headerLength } from "./headers.js";
-import { homelessNotes } from "./notes.js";
+import { homelessNotes, regionInWords } from "./notes.js";
 import { placeAll } from "./order.js";
 import type { Placed, Progress } from "./progress.js";
 import { leadOf, pullsFor } from "./pulls.js";
@@ -129,6 +132,12 @@ export function bestPlan(search: Search): Placed {
   return withHeaders(withOwnLast(withWayIn(best)));
 }
 
+function onBoardOnly(board: BoardFile, region: Box): string {
+  const { x1, y1, x2, y2 } = commonBox(region, boardOutline(board).box ?? region);
+  if (areaOf({ x1, y1, x2, y2 }) > areaOf(region) - 0.01) return "";
+  return ` Only ${round2(x2 - x1)} × ${round2(y2 - y1)} mm of it are on the board.`;
+}
+
 /**
  * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. A roomy
  * region is tried out only with `triesAll`. `spilt` is the area of the parts that found no room, in mm².
@@ -140,13 +149,13 @@ function fitted(
   cores: Spots,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
-  const [name, box] = [regionName(region), fromBox(region.box)];
+  const [name, box] = [regionInWords(region), fromBox(region.box)];
   const plain = after(cores);
   const refs = plain.ops.map(({ ref }) => ref);
   const there = board
     .footprints()
     .flatMap(({ reference: ref, at }) => (boxHolds(box, at) && !refs.includes(ref) ? ref : []));
-  if (!triesAll && !isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
+  if (!triesAll && !plain.lacksRoom && !isTight(board, [...refs, ...there], box)) return { ...plain, spilt: 0 };
   const tried = ({ ops, notes }: Placed) => ({ ...tryOut(board, ops, box, clear), notes });
   const lost = ({ outside, homeless }: Trial) => [...outside, ...homeless];
   const spilt = (trial: Trial) => sum(lost(trial).map((ref) => areaOfPart(board, ref)));
@@ -164,7 +173,9 @@ function fitted(
       packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, { lead, pulls, ...clear });
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
-    other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
+    other.notes.push(
+      `${capitalize(name)} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`,
+    );
     // What serves a chip would be left without it.
     const left = lost(best);
     const losesChip = lost(other).some((ref) => isIc(ref) && !left.includes(ref));
@@ -175,7 +186,7 @@ function fitted(
   if (outside.length > 0) {
     const beside = there.length > 0 ? ` beside ${firstFew(there, 8, ", ")}` : "";
     notes.push(
-      `${outside.join(", ")} found no room in ${name}${beside} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
+      `${outside.join(", ")} found no room in ${name}${beside} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.${onBoardOnly(board, box)}`,
     );
   }
   return { ops, notes, board: best.board, spilt: spilt(best) };

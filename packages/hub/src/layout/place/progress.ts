@@ -58,6 +58,8 @@ export type LaidCores = Map<string, Core | null>;
 export interface Placed {
   ops: SpotOp[];
   notes: string[];
+  /** Whether a key part has no room in the region, and goes wherever the trial finds some. */
+  lacksRoom?: boolean;
   /** As it then is, where that was tried out. */
   board?: BoardFile;
 }
@@ -72,6 +74,7 @@ export class Progress {
   readonly refs: string[];
   readonly toPlace: Set<string>;
   readonly done = new Set<string>();
+  lacksRoom = false;
   knownWay: SupplyWay | undefined;
   knownLoads: readonly HeavyLoad[] | undefined;
   /** The parts of a match that stand at its antenna, not in the row of the chip's. */
