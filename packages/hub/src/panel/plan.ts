@@ -148,19 +148,23 @@ function overhangFindings(out: Findings, facts: PanelFacts, settings: PanelSetti
     const { board, rail } = hits(facts, settings, edge);
     const severity = (parts: readonly Hit[]) => (parts.some((hit) => isGrave(hit, settings)) ? "error" : "warning");
     const past = partsPast(facts.items, edge);
+    const wait = (parts: readonly Hit[]) =>
+      parts.some(({ fitted }) => fitted)
+        ? ""
+        : ` The fab fits ${unique(parts.map(({ ref }) => ref)).length === 1 ? "none there: it" : "none of these: they"} can also wait until the boards are apart.`;
     const leave = settings.cuts.type === "vcut" ? "use mouse bites, and leave" : "leave";
     if (board.length > 0) {
       out.add(
         "F-overhang",
         `${fewOf(unique(board.map(({ ref }) => ref)))} into next board (${edge})`,
-        `${hang(board)}, into the board it faces (${mm(spacing)} apart). ${capitalize(leave)} ${mm(roomFor(board))} between the boards.`,
+        `${hang(board)}, into the board it faces (${mm(spacing)} apart). ${capitalize(leave)} ${mm(roomFor(board))} between the boards.${wait(board)}`,
         severity(board),
       );
     } else if (rail.length > 0)
       out.add(
         "F-overhang",
         `${fewOf(unique(rail.map(({ ref }) => ref)))} over rail (${edge})`,
-        `${hang(rail)}, over the rail (${mm(railGap(settings))} away): move the rails to the other edges, or ${leave} ${mm(roomFor(rail))} between them and the boards.`,
+        `${hang(rail)}, over the rail (${mm(railGap(settings))} away): move the rails to the other edges, or ${leave} ${mm(roomFor(rail))} between them and the boards.${wait(rail)}`,
         severity(rail),
       );
     else if (past.length > 0 && role[edge] === "open")

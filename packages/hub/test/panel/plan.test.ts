@@ -236,6 +236,12 @@ it("takes a part whose courtyard alone passes the edge for no error", () => {
     "past the top edge, into the board it faces (0 mm apart). Use mouse bites, and leave 1 mm between the boards.";
   expect(found(-1.5)).toEqual([`warning J1’s courtyard reaches 0.5 mm ${rest}`]);
   expect(found(-2)).toEqual([`error J1 hangs 0.5 mm ${rest}`]);
+  // Nobody need make room on the panel for what is mounted by hand.
+  const byHand = facts(bought(across("J1", "20 1", 10), "smd exclude_from_pos_files"));
+  const { findings } = planPanel(byHand, settings({ layout: { spacing: 1 } }), fabOf());
+  expect(findings.find(({ rule }) => rule === "F-overhang")).toMatchObject({
+    text: expect.stringMatching(/\. The fab fits none there: it can also wait until the boards are apart\.$/),
+  });
 });
 
 it.each<[alternate: PanelPatch["layout"], number]>([

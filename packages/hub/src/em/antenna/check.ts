@@ -250,7 +250,7 @@ export async function antennaPlan(
 function wantedGround({ antenna, arm, footprint, plies, feed }: AntennaModel, drawing: string): string[] {
   if (!("footprint" in antenna) || arm) return [];
   const { x1, y1, x2, y2 } = boxOf(footprint);
-  const board = `${rounded(x2 - x1, 1)} × ${rounded(y2 - y1, 1)} mm and ${rounded(plies[0]!.top - plies.at(-1)!.bottom, 2)} mm thick`;
+  const board = `${rounded(x2 - x1, 1)} × ${rounded(y2 - y1, 1)} mm, with ${rounded(plies[0]!.top - plies.at(-1)!.bottom, 2)} mm of dielectric`;
   return [
     `${antenna.footprint}'s shape was drawn for its maker's board${drawing && ` (${drawing})`}: it wants the ground to end where that drawing ends it, no copper beyond on any layer within ${DETUNES} mm of its own, and a ground and a thickness like those there. This board is ${board}; another size can move the resonance by over 10%, so keep places for a matching network (shunt, series, shunt) at ${feed}`,
   ];
