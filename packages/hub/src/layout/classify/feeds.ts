@@ -103,6 +103,8 @@ export function feeds(
     });
 
   const found = new Map<string, Feed>();
+  /** What a transistor may lead on, or hold back: a way without one tells more. */
+  const unsure = new Set<string>();
   const sources = new Map<string, string>();
   for (const { name } of nets) {
     const own = byNet.get(name)!;
@@ -141,10 +143,13 @@ export function feeds(
       resisted,
       isGrounded,
     );
+  /** A diode's anode, out of which the current goes on; some symbols name neither end. */
+  const isAnode = (pin: NetlistNode) => prefixOf(pin.ref) === "D" && /^A\d*$/i.test(pinFn(pin));
   /** Against the current, towards what feeds a converter. */
   const upstream = (net: string) =>
     byNet
       .get(net)!
+      .filter((pin) => !isAnode(pin))
       .flatMap((pin) => behind(pin).flatMap((next) => (isOnWay(pin, next) ? { ref: pin.ref, net: next } : [])));
   const isNamedInput = (pin: NetlistNode) => CONVERTER_INPUT.test(pinFn(pin));
   const isBuffered = (net: string) =>
@@ -213,12 +218,18 @@ export function feeds(
       const through = way.map(({ ref }) => ref).reverse();
       // Where the supply has a way in besides, what the board switches on from it is an output.
       const output = isDirect && way.find(({ ref }, i) => heldFrom(ref) === (way[i - 1]?.net ?? start));
+      const between = through.find((ref) => prefixOf(ref) === "Q");
+      const isSwitched = between !== undefined;
+      // An ideal diode's transistor leads out of a supply that has its own terminal.
+      const isBrought = terminalOn(start) !== undefined;
       const why = output
         ? `${output.ref} switches it to ${terminal}`
-        : `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
-      const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
+        : isSwitched && isBrought
+          ? `${between} joins it to ${ownName(start)}`
+          : `on the way ${[terminal, ...through, input?.ref ?? ownName(start)].join(" → ")}`;
       for (const { net: along } of way) {
-        if (kindOf(along) !== "signal" || found.has(along)) continue;
+        if (kindOf(along) !== "signal" || (found.has(along) && (isSwitched || !unsure.delete(along)))) continue;
+        if (isSwitched) unsure.add(along);
         const confidence = isHeard(along) || isMeasured(along) ? "medium" : "high";
         found.set(along, isSwitched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence, why });
       }
