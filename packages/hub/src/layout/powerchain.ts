@@ -204,12 +204,16 @@ function behind(t: NetTopology, regulator: string): { outlet: string[]; loads: s
     ).slice(0, MOST_LOADS);
   const inputs = inputsOf(t, regulator);
   const outputs = outputsOf(t, regulator);
+  // A linear regulator has its loads right there, whatever else a diode or a bead leads on from it. A charger feeds its
+  // battery, too.
+  const direct = outputs.filter((net) => !t.on(net).some((pin) => pin.ref === regulator && isSwitchPin(t, pin)));
+  const fed = direct.map(loadsOn).find((loads) => loads.length > 0);
+  if (fed) return { outlet: [], loads: fed };
   for (const outlet of outputs.flatMap((net) => refsOn(t, net, (ref) => isOutlet(t, ref)))) {
     const rail = liveNets(t, outlet).find((net) => t.rails.has(net) && !outputs.includes(net) && !inputs.includes(net));
     if (rail !== undefined) return { outlet: [outlet], loads: loadsOn(rail) };
   }
-  // A charger feeds its battery, too.
-  return { outlet: [], loads: outputs.map(loadsOn).find((loads) => loads.length > 0) ?? [] };
+  return { outlet: [], loads: [] };
 }
 
 const isGuard = (part: Told) => isFuse(part) || isShunt(part);
@@ -224,10 +228,15 @@ const liveNets = (t: NetTopology, ref: string) => unique(netsOf(t, ref)).filter(
 const isCharger = (t: NetTopology, ref: string): boolean =>
   pinsOfPart(t, ref).some(({ node, fn }) => pinType(node) === "power_out" && CELL.test(fn));
 
+/** A module's input; an amplifier or a converter of voltages takes a difference at such pins. */
+const isModuleInput = ({ fn, node }: NetPin) => pinType(node) === "power_in" && /^\+?VIN\+?$/i.test(fn);
+
 /** Many chargers, as MCP73831 and TP4056, call their input VDD or VCC. */
 function inputsOf(t: NetTopology, ref: string): string[] {
   const pins = pinsOfPart(t, ref);
-  const named = pins.filter((pin) => isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) || AC_PIN.test(pin.fn));
+  const named = pins.filter(
+    (pin) => isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) || AC_PIN.test(pin.fn) || isModuleInput(pin),
+  );
   const isFed = ({ node, net }: NetPin) => takesSupply(node) && !t.isGround(net);
   return (named.length === 0 && isCharger(t, ref) ? pins.filter(isFed) : named).map(({ net }) => net);
 }

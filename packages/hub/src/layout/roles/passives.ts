@@ -5,7 +5,7 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { CELL, isRfPort, takesSupply } from "../classify/names.js";
+import { CELL, isRfPort, ownName, takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
@@ -539,8 +539,14 @@ function measuredShunt({ t, ics, shunts }: Circuit, part: NetlistPart, nets: rea
     .find(({ ref }) => ref !== part.ref && netsOf(t, ref).some((end) => isBeyond(end) && isMeasured(end)));
 }
 
-/** Of the two rails that a part joins, the supply pin on the one that is for fewer. */
+/** What the quiet part of a supply is called beside it: +3V3A, +3V3_RF. */
+const QUIET = /^_?(?:A|ANA|ANALOG|RF|PLL|F|FILT|FILTERED)$/i;
+
+/** Of the two rails that a part joins, the supply pin on the one that is called quiet, or else is for fewer. */
 function suppliedThrough(t: NetTopology, nets: readonly string[]): NetPin | undefined {
-  const own = greatest(unique(nets), (net) => -t.on(net).length);
+  const names = nets.map(ownName);
+  const isQuiet = (net: string) =>
+    names.some((name) => ownName(net).startsWith(name) && QUIET.test(ownName(net).slice(name.length)));
+  const own = nets.find(isQuiet) ?? greatest(unique(nets), (net) => -t.on(net).length);
   return own === undefined ? undefined : t.on(own).find(({ ref, node }) => isIc(ref) && takesSupply(node));
 }
