@@ -886,6 +886,45 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it.each<[string, string, Record<string, string>]>([
+    [
+      "the second node of a converter to a negative voltage",
+      "sw_u1 switching: behind C1 of SW, with L2",
+      { SW: "U1.1:SW:passive L1.1 C1.1", LINE: "U1.5:D:passive C1.2 L2.1", "+5V": "L1.2 U1.6:VIN:power_in" },
+    ],
+    ["a debugger's clock", "clock_debug clock: U1.1 TCK (debug clock)", { LINE: "U1.1:TCK:input J1.1" }],
+    [
+      "an isolated ground with more pins than the other",
+      "gnd_iso ground: named GNDISO; a ground of its own",
+      { GNDISO: "U1.1 U1.2 U1.3 J1.1", GND: "U1.4 J2.1" },
+    ],
+    [
+      "an adapter's, past an ideal diode's transistor",
+      "pwr_adp power: on the way J1 → D1 → U2",
+      {
+        ADP: "J1.1 D1.2:A",
+        CELL: "J2.1 Q1.3:D U1.1:VIN:power_in",
+        GATE: "Q1.1:G U1.5:GATE:output",
+        RAIL: "D1.1:K Q1.2:S U1.6:SENSE:input U2.1:VIN:power_in",
+      },
+    ],
+    [
+      "an output that a diode and a transistor lead to",
+      "pwr_load power: Q1 joins it to CELL; confirm its current",
+      {
+        LOAD: "J1.1 D1.1:K Q1.2:S",
+        CELL: "J2.1 Q1.3:D U1.2:BAT:passive U2.1:VDD:power_in",
+        IN: "J3.1 U1.1:VIN:power_in D1.2:A Q1.1:G",
+      },
+    ],
+  ])("tell of %s", (_, told, nets) => {
+    const { classes } = proposeClasses({ netlist: netlistOf({ ...nets, GROUND: "J9.1" }) });
+    const line = Object.keys(nets).find((net) => ["LINE", "GNDISO", "ADP", "LOAD"].includes(net))!;
+    const own = classes.find((each) => each.nets.includes(line))!;
+    const why = own.evidence.find((each) => each.startsWith(`${line}: `))!.slice(line.length + 2);
+    expect(`${own.id} ${own.kind}: ${why}`).toBe(told);
+  });
+
   it("take a pair for analog that leads to an amplifier or a converter, and for a fast one at a line receiver", () => {
     const nets = { BRIDGE_P: "J1.1 R1.1", BRIDGE_N: "J1.2 R2.1", AIN_P: "R1.2 U1.1:AINP1", AIN_N: "R2.2 U1.2:AINN1" };
     const netlist = netlistOf(

@@ -527,6 +527,22 @@ describe("what parts are for", () => {
     expect(modelsOf(netlist).rows.find(({ nets }) => nets.includes("IRET"))?.kind).toBe("power");
   });
 
+  it("gives a bead to the chip's quiet supply, though more parts are on that, and leads the chain to a regulator's loads", () => {
+    const netlist = netlistOf(
+      {
+        "+5V": "J1.1 U1.1:VIN:power_in",
+        "+3V3": "U1.5:VOUT:power_out FB1.1 D1.2:A U2.1:VDDIO:power_in U3.1:VCC:power_in",
+        "+3V3A": "FB1.2 U2.2:VDDA:power_in C1.1 C2.1 C3.1 C4.1 R1.1",
+        "+2V5": "D1.1:K U2.3:VPP:power_in",
+        GND: "J1.2 U1.2:GND:power_in C1.2 C2.2 C3.2 C4.2",
+      },
+      { FB1: { value: "600R" } },
+    );
+    const { t, roles } = modelsOf(netlist);
+    expect(roles.find(({ ref }) => ref === "FB1")).toMatchObject({ anchor: { ref: "U2", pin: "2" } });
+    expect(powerChain(t)).toEqual(["J1", "U1", "U2", "U3"]);
+  });
+
   it("gives a shunt to ground to the motor's driver that measures its current there", () => {
     const nets = { A: "U1.1:BRA:input R1.1", VM: "U1.2:VM:power_in", GND: "U1.3:GND:power_in R1.2" };
     const { roles } = modelsOf(netlistOf(nets, { R1: { value: "110m" } }));

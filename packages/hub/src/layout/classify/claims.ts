@@ -143,7 +143,7 @@ export function claimNets(
       nets.filter(({ name }) => is(name)),
       ({ nodes }) => nodes.length,
     );
-  const mainGround = largest(isGround) ?? largest(t.isGround);
+  const mainGround = largest((net) => PLAIN_GROUND.test(ownName(net))) ?? largest(isGround) ?? largest(t.isGround);
   const own = new Map(
     nets.flatMap(({ name, netClass }) => {
       const kicad = kicadClasses?.get(name)?.[0] ?? netClass?.split(",")[0]?.trim();
@@ -161,6 +161,8 @@ export function claimNets(
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad, t));
     if (claim) claims.set(net.name, claim);
   }
+  const coupled = nets.flatMap((net) => (claims.has(net.name) ? [] : { net, claim: asCoupledNode(net, claims, t) }));
+  for (const { net, claim } of coupled) if (claim) claims.set(net.name, claim);
   const { pairs, feeding } = claimPairs(nets, claims, t);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
@@ -283,6 +285,22 @@ function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | nu
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
   return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
+}
+
+/**
+ * The other end of the capacitor over which a switch node drives a second coil, as in a converter to a negative voltage:
+ * it swings as far.
+ */
+function asCoupledNode({ name }: NetlistNet, claims: ReadonlyMap<string, Claim>, t: NetTopology): Claim | null {
+  const pins = t.on(name);
+  const coil = pins.find(({ ref }) => partIs(t, ref, isCoil));
+  if (!coil || t.isGround(name)) return null;
+  for (const { ref } of pins) {
+    const from = partIs(t, ref, isCap) && netsOf(t, ref).find((net) => claims.get(net)?.kind === "switching");
+    if (from && from !== name)
+      return { ...claims.get(from)!, why: `behind ${ref} of ${ownName(from)}, with ${coil.ref}` };
+  }
+  return null;
 }
 
 /**
@@ -711,8 +729,10 @@ const isUntypedOutput = (t: NetTopology, node: NetlistNode): boolean =>
 function asClock({ name, nodes }: NetlistNet): Claim | null {
   const own = ownName(name);
   if (SLOW_CLOCK.test(own)) return null;
-  const pin = nodes.find((node) => fnMatches(node, CLOCK_NAME) && !fnMatches(node, ANALOG_PIN));
-  if (!pin && (isUnnamed(name) || !CLOCK_NAME.test(own))) return null;
+  const pin = nodes.find(
+    (node) => (fnMatches(node, CLOCK_NAME) && !fnMatches(node, ANALOG_PIN)) || /^J?TCK$/i.test(pinFn(node)),
+  );
+  if (!pin && (isUnnamed(name) || !(CLOCK_NAME.test(own) || /^J?TCK$/i.test(own)))) return null;
   const why = pin ? pinWord(pin) : own;
   const isDebug = DEBUG_CLOCK.test(own) || nodes.some((node) => fnMatches(node, DEBUG_CLOCK));
   return isDebug ? plain("clock", "medium", `${why} (debug clock)`, "clock_debug") : plain("clock", "medium", why);
