@@ -2,6 +2,7 @@
 // person's must stay as they are; yet a design must find the same libraries and path variables as in the person's own
 // KiCad. So KiCad gets a settings folder of ours, into which the few files that decide this are copied before each run.
 
+import { rmSync } from "node:fs";
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
@@ -18,11 +19,15 @@ let configHome: string | undefined;
 /** Sets the settings folder in which the hub runs KiCad; once, before anything is run. */
 export function useKicadConfig(folder: string | undefined): void {
   configHome = folder === undefined ? undefined : resolve(folder);
+  // What killed programs left.
+  rmSync(temporary(), { recursive: true, force: true });
 }
 
 export function kicadConfigHome(): string {
   return configHome ?? join(tmpdir(), `gavrovesk-kicad-config-${process.getuid?.() ?? "user"}`);
 }
+
+const temporary = (): string => join(kicadConfigHome(), "tmp");
 
 const SHARED_SETTINGS = ["kicad_common.json", "sym-lib-table", "fp-lib-table", "design-block-lib-table"] as const;
 
@@ -31,7 +36,18 @@ export async function kicadEnv(kicad: Kicad, env: Env = process.env): Promise<En
   await mustSee(kicad, kicadConfigHome());
   if (kicad.version === "") await mkdir(kicadConfigHome(), { recursive: true }).catch(() => {});
   else await inStep(dirname(kicad.settings), settingsVersion(kicad.version));
-  return { ...inUtf8(env), KICAD_CONFIG_HOME: kicadConfigHome() };
+  return { ...inUtf8(env), ...(await ownTemporary(env)), KICAD_CONFIG_HOME: kicadConfigHome() };
+}
+
+/**
+ * On Linux all users share one folder for temporary files. KiCad's programs note there that they run, and where another
+ * user's does, kicad-cli (9.0.2) complains of that note in place of telling why it failed.
+ */
+async function ownTemporary({ TMPDIR }: Env): Promise<Env> {
+  if (process.platform !== "linux" || TMPDIR) return {};
+  // On a full disk KiCad takes the shared one.
+  await mkdir(temporary(), { recursive: true, mode: 0o700 }).catch(() => {});
+  return { TMPDIR: temporary() };
 }
 
 /** The settings folder for an agent's own KiCad runs, in step for every version that the person has. */

@@ -37,7 +37,10 @@ it("runs KiCad with the person's libraries and variables, in a folder of its own
   // settings of an older KiCad serve until this one has its own
   write(join(personal, "8.0"), "sym-lib-table", "eight");
   write(join(personal, "8.0"), "kicad_common.json", common({ A: "1" }, "/a"));
-  expect(await kicadEnv(kicad, { X: "1" })).toMatchObject({ X: "1", KICAD_CONFIG_HOME: ours });
+  // Where another user's KiCad runs, kicad-cli complains of the shared one in place of telling why it failed.
+  const env = await kicadEnv(kicad, { X: "1" });
+  expect(env).toMatchObject({ X: "1", KICAD_CONFIG_HOME: ours, TMPDIR: join(ours, "tmp") });
+  expect(existsSync(env.TMPDIR!)).toBe(true);
   expect(copied("sym-lib-table")).toBe("eight");
 
   // what only KiCad's last working folder tells apart stays; any other change of ours is undone
