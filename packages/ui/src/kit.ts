@@ -1,7 +1,7 @@
 // The controls that every screen is made of. Their styles, and the classes that need no component, are in kit/kit.css.
 
 export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
-export { useAttempt } from "./kit/attempt.js";
+export { useAttempt, useFailure } from "./kit/attempt.js";
 export { Breakable } from "./kit/Breakable.js";
 export {
   AgentButton,

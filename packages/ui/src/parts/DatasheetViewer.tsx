@@ -22,7 +22,7 @@ export function DatasheetViewer({ id, page: first, onClose }: { id: string; page
 
   const turn = useStable((by: number) => {
     if (page + by < 1 || (by > 0 && page >= pages)) return;
-    opening.setError(null);
+    opening.setFailure(null);
     setWanted(page + by);
   });
   useEffect(() => {

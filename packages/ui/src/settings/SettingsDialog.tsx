@@ -3,7 +3,7 @@
 import { type AgentSettings, emptySettings } from "@gavrovesk/protocol/agents";
 import { useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
-import { Boundary, Dialog, ErrorNotice, Notice, useOnChange } from "../kit.js";
+import { Boundary, Dialog, ErrorNotice, Notice, useFailure, useOnChange } from "../kit.js";
 import { readStored, writeStored } from "../lib/storage.js";
 import { useConnections } from "./connections.js";
 import { type PaneEntry, SETTINGS_PANES, type SettingsDialogProps, type SettingsPaneProps } from "./panes.js";
@@ -20,7 +20,7 @@ const RENAMED = new Map([
 export function SettingsDialog({ harnesses, pane: asked, onClose }: SettingsDialogProps) {
   const device = useSnapshot((snapshot) => snapshot.device);
   const problem = useSnapshot((snapshot) => snapshot.agents?.problem);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setFailure] = useFailure();
 
   const panes = SETTINGS_PANES.filter(({ when }) => when?.(device) ?? true);
   const find = (id: string | null) => panes.find((pane) => pane.id === (RENAMED.get(id ?? "") ?? id));
@@ -28,7 +28,7 @@ export function SettingsDialog({ harnesses, pane: asked, onClose }: SettingsDial
   useOnChange(asked, () => setPane(find(asked) ?? pane));
   const choose = (id: string) => {
     setPane(find(id) ?? pane);
-    setError(null);
+    setFailure(null);
     writeStored(PANE_KEY, id);
   };
 
@@ -51,7 +51,7 @@ export function SettingsDialog({ harnesses, pane: asked, onClose }: SettingsDial
         <div className="sheet">
           <ErrorNotice error={error} />
           {problem && <Notice tone="warn" text="settings.json ignored" title={problem} />}
-          <ErrorLine value={setError}>
+          <ErrorLine value={setFailure}>
             <Pane pane={pane} harnesses={harnesses} onPane={choose} />
           </ErrorLine>
         </div>

@@ -89,9 +89,14 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   const file = join(home, ".gavrovesk", "agents.json");
   const saved = JSON.parse(readFileSync(file, "utf8"));
   saved[0].env = { KEY: "secret" };
+  await openPane(page, "Remote");
+  await pane.getByLabel("Allow remote connections").waitFor();
   await killHub();
   writeFileSync(file, JSON.stringify(saved));
+  await pane.getByLabel("Allow remote connections").click();
+  await settings.getByText("Not connected to the hub.").waitFor();
   await startHub();
+  await settings.getByText("Connected again. Your last action was not completed.").waitFor();
   await page.reload();
   await openPane(page, "Agents");
   await pick(rowOf(pane, "My Agent!"), "Add model");

@@ -1,5 +1,7 @@
 // Reads THIRD_PARTY_NOTICES.md, which the build writes beside the page (scripts/notices.mjs).
 
+import { NotSentError } from "../../client.js";
+
 export interface NoticeEntry {
   name: string;
   /** "-" for none. */
@@ -15,7 +17,9 @@ export interface Notices {
 }
 
 export async function readNotices(): Promise<Notices> {
-  const response = await fetch("/THIRD_PARTY_NOTICES.md");
+  const response = await fetch("/THIRD_PARTY_NOTICES.md").catch(() => {
+    throw new NotSentError();
+  });
   if (!response.ok) throw new Error(`THIRD_PARTY_NOTICES.md: HTTP ${response.status}`);
   return parseNotices(await response.text());
 }
