@@ -82,6 +82,8 @@ export interface FabAttributes {
 
 export interface PadHole {
   ref: string;
+  /** The pad's number. */
+  pad: string;
   at: Point;
   /** The hole's diameter, or a slot's smaller width. */
   drill: number;
@@ -381,6 +383,7 @@ export function holes(footprints: readonly FootprintInfo[]): PadHole[] {
       if (sizes.length === 0) continue;
       found.push({
         ref: reference,
+        pad: atomsOf(pad)[0] ?? "",
         at: onBoard(at, angle, pointIn(pad, "at")),
         drill: Math.min(...sizes),
         plated: atomsOf(pad)[1] !== "np_thru_hole",

@@ -57,8 +57,8 @@ test("courtyards, holes and fabrication attributes come from the footprints", ()
     { ref: "J1", side: "back", box: { x1: 10, y1: 10, x2: 11, y2: 11 } },
   ]);
   expect(holes(parts.footprints())).toEqual([
-    { ref: "J1", at: [11, 10], drill: 0.8, plated: true },
-    { ref: "J1", at: [10, 11], drill: 2, plated: false },
+    { ref: "J1", pad: "1", at: [11, 10], drill: 0.8, plated: true },
+    { ref: "J1", pad: "", at: [10, 11], drill: 2, plated: false },
   ]);
   const none = { dnp: false, excludeFromBom: false, excludeFromPos: false, boardOnly: false };
   expect(parts.footprints().map(fabAttributes)).toEqual([

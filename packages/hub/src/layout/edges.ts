@@ -34,7 +34,7 @@ import { boxOfShape, obstacles, segmentShape } from "@gavrovesk/kicad/route";
 import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -663,12 +663,23 @@ function cutHoles(board: BoardFile, footprints: readonly FootprintInfo[]): (PadH
 
 export const isMount = (footprint: FootprintInfo): boolean => edgeKind(footprint, 0)?.kind === "mount";
 
-/** Those of them that are plated, but for screws: castellated pads keep half of theirs. */
-export const halfHoles = (board: BoardFile, footprints: readonly FootprintInfo[]) =>
-  cutHoles(
-    board,
-    footprints.filter((one) => !isMount(one)),
-  ).filter(({ plated }) => plated);
+/**
+ * Castellated pads: plated holes of which the board keeps half. A part that has them has most of its pins there; a
+ * socket with one row of its legs on the edge only stands too far out.
+ */
+export function halfHoles(board: BoardFile, footprints: readonly FootprintInfo[]) {
+  const pins = (found: readonly PadHole[]) => unique(found.map(({ pad }) => pad)).length;
+  const parts = footprints.filter((one) => !isMount(one));
+  const cut = groupBy(
+    cutHoles(board, parts).filter(({ plated }) => plated),
+    ({ ref }) => ref,
+  );
+  const drilled = groupBy(
+    holes(parts.filter(({ reference }) => cut.has(reference))).filter(({ plated }) => plated),
+    ({ ref }) => ref,
+  );
+  return [...cut].flatMap(([ref, found]) => (pins(found) * 2 > pins(drilled.get(ref)!) ? found : []));
+}
 
 /** The mounting holes that the outline cuts, by their references. */
 export const cutMounts = (board: BoardFile, footprints: readonly FootprintInfo[]): string[] =>

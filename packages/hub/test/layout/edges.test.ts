@@ -23,12 +23,14 @@ const sized = (libId: string, ref: string, at: string, reach: string) =>
     (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu"))
     (fp_rect (start -${reach.replace(" ", " -")}) (end ${reach}) (layer "F.CrtYd")))`;
 
-it("takes a row of holes in the outline for castellated, not the leads of a capacitor", () => {
+it("takes a row of holes in the outline for castellated, not a capacitor's leads or an upright socket's rear ones", () => {
   const isMeant = (...places: string[]) => {
     const pads = places.map((at): [string, string, number, string] => ["A", at, 1, THROUGH]);
     return padsOfEdge(boardOf(edge, part("U1", "10 0", ...pads)), "U1")([10, 0], 0.2);
   };
-  expect([isMeant("0 0", "2 0"), isMeant("0 0", "2 0", "4 0")]).toEqual([false, true]);
+  expect([isMeant("0 0", "2 0"), isMeant("0 0", "2 0", "4 0"), isMeant("0 0", "5 0", "2.5 2.5", "0 5", "5 5")]).toEqual(
+    [false, true, false],
+  );
 });
 
 describe("Edge parts", () => {
