@@ -107,6 +107,12 @@ it.each([
   expect(probeVectors(probe, { node, element: () => undefined })).toMatchObject({ vectors: vectors.split(" ") });
 });
 
+it("leaves a part out that is not fitted by its value alone", () => {
+  const parts = netlist.parts.map((part) => (part.ref === "R1" ? { ...part, value: "10k DNP" } : part));
+  const { excluded } = render({}, null, { ...design, netlist: { ...netlist, parts } });
+  expect(excluded).toContainEqual({ ref: "R1", why: "do not populate" });
+});
+
 it("measures noise against the bench's reference", () => {
   const sweep = { sweep: "dec", points: 1, start: "1", stop: "10" } as const;
   const { text } = render({
