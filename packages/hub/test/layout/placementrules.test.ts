@@ -1356,6 +1356,13 @@ describe("The floorplan", () => {
     ]);
   });
 
+  it("says of a region that is called after its part that it is the region", () => {
+    const regions = [{ ...region("u2", [50, 5, 70, 15], blockOf("U2")), name: "u2" }];
+    expect(check("anchors", gadget({ U2: "13 10" }), { classes, regions }).said(408)).toEqual([
+      "error u2 outline: Region U2 is not on the board: 50, 5, 70, 15 crosses the outline.",
+    ]);
+  });
+
   it("holds regions to the board, to each other and to their parts", () => {
     const regions = [
       region("buck", [20, 20, -0.3, 5], blockOf("U2")),

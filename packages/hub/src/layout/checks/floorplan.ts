@@ -14,6 +14,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import { shareSide, takenOn } from "../floorplan/sides.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
+import { regionInWords } from "../place/notes.js";
 import { pinsGiven, placedForReason } from "../reasoned.js";
 import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint, isThermometer } from "../roles/parts.js";
@@ -182,6 +183,9 @@ interface RegionTests {
   isSettled: (region: LayoutRegion) => boolean;
 }
 
+/** Opens a sentence. */
+const opening = (region: LayoutRegion): string => regionInWords(region).replace(/^region /, "Region ");
+
 function regionsFit(
   out: Verdicts,
   layout: LayoutRecord,
@@ -193,7 +197,7 @@ function regionsFit(
   const sidesOf = new Map(regionSides({ model, parts, pinned }, layout));
   for (const [i, region] of regions.entries()) {
     const { id, box: recorded, blocks } = region;
-    const name = regionName(region);
+    const name = opening(region);
     const box = fromBox(recorded);
     const sides = sidesOf.get(id)!;
     const weight = (...of: LayoutRegion[]) => (of.every(isSettled) ? { severity: "info" as const } : {});
@@ -228,7 +232,7 @@ function regionsFit(
     for (const other of regions.slice(i + 1)) {
       const shared = shareSide(sides, sidesOf.get(other.id)!) && overlapOf(box, fromBox(other.box));
       if (!shared) continue;
-      const text = `${name} and ${regionName(other)} overlap by ${sizeText(shared)}.`;
+      const text = `${name} and ${regionInWords(other)} overlap by ${sizeText(shared)}.`;
       out.hit("LW-408", `${id}/${other.id}`, text, {
         ...weight(region, other),
         ...on(region, other),
@@ -250,7 +254,7 @@ function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf, 
       out.hit(
         "LW-409",
         `${a.id}/${b.id}`,
-        `${regionName(a)} and ${regionName(b)} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
+        `${opening(a)} and ${regionInWords(b)} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
         { ...on(a, b), missed: [gap, pair.mm], at: centreOf(fromBox(a.box)) },
       );
   }
@@ -272,7 +276,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
       out.hit(
         "LW-410",
         id,
-        `${regionName(regions[odd]!)} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
+        `${opening(regions[odd]!)} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
         { ...on(...regions), names: ["size"], at: centreOf(boxes[odd]!) },
       );
     const spread = (axis: 0 | 1) => {
