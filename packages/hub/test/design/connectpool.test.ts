@@ -157,18 +157,26 @@ describe("The routing plan", () => {
     expect(proposePlan(layout, null)).toEqual([]);
   });
 
-  it("keeps a pair with an impedance on one layer, and lets a bus that works at any cross its lines", () => {
-    const layersOf = (...pair: [string, string]) => {
-      const pads = pair.map((net, i): [string, string] => [net, `${i} 0`]);
-      const rows = [row("bus", "diff", pair, { pairs: [pair] })];
-      const roles: Parameters<typeof planned>[1] = [
-        ["F.Cu", "signal"],
-        ["B.Cu", "ground", "GND"],
-      ];
-      const file = boardOf(edge, part("U1", "0 0", ...pads), part("J1", "9 0", ...pads));
-      return proposePlan(planned(rows, roles), file).find(({ kind }) => kind === "diff")?.layers;
-    };
-    expect([layersOf("USB_D+", "USB_D-"), layersOf("CANH", "CANL")]).toEqual([["F.Cu"], ["F.Cu", "B.Cu"]]);
+  it.each([
+    ["keeps a pair with an impedance on one layer", "USB_D+ USB_D-", "F F", ["F.Cu"]],
+    ["leads it on the back where its parts stand there", "USB_D+ USB_D-", "B B", ["B.Cu"]],
+    ["lets it change sides with its parts", "USB_D+ USB_D-", "B F", ["F.Cu", "B.Cu"]],
+    ["lets a bus that works at any cross its lines", "CANH CANL", "F F", ["F.Cu", "B.Cu"]],
+  ])("%s", (_, nets, sides, layers) => {
+    const pair = nets.split(" ") as [string, string];
+    const parts = sides.split(" ").map((side, i) => {
+      const pads = pair.map((net, at): [string, string, number, string] => [
+        ...([net, `${at} 0`, 0.5] as const),
+        `smd rect (layers "${side}.Cu")`,
+      ]);
+      return part(`U${i}`, `${9 * i} 0`, ...pads);
+    });
+    const roles: Parameters<typeof planned>[1] = [
+      ["F.Cu", "signal"],
+      ["B.Cu", "ground", "GND"],
+    ];
+    const steps = proposePlan(planned([row("bus", "diff", pair, { pairs: [pair] })], roles), boardOf(edge, ...parts));
+    expect(steps.find(({ kind }) => kind === "diff")?.layers).toEqual(layers);
   });
 
   it("draws a radio's other lines to its balun right after their pair, as it does that", () => {

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { padsOf } from "@gavrovesk/kicad/route";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { type ClassKind, type RoutingTier, type StepKind, TIER_OF } from "@gavrovesk/protocol/layout";
 import type { PlannedStep } from "@gavrovesk/protocol/layout/status";
@@ -31,6 +32,8 @@ const BUDGET: Readonly<Record<StepKind, number | null>> = {
   analog: 2,
   signals: 2,
 };
+
+const OUTER = ["F.Cu", "B.Cu"];
 
 /** The copper layers that a kind of step is routed on. */
 export function layersFor({ layers }: LayoutRecord, kind: StepKind, row: ClassRow | null): string[] {
@@ -117,6 +120,14 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
   const netsOf = (...kinds: ClassKind[]) => rowsOf(...kinds).flatMap(({ nets }) => nets);
   const rowOf = (net: string | undefined) => rows.findLast(({ nets }) => nets.includes(net!)) ?? null;
 
+  /** Where parts stand on the board's other side, no track on one layer alone reaches all of a line's pads. */
+  const reaching = (layers: string[], nets: readonly string[]): string[] => {
+    const pads = padsOf(board).filter(({ net }) => net !== null && nets.includes(net));
+    const reach = (some: readonly string[]) => pads.every((pad) => pad.layers.some((layer) => some.includes(layer)));
+    const all = [layers, ...OUTER.map((layer) => [layer]), OUTER];
+    return [...(all.find(reach) ?? layers)];
+  };
+
   const steps: PlannedStep[] = [];
   const taken = new Set<string>();
   const push = (
@@ -124,12 +135,14 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     refs: string[] = [],
   ) => {
     const all = [...nets];
+    const usual = layersFor(layout, kind, row);
     for (let i = 0; i < all.length; i += MOST_NETS) {
+      const nets = all.slice(i, i + MOST_NETS);
       steps.push({
         title: all.length > MOST_NETS ? `${title} (${i / MOST_NETS + 1})` : title,
         kind,
-        nets: all.slice(i, i + MOST_NETS),
-        layers: layers ?? layersFor(layout, kind, row),
+        nets,
+        layers: layers ?? (row?.layers ? usual : reaching(usual, nets)),
         viaBudget: row?.viaBudget ?? viaBudget,
         refs,
         reason,
