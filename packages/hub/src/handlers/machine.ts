@@ -4,7 +4,7 @@ import type { DeviceMethods } from "@gavrovesk/protocol/wire/devices";
 import type { KicadMethods } from "@gavrovesk/protocol/wire/kicad";
 import type { UsageMethods } from "@gavrovesk/protocol/wire/usage";
 import { aboutFeedback, sendFeedback } from "../feedback.js";
-import { beforeFirstSave, followClosed } from "../hub/projects.js";
+import { beforeFirstSave, followClosed, retryFailed } from "../hub/projects.js";
 import type { Hub } from "../hub.js";
 import { VERSION } from "../shipped/version.js";
 import { asSent, type HandlersOf, text, words } from "./params.js";
@@ -16,6 +16,7 @@ export function machineHandlers(hub: Hub): HandlersOf<KicadMethods & DeviceMetho
       const files = await hub.openInKicad(asSent(projectId));
       if (files.length > 0) beforeFirstSave(hub, asSent(projectId));
       followClosed(hub, asSent(projectId), files);
+      retryFailed(hub, asSent(projectId));
       return { files, live: await hub.kicadLive(asSent(projectId)).catch(() => null) };
     },
     "kicad.show": ({ projectId, refs, net }) =>

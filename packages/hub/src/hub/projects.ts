@@ -357,6 +357,16 @@ export function beforeFirstSave(hub: Hub, projectId: string): void {
   if (entryOf(hub.state.projects, projectId)?.tree === null) observe(hub, projectId, 0);
 }
 
+const AGAIN_MS = 10_000;
+
+/**
+ * Tries again to record a version where the last one failed. Nobody hears that a folder can be written again, or a full
+ * disk has room: the project would count as one without Undo until its design changes.
+ */
+export function retryFailed(hub: Hub, projectId: string, delayMs = AGAIN_MS): void {
+  if (requireProject(hub, projectId).historyError && !hub.observing.has(projectId)) observe(hub, projectId, delayMs);
+}
+
 /** How many files KiCad had open when that was last asked. */
 const openBefore = new WeakMap<ProjectWatcher, number>();
 

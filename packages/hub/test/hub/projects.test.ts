@@ -17,7 +17,8 @@ import { requireFolder } from "@gavrovesk/hub/files";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { renamedBetween } from "@gavrovesk/hub/hub/namethen";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
+import { beforeFirstSave, observe, retryFailed, watch } from "@gavrovesk/hub/hub/projects";
+import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { keepFirst } from "@gavrovesk/hub/kicad/designs";
 import type { ProjectOutside } from "@gavrovesk/protocol/state";
 import { afterEach, describe, expect, it, vi } from "vitest";
@@ -640,6 +641,17 @@ it("records the design as found after a run of edits, not between them", async (
   });
   await hub.exclusive(projectId, async () => order.push("second edit"));
   await eventually(() => expect(order).toEqual(["second edit", "as found"]));
+});
+
+it("takes back that no version could be recorded once one can be, though nothing changes", async () => {
+  const { hub, projectId } = await stage({ watch: false });
+  const threadId = hub.createThread(projectId);
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  vi.spyOn(hub.history(projectId), "capture").mockRejectedValueOnce(new Error("read-only"));
+  await snapshot(hub, threadId, null);
+  expect(hub.state.projects[projectId]!.historyError).toMatchObject({ error: "read-only" });
+  retryFailed(hub, projectId, 0);
+  await eventually(() => expect(hub.state.projects[projectId]!.historyError).toBeNull());
 });
 
 it("changes nothing and tells nobody when an event can not be kept", async () => {
