@@ -167,7 +167,7 @@ const SAME = 0.01;
 const ASKEW = 0.05;
 const SHORTEST_RUN = 0.5;
 /** Tabs that led farther into the board's box would bend. */
-const DEEPEST = 5;
+export const DEEPEST = 5;
 /** How far a round edge may fall off from its outermost point where a tab still meets it. */
 const CREST = 1;
 /** Mouse bites follow a step of this height. */

@@ -4,14 +4,16 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { type CstList, child, firstOf } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { numberOf } from "@gavrovesk/kicad/util";
-import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { centreOf } from "@gavrovesk/protocol/box";
+import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelSummary } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
 import { fewOf, firstOf as listOf } from "../fab/rules.js";
-import { bitesByTab, isKikitFeature, panelCopies } from "./copies.js";
+import { bitesByTab, isKikitFeature, type PanelCopy, panelCopies } from "./copies.js";
+import { DEEPEST } from "./facts.js";
 import { Findings, figure, mm } from "./findings.js";
 import { vCutLines } from "./vcuts.js";
 
@@ -36,7 +38,7 @@ export function verifyPanel(
     width: round3(box.x2 - box.x1),
     height: round3(box.y2 - box.y1),
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
-    tabs: countTabs(bites, settings),
+    tabs: countTabs(bites, panelCopies(footprints).copies, settings),
     mouseBites: bites.flat().length,
     vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
@@ -61,15 +63,26 @@ export function verifyPanel(
 }
 
 /** On a tab between two boards each has its row of bites, which follows the board's edge. */
-function countTabs(rows: readonly FootprintInfo[][], { layout: { spacing }, cuts: { offset } }: PanelSettings): number {
-  const boxes = rows.map((row) => boxOf(row.map(({ at }) => at)));
-  const faces = (box: Box, other: Box) => {
-    const [[x, y], [otherX, otherY]] = [centreOf(box), centreOf(other)];
-    const [dx, dy] = [Math.abs(x - otherX), Math.abs(y - otherY)];
-    const [along, across] = box.x2 - box.x1 > box.y2 - box.y1 ? [dx, dy] : [dy, dx];
-    return along < MISFIT && Math.abs(across - spacing - 2 * offset) < MISFIT;
+function countTabs(
+  rows: readonly FootprintInfo[][],
+  copies: readonly PanelCopy[],
+  { layout: { spacing }, cuts: { offset } }: PanelSettings,
+): number {
+  const found = rows.map((row) => {
+    const box = boxOf(row.map(({ at }) => at));
+    const middle = centreOf(box);
+    const [own] = copies.toSorted((a, b) => distance(a.centre, middle) - distance(b.centre, middle));
+    return { middle, own, axis: box.x2 - box.x1 > box.y2 - box.y1 ? 1 : 0 };
+  });
+  // An edge may lie behind the board's outermost one, but rows on the same side of two boards are as far apart as these.
+  const isOneTab = ({ middle, own, axis }: (typeof found)[number], other: (typeof found)[number]) => {
+    const [across, along] = [axis, 1 - axis].map((k) => Math.abs(middle[k]! - other.middle[k]!));
+    const off = across! - spacing - 2 * offset;
+    const most = own && other.own && own !== other.own ? 2 * DEEPEST : 0;
+    const isFacing = most === 0 || across! < distance(own!.centre, other.own!.centre) - MISFIT;
+    return along! < MISFIT && off > -MISFIT && off < most + MISFIT && isFacing;
   };
-  return boxes.filter((box, i) => !boxes.slice(0, i).some((other) => faces(box, other))).length;
+  return found.filter((row, i) => !found.slice(0, i).some((other) => isOneTab(row, other))).length;
 }
 
 /** How far the middles of two such rows may be from where they are at straight edges, in mm. */
