@@ -34,6 +34,9 @@ export interface RunningServer {
   close(): Promise<void>;
 }
 
+/** Nobody hears when a port that another program has becomes free. */
+const LISTEN_AGAIN_MS = 3000;
+
 /** The largest message that a client may send. */
 const MAX_MESSAGE = 16 * 1_048_576;
 /** Messages from this size on are compressed. */
@@ -150,7 +153,9 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
     await closing?.close();
   };
 
+  let again: NodeJS.Timeout | undefined;
   const applyDevices = async () => {
+    clearTimeout(again);
     const moved = open !== null && devices.port !== 0 && devices.port !== open.port;
     if (open !== null && (!devices.enabled || moved)) await closeDevices();
     if (devices.enabled && open === null)
@@ -159,7 +164,9 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
       } catch (error) {
         const taken = (error as NodeJS.ErrnoException).code === "EADDRINUSE";
         const problem = taken ? `Port ${devices.port} is in use.` : `Could not listen for devices: ${messageOf(error)}`;
-        return devices.setListening(null, problem);
+        again = setTimeout(apply, LISTEN_AGAIN_MS).unref();
+        if (devices.state().problem !== problem) devices.setListening(null, problem);
+        return;
       }
     devices.setListening(open?.port ?? null);
   };
@@ -188,6 +195,7 @@ export async function startServer(hub: Hub, opts: ServerOptions): Promise<Runnin
       unrevoke();
       devices.useListener(async () => {});
       await applied.catch(() => {});
+      clearTimeout(again);
       await closeDevices();
       upgrades.close();
       await (await tools)?.close();

@@ -7,6 +7,7 @@ import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { expect, test, vi } from "vitest";
 import { randomEvents } from "../../../testing/events.js";
 import { scratch } from "../../../testing/kicad.js";
+import { eventually } from "../../../testing/wait.js";
 import { ask, bearing, Client, client, heard, pair, remote, served } from "./server/clients.js";
 
 test("each method is there, and answers a device only as its level allows", async () => {
@@ -188,6 +189,8 @@ test("signing out and taking a device's right away close their sockets alone", a
     problem: `Port ${port} is in use.`,
   });
   taken.close();
+  const state = () => shell!.ask("devices.status");
+  await eventually(async () => expect(await state()).toMatchObject({ listening: port, problem: null }));
 });
 
 test("clients that come and go hold exactly the hub's state", async () => {
