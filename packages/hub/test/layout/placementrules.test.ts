@@ -976,6 +976,8 @@ describe("Placement", () => {
       [],
       [expect.stringContaining("the nearest ground via is 8.0 mm away")],
     ]);
+    // With the other one poured, this has no plane that a via could lead to.
+    expect(said(via("GND", "0 1"), via("HGND", "0 8"), filled("GND", "B.Cu", "", -20, -20, 40, 60))).toEqual([]);
   });
 
   it("counts no via beside a capacitor that ends on a small piece of ground, which tracks have cut off", () => {

@@ -4,6 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetItem } from "@gavrovesk/kicad/connectivity";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -35,12 +36,14 @@ export function groundVias(out: Verdicts, board: BoardFile, placed: PlacementFac
       .flatMap((own) => (isDrilled(own) ? [own.at] : [])),
   ];
   const isDrawn = drawnPads(board);
+  const poured = new Set(pours(board).map(({ net }) => net));
   for (const { ref, role } of roles) {
     const isCapacitor =
       role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
     const ground = isCapacitor && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
     const at = ground && stands(board, ref) && pad(ref, ground.pin);
-    if (!at) continue;
+    // A ground that runs in tracks, as an isolated side's may, has no plane to lead down to.
+    if (!at || (poured.size > 0 && !poured.has(ground.net))) continue;
     const reach = LOOKED_FOR * max;
     const way = shortestWay(copperWays(board, ground.net), at, reach);
     const isReached = Number.isFinite(way);
