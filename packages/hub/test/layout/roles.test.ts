@@ -543,6 +543,16 @@ describe("what parts are for", () => {
     expect(powerChain(t)).toEqual(["J1", "U1", "U2", "U3"]);
   });
 
+  it("takes a divider's resistor for no lamp's, though one hangs on the same supply", () => {
+    const netlist = netlistOf(
+      { "-5V": "L1.1 R1.1 D1.1:K C1.1 J1.1", FB: "U1.3:FB:input R1.2", LAMP: "D1.2:A R2.1", GND: "R2.2 C1.2 U1.2:GND" },
+      { D1: { lib: "Device:LED" }, R1: { value: "500k" } },
+    );
+    expect(modelsOf(netlist).roles.map(({ ref, role }) => `${ref} ${role}`)).toEqual(
+      expect.arrayContaining(["R1 feedback", "R2 led"]),
+    );
+  });
+
   it("gives a shunt to ground to the motor's driver that measures its current there", () => {
     const nets = { A: "U1.1:BRA:input R1.1", VM: "U1.2:VM:power_in", GND: "U1.3:GND:power_in R1.2" };
     const { roles } = modelsOf(netlistOf(nets, { R1: { value: "110m" } }));

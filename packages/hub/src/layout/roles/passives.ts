@@ -417,7 +417,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const isAcross = ({ ref }: NetPin) => nets.every((net) => !t.isGround(net) && netsOf(t, ref).includes(net));
   const measuring = isShunt(part) && signals.flatMap(ics).find(isAcross);
   if (measuring) return serving("series", measuring, `carries the current that ${measuring.ref} measures`);
-  const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
+  // A lamp on the supply that a divider hangs on is in series with neither half.
+  const lines = signals.filter((net) => !isSupply(t, net));
+  const led = isRes(part) && !isFerrite(part) && lines.flatMap(leds).find(isOthers);
   if (led) return serving("led", led, `in series with ${led.ref}`);
   // A converter may read its output there itself, with all that hangs on that.
   const read = nets.some(t.isGround) ? signals : signals.filter((net) => !isSupply(t, net));
