@@ -2006,6 +2006,26 @@ it("leaves what was put there for a reason, but for what serves a part that is p
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 
+it("leaves a header at the side where it was put, beside which its chip's region was made", () => {
+  const netlist = netlistOf({
+    "+3V3": "J1.1 U1.1:VCC:power_in C1.1",
+    SCK: "J1.2 U1.2:SCK:input",
+    SO: "J1.3 U1.3:SO:output",
+    GND: "J1.4 U1.4:GND:power_in C1.2",
+  });
+  const board = boardOf(
+    OUTLINE,
+    part("J1", "57 10", ["+3V3", "0 0"], ["SCK", "0 2.54"], ["SO", "0 5.08"], ["GND", "0 7.62"]),
+    part("U1", "0 60", ["+3V3", "0 0"], ["SCK", "0 2"], ["SO", "5 2"], ["GND", "5 0"]),
+    part("C1", "10 60", ["+3V3", "0 0"], ["GND", "2 0"]),
+  );
+  const design = factsOf({ netlist, board });
+  const blocks = modelFrom(design, planOf(), [])!.blocks.map(({ id }) => id);
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [42, 8, 53, 20], blocks })];
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r", { reasoned: ["J1"] }));
+  expect(ops.map(({ ref }) => ref)).toEqual(["U1", "C1"]);
+});
+
 it("leaves what was put for a reason at a part that stays, though it also serves one that is placed anew", () => {
   const nets = { RX: "U1.1:RX:input U2.1:TX:output R1.1", VDD: "U1.2:VDD:power_in R1.2", GND: "U1.3:GND U2.2:GND" };
   const sheets = { U1: "bus", R1: "bus", U2: "radio" };

@@ -16,7 +16,8 @@ import { fromBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { outletsOn } from "../padvias.js";
 import { placedApart } from "../roles/drawn.js";
-import { linesOf, pinsOfPart } from "../roles/topology.js";
+import { isConnector } from "../roles/parts.js";
+import { linesOf, partIs, pinsOfPart } from "../roles/topology.js";
 import type { PassiveRole, PinRef } from "../roles.js";
 import { armFields, keptOff, type OffCopper, offEdge, offPads, tracksOn, withArms } from "../slots.js";
 import type { Site } from "./progress.js";
@@ -75,7 +76,8 @@ export function leftInPlace(
   const outline = boardOutline(board).box;
   const known = placementFacts(facts, layout, proposal);
   const refs = members.flatMap((block) => block.refs);
-  const keys = members.map(({ anchor }) => anchor);
+  // Whoever uses a connector comes from where it is: its region was made beside it.
+  const keys = members.flatMap(({ anchor }) => (anchor === null || partIs(known.t, anchor, isConnector) ? [] : anchor));
   const planned = layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   const isIn = (room: Box | null, ref: string) => {
     const at = partsOf(board).get(ref)?.at;
