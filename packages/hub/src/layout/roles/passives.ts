@@ -177,6 +177,9 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
   net: net ?? null,
   why,
 });
+/** A supply is no signal. */
+const betweenWords = (t: NetTopology, nets: readonly string[]) =>
+  nets.some((net) => isSupply(t, net)) ? `between ${unique(nets).join(" and ")}` : "between two signals";
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 const filtersFor = (pin: PinRef) => `filters the supply of ${named(pin)}`;
 
@@ -298,7 +301,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     const [pin] = pinsAcross(t, part.ref) ?? [];
     if (pin) return serving("filter", pin, `between two pins of ${pin.ref}`);
     const before = pinBefore(circuit, part.ref, nets);
-    return before ? serving("filter", before, `follows ${before.ref}`) : onNet("filter", other, "between two signals");
+    return before ? serving("filter", before, `follows ${before.ref}`) : onNet("filter", other, betweenWords(t, nets));
   }
   if (!toGround) return onNet("other", other, "no rule fits");
   // A button, a header or a clamp on a reset line needs no capacitor.
@@ -493,7 +496,8 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   if (pulled) return serving("pull", pulled, `between ${pulled.net} and ${fused}`);
   if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
     return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
-  return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
+  const why = betweenWords(t, nets);
+  return driver ? serving("series", driver, why) : onNet("series", undefined, why);
 }
 
 /** The ground terminal of the cell that a charger has, which reads how warm that is by one of some lines. */
