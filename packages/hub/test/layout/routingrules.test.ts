@@ -176,6 +176,9 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, line(0.35, "In2.Cu"))).toEqual([
       "error RF: RF has no reference plane beside it on B.Cu (a line on an inner layer is a stripline: a plane on each side).",
     ]);
+    expect(said([RF], PLANE, line(0.35, "B.Cu"))).toEqual([
+      "error RF: RF has no reference plane on In2.Cu for its tracks on B.Cu.",
+    ]);
     expect(saidBy("LW-602", routed([RF], [line(0.35)]))).toEqual([
       "error RF: RF has no reference plane under it on In1.Cu.",
       "skipped: The board has no stackup to solve on; the planes under the lines are checked.",

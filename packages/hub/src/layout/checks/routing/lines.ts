@@ -188,7 +188,8 @@ function lostReference({ layer, points }: Section, layers: readonly string[], pl
   if (references.length === 0) return missing("under it on the next layer");
   for (const reference of references) {
     const plane = planes(reference);
-    if (!plane && references.length === 1) return missing(`under it on ${reference}`);
+    if (!plane && references.length === 1)
+      return missing(layer === layers[0] ? `under it on ${reference}` : `on ${reference} for its tracks on ${layer}`);
     if (!plane)
       return missing(`beside it on ${reference} (a line on an inner layer is a stripline: a plane on each side)`);
     const at = points.find((point) => !plane.holds(point));
