@@ -57,7 +57,11 @@ const NO_FIELD = "not a field of this tool";
 async function parsed(schema: z.ZodType, value: unknown): Promise<Awaited<ReturnType<Standard["validate"]>>> {
   const { data, error } = await schema.safeParseAsync(value, PLAINLY);
   if (!error) return { value: data };
-  const inside = error.issues.filter(({ code, path }) => code !== "unrecognized_keys" || path.length > 0);
+  // A text in place of a list is counted as one, too.
+  const strange = new Set(error.issues.flatMap(({ code, path }) => (code === "invalid_type" ? path.join(".") : [])));
+  const inside = error.issues.filter(({ code, path }) =>
+    code === "unrecognized_keys" ? path.length > 0 : code === "invalid_type" || !strange.has(path.join(".")),
+  );
   return {
     issues: inside.map((issue) => ({
       message: joined([issue.path.join("."), wrongText(issue, value, fieldsAt(schema, issue.path))], ": "),

@@ -165,6 +165,8 @@ test("each tool says what it can't do without a KiCad project", async () => {
       { structure: "microstrip", layer: 1, stackup: "JLC04161H-7628" },
       /stackup: expected object, not "JLC04161H-7628"$/,
     ],
+    // A text is no list that is too long.
+    ["sch_edit", { ops: "x".repeat(300) }, /: ops: expected array, not "x+…"$/],
     ["impedance_calc", { structure: "cpwg", solve: "w" }, /solve: expected object \{for, target\}, not "w"$/],
     [
       "impedance_calc",
