@@ -1,7 +1,7 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
 import { isUnsurePair } from "@gavrovesk/protocol/kicad/pins";
-import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, mayConvert, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { AC_PIN, CELL, isOutputPin, isTerminal, pinType, takesSupply } from "./classify/names.js";
 import {
@@ -176,7 +176,7 @@ export function powerFeeds(t: NetTopology, chain = powerChain(t)): [from: string
 function isMade(t: NetTopology, net: string): boolean {
   const pins = t.on(net);
   const makers = [
-    ...pins.filter((pin) => isConverter(pin.ref) && pin.node.type === "power_out"),
+    ...pins.filter((pin) => mayConvert(pin.ref) && pin.node.type === "power_out"),
     ...pins.filter(({ ref }) => isOutlet(t, ref)).flatMap(({ ref }) => switchPinsOf(t, ref)),
   ];
   return makers.some(({ ref }) => !inputsOf(t, ref).includes(net));
@@ -189,10 +189,8 @@ function isMade(t: NetTopology, net: string): boolean {
 const isSunk = (t: NetTopology, net: string): boolean =>
   drawnDownAt(t, net) !== undefined || t.on(net).some(({ ref, node }) => isIc(ref) && node.type === "open_collector");
 
-const isConverter = (ref: string): boolean => isIc(ref) || prefixOf(ref) === "PS";
-
 export const isRegulator = (t: NetTopology, ref: string): boolean =>
-  isConverter(ref) && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
+  mayConvert(ref) && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
 
 /** A regulator's coil or diode, where it switches, and its loads. */
 function behind(t: NetTopology, regulator: string): { outlet: string[]; loads: string[] } {

@@ -747,6 +747,12 @@ describe("what parts are for", () => {
     expect(servedAt(t, xs)).toEqual(["C1 U1", "C2 U2", "C3 U2", "C4 U3"]);
   });
 
+  it("leaves a supply that is bought whole the large capacitor that it is drawn with, though a chip has none", () => {
+    const nets = { "+5V": "PS1.1:+Vout:power_out U1.1:VDD:power_in C1.1 C2.1", GND: "PS1.2 U1.2 C1.2 C2.2" };
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "220u" }, C2: { value: "100n" } }));
+    expect(servedAt(t, { PS1: [0, 0], C1: [15, 0], U1: [200, 0], C2: [210, 0] })).toEqual(["C1 PS1", "C2 U1"]);
+  });
+
   it("leaves a converter its output capacitors, though a chip that has none is drawn nearer to the last one", () => {
     const nets = {
       SW: "U1.1:SW:power_out L1.1",

@@ -7,6 +7,9 @@ const IC: ReadonlySet<string> = new Set(["U", "IC", "MODULE", "MOD", "M"]);
 
 export const isIc = (ref: string): boolean => IC.has(prefixOf(ref));
 
+/** Chips, and supplies that are bought whole: PS1. */
+export const mayConvert = (ref: string): boolean => isIc(ref) || prefixOf(ref) === "PS";
+
 /** Also as other programs number them, whose boards KiCad imports: CON1, TB1. */
 const CONNECTOR: ReadonlySet<string> = new Set(["J", "P", "CN", "CON", "USB", "TB"]);
 

@@ -393,7 +393,7 @@ function inputCaps(out: Verdicts, scene: Scene) {
 function outputCaps(out: Verdicts, scene: Scene) {
   const { t, gap } = scene;
   const { warn } = rule("LW-505").params;
-  const isOutput = ({ ref, pin }: PinRef) => t.pinsOf.get(ref)?.get(pin)?.node.type === "power_out";
+  const isOutput = ({ ref, pin }: PinRef) => isIc(ref) && t.pinsOf.get(ref)?.get(pin)?.node.type === "power_out";
   const caps = serving(scene, "bulk", "decoupling").filter(({ anchor, near }) => near && isOutput(anchor));
   for (const [first] of groupBy(caps, ({ anchor }) => pinName(anchor)).values()) {
     const { anchor, pin, net } = first!;

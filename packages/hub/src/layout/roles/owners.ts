@@ -4,7 +4,7 @@
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import type { Box } from "@gavrovesk/protocol/box";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, mayConvert } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -120,11 +120,11 @@ function ownersOn(
   const makers = new Set(outlets.map(({ chip }) => chip));
   // A symbol may call a charger's switched input an output.
   const isSource = (pin: NetPin) => pin.node.type === "power_out" && !isNamedInput(t, pin);
-  const sources = new Set(pins.flatMap((pin) => (isIc(pin.ref) && isSource(pin) ? pin.ref : [])));
+  const sources = new Set(pins.flatMap((pin) => (mayConvert(pin.ref) && isSource(pin) ? pin.ref : [])));
   const chips = pins.filter((pin) => {
     const { ref, node } = pin;
     if (isTvs(t.parts.get(ref)!) || makers.has(ref)) return false;
-    if (isIc(ref) && (isSource(pin) || takesSupply(node))) return true;
+    if (mayConvert(ref) && (isSource(pin) || takesSupply(node))) return true;
     // What a chip leads from its own regulator to a reference input needs nothing there.
     return supplied.has(`${ref}.${pin.pin}`) && !sources.has(ref);
   });
