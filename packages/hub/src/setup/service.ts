@@ -118,7 +118,8 @@ export class SystemService {
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
       const changes = await changesOf(this.#machine.probes, this.#facts.kicad);
-      if (this.#facts.kicadRunning && !kicadRunning) this.#errors.delete("link");
+      // KiCad has ended, or written the settings that it had not made yet.
+      if ((this.#facts.kicadRunning && !kicadRunning) || changes.api !== this.#facts.api) this.#errors.delete("link");
       this.#facts = { ...this.#facts, kicadRunning, ...changes };
     }
     return this.state();

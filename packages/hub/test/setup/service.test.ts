@@ -379,7 +379,7 @@ it("says why the live link was not turned off, though it is on, for as long as t
 
 it("notices what was installed or upgraded by hand, and tells it", async () => {
   const git = { ok: false, version: "2.47.3", path: "/bin/git" };
-  let api = false;
+  let api: boolean | null = false;
   const { service, seen } = machine({ probes: { git: async () => ({ ...git }), kicadApi: async () => api } });
   const states = async () => (await service.status()).rows.slice(0, 2).map(({ state }) => state);
   expect(await states()).toEqual(["Missing", "Missing"]);
@@ -395,6 +395,11 @@ it("notices what was installed or upgraded by hand, and tells it", async () => {
   const refusal = "/settings/9.0/kicad_common.json does not exist";
   expect(rowIn(service.state(), "link").title).toMatch(refusal);
   expect(rowIn(await service.status(true), "link").title).not.toMatch(refusal);
+  api = null;
+  await service.act("link", "turn-on");
+  expect(rowIn(await service.status(), "link").title).toMatch(refusal);
+  api = false;
+  expect(rowIn(await service.status(), "link").title).not.toMatch(refusal);
   await service.act("link", "turn-on");
   seen.found[0] = kicadAt("/kicad/10.0.7");
   await service.kicadChanged();
