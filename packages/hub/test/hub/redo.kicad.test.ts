@@ -53,7 +53,7 @@ it("tells beside the errors that are back how many are gone, of the board too wh
   expect(undone).toMatchObject({ errors: [pin, pin], gone });
 });
 
-it("takes no error for one that comes back which only old zone fills are at fault for", async () => {
+it("takes no error for one that comes back, or is gone, which only old zone fills are at fault for", async () => {
   const scene = await demo("ecc83");
   const board = join(scene.root, "ecc83-pp.kicad_pcb");
   const drawn = readFileSync(board, "utf8");
@@ -67,8 +67,13 @@ it("takes no error for one that comes back which only old zone fills are at faul
   await one.draw({ op: "move", ref: "P4", by: [0, -3], tracks: "leave" });
   const { to, after } = await one.stop();
   const undone = await scene.hub.restore(scene.projectId, to, { after, undo: true });
-  expect(undone.ok).toBe(true);
+  if (!undone.ok) throw new Error("Not undone.");
   expect(undone).not.toHaveProperty("errors");
+  const redone = await scene.hub.restore(scene.projectId, undone.before!, { after: undone.after! });
+  expect(redone).toMatchObject({
+    errors: expect.arrayContaining([expect.stringMatching(/^Courtyards overlap · .*P4/)]),
+  });
+  expect(redone).not.toHaveProperty("gone");
 });
 
 it("tells no net as undriven again for which KiCad names another of its power symbols", async () => {

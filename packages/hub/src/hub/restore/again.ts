@@ -189,23 +189,25 @@ async function drcErrors(
 ): Promise<Compared> {
   const { root, design } = await hub.design(projectId);
   const now = await knownEither(root, design, kicad);
-  const errors = now?.findings.filter(isError) ?? [];
+  const errors = now ? await errorsIn(hub, root, design, now) : [];
   if (!now || (errors.length === 0 && !(await isTold()))) return ALIKE;
-  const was = await inVersion(
-    hub,
-    projectId,
-    before,
-    [],
-    async (folder) =>
-      (await knownEither(folder, design, kicad)) ?? (errors.some(isDrcError) ? boardDrc(folder, design, kicad) : null),
-  );
-  if (!was || drcProblems(was).length > 0) return ALIKE;
-  // The person's own files may hold fills from before a move: what that version's DRC says of them is no fault of it.
+  const was = await inVersion(hub, projectId, before, [], async (folder) => {
+    const known = await knownEither(folder, design, kicad);
+    const drc = known ?? (errors.some(isDrcError) ? await boardDrc(folder, design, kicad) : null);
+    return drc && { drc, errors: await errorsIn(hub, folder, design, drc) };
+  });
+  if (!was || drcProblems(was.drc).length > 0) return ALIKE;
+  return { fresh: errorsBeyond(was.drc.findings, errors), gone: errorsBeyond(now.findings, was.errors) };
+}
+
+/**
+ * The person's own files may hold fills from before a move: what DRC says of them is no fault of the version, be it the
+ * one that is back or the one that is left.
+ */
+async function errorsIn(hub: Hub, root: string, design: Design, { findings }: CheckReport): Promise<Finding[]> {
+  const errors = findings.filter(isError);
   const byFills = new Set(await oldFillErrors(hub, root, design, errors));
-  return {
-    fresh: errorsBeyond(was.findings, errors).filter((error) => isOpen(error) || !byFills.has(error)),
-    gone: errorsBeyond(now.findings, was.findings.filter(isError)),
-  };
+  return errors.filter((error) => !byFills.has(error));
 }
 
 const isOpen = ({ source }: Finding): boolean => source === "unconnected";
