@@ -40,6 +40,8 @@ describe("What KiCad finds after an edit", () => {
       finding("clearance", ["a"], { description: `Clearance violation (${asked}; actual ${actual} mm)` });
     const [before, now] = [gap("netclass 'Default' clearance 0.2 mm", 0.1), "netclass 'RF' clearance 0.15 mm"];
     expect(freshFindings([before], [gap(now, 0.1), gap(now, 0.05)]), "but for the rule").toEqual([gap(now, 0.05)]);
+    const short = (nets: string) => finding("shorting_items", ["a", "b"], { description: `A short (nets ${nets})` });
+    expect(freshFindings([short("A and B")], [short("unnamed and A")]), "but for the nets’ names").toEqual([]);
   });
 
   it("is the same one where KiCad measures a length otherwise, or names another piece of the track", () => {

@@ -34,11 +34,14 @@ export const findingKey = (finding: Finding): string =>
 /** KiCad (9.0.2) measures it otherwise in each run where tracks meet, and names another piece of them. */
 const isOfLength = ({ type }: Finding): boolean => /^(?:length|skew)_out_of_range$/.test(type);
 
-/** A finding's text without what another run of KiCad's checks measures otherwise, or another rule asks for. */
+/**
+ * A finding's text without what another run of KiCad's checks measures otherwise, or another rule asks for. Its items
+ * tell what is shorted: the nets are named in either order, and otherwise once a sheet's connections name them anew.
+ */
 export const lastingText = (finding: Finding): string =>
   isOfLength(finding)
     ? finding.description.replace(/; actual .*/, "")
-    : finding.description.replace(/\(.*; actual /, "(actual ");
+    : finding.description.replace(/\(.*; actual /, "(actual ").replace(/ \(nets .+ and .+\)$/, "");
 
 /** A piece of a net's tracks, whichever it is; null for any other item. */
 export function copperPiece({ description }: Finding["items"][number]): string | null {

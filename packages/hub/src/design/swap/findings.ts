@@ -1,5 +1,5 @@
 // Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
-// KiCad may name the nets of a short in either order, and any segment of a track.
+// KiCad may name any segment of a track.
 
 import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
@@ -8,10 +8,6 @@ import { copperPiece, judgeUnseen, lastingText, opened } from "../pcbedit/findin
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey(finding: Finding, refs: readonly string[]): string {
   const { source, type, items } = finding;
-  const told = lastingText(finding).replace(
-    /\(nets (.+) and (.+)\)/,
-    (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
-  );
   const things = items.map((thing) => {
     const piece = copperPiece(thing);
     if (piece !== null) return piece;
@@ -22,7 +18,7 @@ export function findingKey(finding: Finding, refs: readonly string[]): string {
     // a replaced footprint has other pads
     return source === "erc" || isOf(refs, item) ? item : (uuid ?? item);
   });
-  return [source, type, told, ...things.sort()].join("|");
+  return [source, type, lastingText(finding), ...things.sort()].join("|");
 }
 
 /** Whether an item of the board's check is one of these parts, or a piece of it. */
