@@ -2,7 +2,7 @@ import { childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
-import { refLike } from "@gavrovesk/kicad/ops/numbering";
+import { nextRef, refLike } from "@gavrovesk/kicad/ops/numbering";
 import { fieldName, ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { labelBox, shownFields } from "@gavrovesk/kicad/sheettexts";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
@@ -853,6 +853,10 @@ test("connect leads nothing off a point where three things meet, where KiCad wou
   const points = run("root.kicad_sch", [parts, ops], { "U1.1": "GND" }, drawn).sheet.connectionPoints();
   const meeting = [...points.values()].map((all) => all.filter((what) => /^(?:wire|pin)/.test(what)).length);
   expect(Math.max(...meeting)).toBe(3);
+});
+
+test("a power symbol gets no number that KiCad has written with a 0 in front", () => {
+  expect(nextRef("#PWR", new Set(["#PWR01", "#PWR2"]))).toBe("#PWR3");
 });
 
 test("connect puts a power symbol that was placed for it on a pin, unless it gets a wire of its own", () => {

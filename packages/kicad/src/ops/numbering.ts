@@ -136,10 +136,13 @@ export const withoutApart = (text: string, apart: ReadonlySet<string>): string =
 
 const NUMBERED = /^(.*?)(\d+)$/;
 
-/** The lowest free reference with this prefix, from a number on; it counts as used at once. */
+/**
+ * The lowest free reference with this prefix, from a number on; it counts as used at once. KiCad writes the numbers of
+ * power symbols with a 0 in front, and takes #PWR01 and #PWR1 for one.
+ */
 export function nextRef(prefix: string, used: Set<string>, from = 1): string {
   let n = from;
-  while (used.has(`${prefix}${n}`)) n++;
+  while (used.has(`${prefix}${n}`) || used.has(`${prefix}0${n}`)) n++;
   used.add(`${prefix}${n}`);
   return `${prefix}${n}`;
 }
