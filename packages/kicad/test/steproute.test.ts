@@ -1670,19 +1670,21 @@ test("a large current that has no room for all its vias goes on one layer, a pla
 });
 
 test("a large current goes round on one layer to any pad of its net, where a small one changes layer", () => {
-  const file = board(
+  const items = [
     EDGE,
     ...[part("D1", 0, -4, ["A", 0, 0]), part("J1", 0, 8, ["A", 0, 0]), part("K1", 10, -4, ["A", 0, 0])],
     '(segment (start -10 0) (end 9 0) (width 0.3) (layer "F.Cu") (net "WALL"))',
-  );
-  const by = (vias: number) => {
+  ];
+  const by = (vias: number, ...others: string[]) => {
     const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias }]]);
-    return drawn(file, step(["A"], { geometry }), rules).routed;
+    return drawn(board(...items, ...others), step(["A"], { geometry }), rules).routed;
   };
   expect([by(1), by(6)]).toEqual([
     ["D1.1 K1.1 0", "D1.1 J1.1 2"],
     ["D1.1 K1.1 0", "J1.1 K1.1 0"],
   ]);
+  // That way round would cut the pour of another supply in two.
+  expect(by(6, filled("VBAT", "F.Cu", "pour", 8, 0, 29, 3))).toEqual(["D1.1 K1.1 0", "D1.1 J1.1 12"]);
 });
 
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {

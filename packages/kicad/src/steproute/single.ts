@@ -408,7 +408,7 @@ export const LEVEL_BUDGET = 200_000;
 /**
  * The way of a current that asks for several vias at each change of layer, or one to copper nearer than its
  * plane. One without any may be longer by all that these count, and may end on any pad that the net's
- * tracks have joined to the other.
+ * tracks have joined to the other; but it cuts no pour that carries another supply.
  */
 function onOneLayer(
   work: Work,
@@ -437,12 +437,16 @@ function onOneLayer(
     });
   });
   const nearest = others.sort((one, other) => one.length - other.length).slice(0, MOST_PADS);
+  const poured = (spec.areas ?? []).filter((area) => !area.isWayOut && !area.offVias);
+  const within = ({ path }: Found) => lengthWithin(net, path, poured);
   const level = [connection, ...nearest].flatMap((each) => {
-    const found = search(work, each, isNearer ? NEAR : CORRIDORS, {
+    const level = search(work, each, isNearer ? NEAR : CORRIDORS, {
       viaBudget: 0,
       budget: isNearer ? SHORT_WAY : LEVEL_BUDGET,
     });
-    return found.ok ? { connection: each, found } : [];
+    // One along a pour's edge may lie on that.
+    const isPast = level.ok && within(level) <= within(found) + usual.width;
+    return isPast ? { connection: each, found: level } : [];
   });
   // Too few vias are a bottleneck, which is worth some way round and a cut into a plane.
   const isWeak = viasWith(work, connection, found.path).wanted !== undefined;
