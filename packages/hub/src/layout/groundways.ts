@@ -35,7 +35,9 @@ export interface WayBack {
 export function wayBack(board: BoardFile, { net, at }: PlanePad, chip: string): WayBack | null {
   const { max } = rule("LW-504").params;
   const reach = LOOKED_FOR * max;
-  const pads = (padsByNet(board).get(net) ?? []).filter(({ part }) => part.reference === chip);
+  // An address pin and an amplifier's reference input are tied to ground, too, and carry no supply's current.
+  const carries = ({ pintype }: { pintype?: string }) => !/^(?:input|output|bidirectional)/.test(pintype ?? "");
+  const pads = (padsByNet(board).get(net) ?? []).filter((pad) => pad.part.reference === chip && carries(pad));
   const back = greatest(pads, (pad) => -distance(pad.at, at));
   const apart = back ? distance(back.at, at) : reach;
   if (!back || apart > reach / 2) return null;

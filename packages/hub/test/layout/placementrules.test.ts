@@ -1038,6 +1038,8 @@ describe("Placement", () => {
     expect(said(25, via("GND", "0 8"), track("GND", "0 7", "0 8")), "from a ground pin that is farther off").toEqual([
       `info C1: C1.2 and U1.2 (GND) are 7.0 mm apart, but more than 23 mm by copper: ${cut}`,
     ]);
+    parts[0] = parts[0]!.replaceAll("(net ", '(pintype "input") (net ');
+    expect(said(25, via("GND", "0 8"), track("GND", "0 7", "0 8")), "to an input that is tied there").toEqual([]);
   });
 
   it("follows a thin track to ground, however it lies", () => {
