@@ -997,7 +997,7 @@ describe("blocks", () => {
       { PS1: { lib: "Converter_ACDC:X" }, U1: { lib: "Isolator:PC817" }, D1: { lib: "Device:LED" } },
     );
     const blocks = new Map(modelsOf(netlist).model.blocks.map(({ id, refs }) => [id, refs]));
-    expect(blocks.get("ps1")).toEqual(expect.arrayContaining(["PS1", "RV1"]));
+    expect(blocks.get("ps1")).toEqual(expect.arrayContaining(["C1", "PS1", "RV1"]));
     expect(blocks.get("u1")).not.toContain("PS1");
     expect([...blocks.values()].find((refs) => refs.includes("D1"))).toEqual(expect.arrayContaining(["F2", "R3"]));
     expect(blocks.has("other")).toBe(false);

@@ -6,7 +6,7 @@ import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/list
 import { takesSupply } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { coilPin, hangingGroups } from "../roles/hanging.js";
-import { isCard, isCoil, isFuse, isRes, isShunt, isSounder } from "../roles/parts.js";
+import { isCard, isCoil, isFuse, isMainsConverter, isRes, isShunt, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { blockSlug, freeSlug, sheetLabel } from "./names.js";
@@ -31,7 +31,8 @@ export interface Seed {
  * stable without its large capacitors.
  */
 export function regulatorOn(t: NetTopology, rail: string): string | undefined {
-  const supplies = ({ ref, node }: NetPin) => isIc(ref) && node.type === "power_out";
+  const supplies = ({ ref, node }: NetPin) =>
+    (isIc(ref) || partIs(t, ref, isMainsConverter)) && node.type === "power_out";
   const feedsOthers = ({ ref }: NetPin) =>
     pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));
   const pins = t.on(rail);
@@ -100,8 +101,10 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   const isAtCard = (ref: string) => partIs(t, served.get(ref) ?? "", isCard);
   // What the plan gives to a connector or a transistor waits for that, and a card's capacitor for its socket.
   for (const { ref, role, net, planned } of roles)
-    if (!planned && !isAtCard(ref) && ["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
-      join(ref, seedOf.get(regulatorOn(fitted, net) ?? ""));
+    if (!planned && !isAtCard(ref) && net !== null && free.has(ref))
+      if (["bulk", "decoupling"].includes(role) || (role === "filter" && isSupply(t, net)))
+        // What feeds no chip but a relay has a capacitor, too.
+        join(ref, seedOf.get(regulatorOn(fitted, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
   const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
