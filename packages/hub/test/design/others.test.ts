@@ -7,7 +7,7 @@ import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { dropsOn, freedBy, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import { dropsOn, freedBy, type NetSize, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
 import { boardOf, corners, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
@@ -173,16 +173,23 @@ test.each<[string, ClassKind | null, string[], number?, boolean?]>([
   expect(fault !== null).toBe(breaks);
 });
 
-test("a signal makes room for a large current that would change layer by too few vias", async () => {
-  const settings = drawnAt(0.2);
+test.each<[string, ClassKind | null, Partial<NetSize>]>([
+  ["a signal makes room for a large current that would change layer by too few vias", null, { vias: 30 }],
+  [
+    "a supply's thin branch makes room for a line that would reach its ESD part by vias",
+    "power",
+    { guarded: { entries: ["U1"], guards: ["U2"] } },
+  ],
+])("%s", async (_, kind, size) => {
+  const settings = drawnAt(0.4, kind);
   const ends = ["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["B", "0 0"]));
   const signal = ["10 -9", "10 9"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
   const bare = boardOf('(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))', ...ends, ...signal);
   const line = { layer: "F.Cu", points: [[10, -9], [10, 9]] as [number, number][] }; // biome-ignore format: a line's ends
-  const { board } = copperOps(bare, [{ op: "track", net: "A", path: [line], routed: true }], settings);
+  const { board } = copperOps(bare, [{ op: "track", net: "A", path: [line], width: 0.2, routed: true }], settings);
   const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
   const { spec, rules } = stepOf(["B"]);
-  const geometry = new Map([["B", { width: 0.8, via: { size: 0.6, drill: 0.3 }, vias: 30 }]]);
+  const geometry = new Map([["B", { width: 0.8, via: { size: 0.6, drill: 0.3 }, ...size }]]);
   const tools: RoomTools = {
     route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], board: start, drawn: [] }),
     ...{ freed: freedUnder(rules), redraw, drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },

@@ -9,7 +9,7 @@ import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from 
 import { islandsOf, itemsByNet, type NetItem, type PadItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
-import { boxOfShape, disc } from "../route/distance.js";
+import { boxOfShape, disc, segmentShape } from "../route/distance.js";
 import { PIN_NECK, segmentsOf } from "../route/neck.js";
 import {
   type ClearanceHit,
@@ -855,15 +855,43 @@ function closedBy(work: Work, connection: StepConnection, shut: readonly ShutEnd
   };
 }
 
-/** Notes of ways with fewer vias than their currents ask for what leaves them none without any. */
+/** Whether a link leads from a connector to the ESD part that a surge is to meet first. */
+function isBeforeGuard(spec: RouteStepSpec, { net, from, to }: RoutedConnection): boolean {
+  const { entries = [], guards = [] } = sizeOf(spec, net).guarded ?? {};
+  const [one, other] = [refOf(from), refOf(to)];
+  return (entries.includes(one) && guards.includes(other)) || (entries.includes(other) && guards.includes(one));
+}
+
+/** Whether a way comes over pads of other parts than those at its ends: what is behind these only hangs on them. */
+function runsPast({ board, spec }: Work, connection: StepConnection, way: Drawn): boolean {
+  const { net, a, b } = connection;
+  const ends = [a, b].flatMap((end) => (end ? refOf(end.name) : []));
+  const others = padsOf(board).filter((pad) => pad.net === net && !ends.includes(pad.ref));
+  return newCopper(connection, way, spec).some(
+    (piece) =>
+      piece.kind === "segment" &&
+      others.some(
+        ({ shape, layers }) =>
+          layers.includes(piece.layer) && segmentShape(piece.from, piece.to, shape) < piece.width / 2,
+      ),
+  );
+}
+
+/**
+ * Notes of ways with fewer vias than their currents ask for, and of those that lead a surge to more than the line's ESD
+ * part, what leaves them none without any.
+ */
 export function noteWeak(work: Work): void {
   const { board, spec, rules, connections, firstMissing, routes } = work;
   for (const [i, route] of routes.inOrder()) {
     const connection = connections[i]!;
-    if (i < firstMissing || route.wanted === undefined || !connection.b || viasIn(route) === 0) continue;
+    if (i < firstMissing || !connection.b) continue;
+    const isFirst = isBeforeGuard(spec, route);
+    if (isFirst && (viasIn(route) > 0 || runsPast(work, connection, route))) route.exposed = true;
+    if (viasIn(route) === 0 || (route.wanted === undefined && !isFirst)) continue;
     if (isSpent(work)) return;
     const found = searchBare(work, connection, [], { viaBudget: 0, budget: LEVEL_BUDGET });
-    if (!found.ok || found.length > route.length + ROUND) continue;
+    if (!found.ok || found.length > route.length + ROUND || (isFirst && runsPast(work, connection, found))) continue;
     const hits = clearanceHits(routes.around, newCopper(connection, found, spec), rules);
     const { net, width } = connection;
     const inWay = acrossOn(board, [{ net, ...(width !== undefined && { width }), ...found }], spec, rules);

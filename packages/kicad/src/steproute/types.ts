@@ -261,9 +261,11 @@ export interface RoutedConnection {
   beside?: RouteLeg[][];
   /** How many vias the current asks for where it drops or changes layer, if there are fewer. */
   wanted?: number;
+  /** Whether a surge meets vias or other parts on it before the line's ESD part. */
+  exposed?: true;
   /**
-   * The nets that leave it no way without vias where it has too few of them, "" for what has none, and their tracks and
-   * vias on the board, by their uuids.
+   * The nets that leave it no way without vias where it has too few of them or is exposed, "" for what has none, and
+   * their tracks and vias on the board, by their uuids.
    */
   closed?: { by: string[]; inWay: string[] };
   /** Where it has more vias than the step's budget: how much a way that keeps this would cut up which planes, in mm. */

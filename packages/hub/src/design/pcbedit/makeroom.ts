@@ -24,6 +24,7 @@ import {
   closedIn,
   givesBranches,
   givesParts,
+  isBranch,
   makingRoom,
   plainOnes,
   type Settings,
@@ -82,6 +83,8 @@ interface Offer {
   gone: readonly CopperItem[];
   /** The vias to planes that may be set elsewhere, by their uuids. */
   yielding: readonly string[];
+  /** The links that are drawn first then, by `linkName`. */
+  hard?: readonly string[];
 }
 
 interface Job {
@@ -167,17 +170,26 @@ class RoomSearch {
     }
   }
 
-  /** Lets signals make room for ways that have too few vias for their currents, and would need none without them. */
+  /**
+   * Lets signals make room for ways that have too few vias for their currents, or any before an ESD part, and would need
+   * none without them. For the latter a supply's branches to mere inputs do, too.
+   */
   async strengthen(): Promise<void> {
     const { board, spec, settings } = this.job;
-    const { result, gone } = this.#best;
-    if (result.failed.length > 0 || gone.length > 0 || isOver(spec)) return;
-    const closed = weakOn(result).flatMap(({ closed }) => {
-      const thin = closed?.by.filter((net) => !givesParts(net, settings)) ?? [];
+    const { result, gone: given } = this.#best;
+    if (result.failed.length > 0 || given.length > 0 || isOver(spec)) return;
+    const closed = weakOn(result).flatMap(({ closed, exposed }) => {
+      const inWay = new Set(closed?.inWay);
+      const isThin = (net: string) =>
+        !givesParts(net, settings) ||
+        (exposed && isBranch(copperByNet(board).get(net) ?? [], inWay, settings.geometry(net).width));
+      const thin = closed?.by.filter(isThin) ?? [];
       const nets = makingRoom(board, new Set(thin), settings);
       return closed && nets.length === closed.by.length ? closed.inWay : [];
     });
-    if (closed.length > 0) await this.#tryWith({ gone: stretches(board, unique(closed)), yielding: [] }, spec);
+    const hard = weakOn(result).flatMap((route) => (route.exposed && route.closed ? linkName(route) : []));
+    const gone = stretches(board, unique(closed));
+    if (closed.length > 0) await this.#tryWith({ gone, yielding: [], hard }, spec);
   }
 
   /** Draws those of the step's own tracks again that take the room of what it lacks, after that. */
@@ -292,12 +304,13 @@ class RoomSearch {
     return this.#last;
   }
 
-  #specWith({ yielding }: Offer, moved: string[], { until }: Limit): RouteStepSpec {
+  #specWith({ yielding, hard }: Offer, moved: string[], { until }: Limit): RouteStepSpec {
     const { spec, tools } = this.job;
     return {
       ...withNets(this.#through, tools.specOf(moved)),
       ...(moved.length > 0 && until !== undefined && { until }),
       moved,
+      ...(hard && { hard }),
       lostAt: Math.max(1, this.#best.result.failed.length),
       yielding: [...(spec.yielding ?? []), ...yielding],
     };
@@ -365,8 +378,9 @@ const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: Reado
 /** How many vias more all such nets may have together for each connection that they made room for. */
 const MORE_VIAS = 2;
 
-/** The ways of a step that have fewer vias than their currents ask for. */
-const weakOn = ({ routed }: WholeStep) => routed.filter(({ wanted, drop }) => wanted !== undefined && !drop);
+/** The ways of a step that have fewer vias than their currents ask for, or some before an ESD part. */
+const weakOn = ({ routed }: WholeStep) =>
+  routed.filter(({ wanted, drop, exposed }) => (wanted !== undefined && !drop) || exposed);
 
 /** Whether a further try, for which some nets made room, is worth it. */
 function isBetter(

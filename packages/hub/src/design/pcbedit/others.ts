@@ -41,7 +41,7 @@ export const givesParts = (net: string, settings: Settings): boolean =>
   settings.geometry(net).kind === "power" || givesBranches(net, settings);
 
 /** Whether all of a net's tracks that are in the way are thinner than the load's current takes: they lead to inputs. */
-function isBranch(drawn: readonly CopperItem[], inWay: ReadonlySet<string>, width: number): boolean {
+export function isBranch(drawn: readonly CopperItem[], inWay: ReadonlySet<string>, width: number): boolean {
   const tracks = drawn.filter(({ kind, uuid }) => kind !== "via" && inWay.has(uuid));
   return tracks.length > 0 && tracks.every((item) => item.width < width - SAME);
 }
