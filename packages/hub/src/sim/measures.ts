@@ -603,7 +603,7 @@ function settling(window: Curve, band: string, unit: string, yUnit: string): Mea
   if (ripple && end - settled < ripple.period) {
     const [every, such] = [formatSi(ripple.period, unit), formatSpice(1.05 * ripple.reach, 2)];
     return failed(
-      `leaves the band every ${every} up to the end, and no less far: a later end changes nothing. Give a band that holds its ripple, such as “${such}”`,
+      `leaves the band every ${every} up to the end, and no less far: a later end changes nothing. Give a band that holds its ripple, such as “${such}”; of steps that come again and again, from and to round one`,
       unit,
     );
   }

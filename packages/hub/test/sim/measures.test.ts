@@ -206,7 +206,7 @@ it.each<[Asked, SimTrace, string]>([
   [
     { fn: "settle" },
     charged(20, 29.8),
-    "leaves the band every 670 ms up to the end, and no less far: a later end changes nothing. Give a band that holds its ripple, such as “61m”",
+    "leaves the band every 670 ms up to the end, and no less far: a later end changes nothing. Give a band that holds its ripple, such as “61m”; of steps that come again and again, from and to round one",
   ],
   [{ fn: "settle", band: "70m" }, charged(20, 29.8), "2.589 s (from 0 s)"],
   [{ fn: "settle", to: "0" }, STEP, "2% of its last value, 0 V, is too small a band: give band as a value"],
