@@ -2,9 +2,10 @@
 
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { ComplexPair, EmResponse, FeedResponse, FrequencySpan } from "@gavrovesk/protocol/wire/em";
+import { add, type Complex, complex, div, sub } from "@gavrovesk/tline/matching";
 import type { SMatrix, SweepResult } from "./job.js";
 
-/** One mesh's answer: at the solved frequencies, and along the curve that was fitted through them. */
+/** One mesh's answer: at the solved frequencies, and along the curve through them. */
 export interface MeshAnswer<Response extends EmResponse> {
   points: Response;
   curve: Response | null;
@@ -13,13 +14,62 @@ export interface MeshAnswer<Response extends EmResponse> {
 export const feedAnswer = (result: SweepResult): MeshAnswer<FeedResponse> =>
   answerOf(result, (f, S) => ({ f, s11: S[0]![0]!, s21: S[1]![0]!, s22: S[1]![1]! }));
 
-export const antennaAnswer = (result: SweepResult): MeshAnswer<EmResponse> =>
-  answerOf(result, (f, S) => ({ f, s11: S[0]![0]! }));
+/** Where no curve could be fitted, it runs from one solved frequency to the next as an antenna's impedance does. */
+export function antennaAnswer(result: SweepResult): MeshAnswer<EmResponse> {
+  const { points, curve } = answerOf(result, (f, S): EmResponse => ({ f, s11: S[0]![0]! }));
+  return { points, curve: curve ?? throughPoints(points) };
+}
 
 const answerOf = <Response>({ freq, S, dense }: SweepResult, read: (f: number[], S: SMatrix) => Response) => ({
   points: read(freq, S),
   curve: dense && read(dense.f, dense.S),
 });
+
+/** From one solved frequency to the next. */
+const STEPS = 40;
+
+/**
+ * A straight line between two reflections cuts across the Smith chart, nearer to its middle than any antenna comes: one
+ * of 15 Ω would be matched at its resonance.
+ */
+export function throughPoints({ f, s11 }: EmResponse): EmResponse {
+  const all = s11.map(([re, im]) => complex(re, im));
+  const drawn: EmResponse = { f: [f[0]!], s11: [s11[0]!] };
+  for (let k = 1; k < f.length; k++) {
+    const [a, b] = [all[k - 1]!, all[k]!];
+    const { to, from } = smoother(a, b);
+    const [start, end] = [to(a), to(b)];
+    for (let i = 1; i < STEPS; i++) {
+      const t = i / STEPS;
+      const { re, im } = from(complex(start.re + t * (end.re - start.re), start.im + t * (end.im - start.im)));
+      drawn.f.push(f[k - 1]! + t * (f[k]! - f[k - 1]!));
+      drawn.s11.push([re, im]);
+    }
+    drawn.f.push(f[k]!);
+    drawn.s11.push(s11[k]!);
+  }
+  return drawn;
+}
+
+const ONE = complex(1);
+const asImpedance = {
+  to: (gamma: Complex) => div(add(ONE, gamma), sub(ONE, gamma)),
+  from: (z: Complex) => div(sub(z, ONE), add(z, ONE)),
+};
+const asAdmittance = {
+  to: (gamma: Complex) => div(sub(ONE, gamma), add(ONE, gamma)),
+  from: (y: Complex) => div(sub(ONE, y), add(ONE, y)),
+};
+
+/** Near a resonance that is like a series one the impedance runs straight and its reactance rises, else the admittance. */
+function smoother(a: Complex, b: Complex) {
+  const read = [asImpedance, asAdmittance].map((as) => {
+    const [start, end] = [as.to(a), as.to(b)];
+    return { as, rises: end.im > start.im, change: Math.abs(Math.log(Math.abs(end.re / start.re))) };
+  });
+  const [z, y] = [read[0]!, read[1]!];
+  return (z.rises === y.rises ? z.change <= y.change : z.rises) ? z.as : y.as;
+}
 
 /** The two values round a frequency, and how far it lies from the first to the second. Beyond the ends, the end's. */
 export function around(f: readonly number[], values: readonly ComplexPair[], at: number) {

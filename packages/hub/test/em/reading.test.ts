@@ -10,7 +10,7 @@ import { fieldDb } from "@gavrovesk/hub/em/field";
 import type { RunnableAntenna, SMatrix, SweepResult } from "@gavrovesk/hub/em/job";
 import { level } from "@gavrovesk/hub/em/numbers";
 import { withoutPorts } from "@gavrovesk/hub/em/ports";
-import { meshPair, touchstone } from "@gavrovesk/hub/em/response";
+import { meshPair, throughPoints, touchstone } from "@gavrovesk/hub/em/response";
 import { EmTrack } from "@gavrovesk/hub/em/track";
 import { tuneFindings } from "@gavrovesk/hub/em/tune/findings";
 import { bestOf, type SearchOptions, tuneSearch } from "@gavrovesk/hub/em/tune/search";
@@ -193,6 +193,15 @@ test.each([
 ])("an antenna resonates where its reactance passes zero, though S11 is lowest %s", (_, impedances, f) => {
   for (const isOpen of [true, false])
     expect(resonanceOf(seenAs(...impedances), isOpen)).toMatchObject({ f: expect.closeTo(f, -7.5), edge: false });
+});
+
+test.each([
+  ["a series resonance", ["20 -40", "13 36"], -5.9],
+  ["an inverted F's", ["30 45", "30 -45"], -9.8],
+])("%s between two solved frequencies is as badly matched as they tell", (_, impedances, level) => {
+  const drawn = throughPoints(seenAs(...impedances));
+  const { i, s11 } = resonanceOf(drawn);
+  expect([s11, bandwidthOf(drawn, i)]).toEqual([expect.closeTo(level, 1), null]);
 });
 
 test.each([
