@@ -48,7 +48,10 @@ export function describeTune(result: TuneResult, stale: boolean): string {
   const last = forBand ? "−10 dB window" : "Band worst S11";
   return parts([
     `# ${result.antenna} (antenna, feed ${result.feed}): its arm tuned for ${targetText(target)} (±${mhz(result.tolerance)}): ${STATUS[result.status]}`,
-    stale && "The board has changed since this tuning: run em_tune again for the board as it is.",
+    stale &&
+      (op
+        ? `The board has changed since this tuning. With the arm as proposed here (${mm(proposal!.length)}), em_run checks it; else run em_tune again for the board as it is.`
+        : "The board has changed since this tuning: run em_tune again for the board as it is."),
     table(["Solve", "Mesh", "Arm change", "Arm length", "Resonance", "S11 there", last], solves),
     proposal && proposalTable(proposal),
     proposal && !proposal.reactive && boardText(proposal.resonance),
