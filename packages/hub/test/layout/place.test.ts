@@ -107,6 +107,34 @@ it("stands capacitors at LEDs with controllers of their own, which stay in a rin
   expect(Math.max(...off)).toBeLessThan(6);
 });
 
+it("stands a transistor's own resistors at it where that stays at the edge, outside the region", () => {
+  const netlist = netlistOf(
+    {
+      "+5V": "U1.1:VCC:power_in",
+      GND: "U1.2:GND:power_in R2.2 R3.2",
+      DRIVE: "U1.3:OUT:output R1.1",
+      GATE: "R1.2 R2.1 Q1.1:G",
+      LOAD: "U1.4:SENSE:input Q1.2:D",
+      SOURCE: "Q1.3:S R3.1",
+    },
+    { R1: { value: "100" }, R2: { value: "100k" }, R3: { value: "0R1" } },
+  );
+  const resistors = { R1: ["DRIVE", "GATE"], R2: ["GATE", "GND"], R3: ["SOURCE", "GND"] };
+  const parts = [
+    part("U1", "10 25", ["+5V", "0 0"], ["GND", "0 2"], ["DRIVE", "3 0"], ["LOAD", "3 2"]),
+    part("Q1", "45 5", ["GATE", "0 0"], ["LOAD", "3 0"], ["SOURCE", "6 0"]).replace("(at", "(locked yes) (at"),
+    ...Object.entries(resistors).map(([ref, [one, other]], i) =>
+      part(ref, `${10 * i} 60`, [one!, "0 0"], [other!, "1 0"]),
+    ),
+  ];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 20, 25, 35], blocks: ["u1"] })];
+  const board = boardOf(OUTLINE, ...parts);
+  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+  const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 20, 25, 35]), { avoid: [] }).board;
+  const off = Object.keys(resistors).map((ref) => distance(done.footprint(ref)!.at, [48, 5]));
+  expect(Math.max(...off)).toBeLessThan(10);
+});
+
 it("places the key part, then what must be nearest to its pins, block after block, and last what is not fitted", () => {
   const { said, ops, notes } = placed(["U2", "U1"], [55, 35, 5, 5], [item<EdgeItem>({ id: "D3", edge: "top" })]);
   expect(said).toMatchInlineSnapshot(`

@@ -33,7 +33,7 @@ const HURRIED: readonly PassiveRole["role"][] = ["hot-loop", "bootstrap", "decou
 export function placePart(progress: Progress, ref: string, pin?: PinRef | null, side?: Compass): void {
   if (!progress.waits(ref)) return;
   const { t } = progress.shared;
-  const served = pin ?? coilPin(t, ref);
+  const served = pin ?? coilPin(t, ref) ?? progress.pinOutside(ref);
   // What it serves comes first: a block may hold several ICs, transistors and relays.
   const isPlanned = progress.shared.roles.some((each) => each.ref === ref && each.planned);
   if (

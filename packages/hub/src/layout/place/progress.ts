@@ -26,7 +26,7 @@ import { boardTest, inTheWay, type OffCopper, padAfter } from "../slots.js";
 import type { Isolation } from "./barrier.js";
 import type { Core } from "./core.js";
 import { CORE_GAP } from "./laying.js";
-import { pinsSupplied } from "./sides.js";
+import { pinsHolding } from "./sides.js";
 import { boxOfPart, placeOp, type Spot, type SpotOp, withPart } from "./trial.js";
 import { SupplyWay } from "./wayin.js";
 
@@ -213,10 +213,18 @@ export class Progress {
     this.ops.push({ ...op, within: toBox(within), ignore: this.waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 
-  /** The room round one of the block's parts that stays outside the region, for its capacitor: an LED in a ring. */
+  /** The pin at which a part belongs though what has it stays outside the region. */
+  pinOutside(part: string): PinRef | undefined {
+    return pinsHolding(this.shared, part).find(({ ref }) => this.#outside(ref, part) !== null);
+  }
+
+  /**
+   * The room round one of the block's parts that stays outside the region, for what belongs at its pins: the capacitor
+   * of an LED in a ring, the resistors of a transistor on its heat sink.
+   */
   #outside(ref: string, part: string): Box | null {
-    const isSupplied = pinsSupplied(this.shared, part).some((pin) => pin.ref === ref);
-    if (!isSupplied || !this.refs.includes(ref) || !this.stands(ref)) return null;
+    const isHeld = pinsHolding(this.shared, part).some((pin) => pin.ref === ref);
+    if (!isHeld || !this.refs.includes(ref) || !this.stands(ref)) return null;
     const box = boxOfPart(this.board, ref);
     return box && !overlaps(box, this.box) ? grow(box, rule("LW-503").params.warn) : null;
   }

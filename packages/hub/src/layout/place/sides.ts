@@ -1,11 +1,11 @@
 // Brings a block's new parts to the side of the board on which the pins are that they serve.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { FlipOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import type { PlacementFacts } from "../checks.js";
 import { isCrystal } from "../classify/names.js";
-import { isCoil, isLed } from "../roles/parts.js";
+import { isCoil, isLed, isRes } from "../roles/parts.js";
 import { linesOf, partIs } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
 import { belongsOnBack, onBack } from "../slots.js";
@@ -22,6 +22,15 @@ export function pinsServed({ t, roles }: PlacementFacts, ref: string): PinRef[] 
 /** The supply pins that count on a capacitor. */
 export const pinsSupplied = ({ decoupling }: PlacementFacts, cap: string): PinRef[] =>
   decoupling.flatMap(({ pin, caps }) => (caps.includes(cap) ? pin : []));
+
+/**
+ * The pins at which a part belongs wherever theirs stand: those of the chips that a capacitor supplies, that of the
+ * transistor whose resistor it is.
+ */
+export function pinsHolding(facts: PlacementFacts, ref: string): PinRef[] {
+  const served = partIs(facts.t, ref, isRes) ? pinsServed(facts, ref).filter((pin) => prefixOf(pin.ref) === "Q") : [];
+  return [...pinsSupplied(facts, ref), ...served];
+}
 
 /** A lamp stays on the front, to be seen. */
 export function sideOps(

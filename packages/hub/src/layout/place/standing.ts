@@ -22,7 +22,7 @@ import type { PinRef } from "../roles.js";
 import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
-import { pinsSupplied } from "./sides.js";
+import { pinsHolding } from "./sides.js";
 
 /**
  * So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a
@@ -155,9 +155,9 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
   ];
   const { hits: astray } = judged((out) => facingAway(out, board, facts));
   const isAway = (ref: string) => isOutside(board, ref, region);
-  /** The capacitor of a part that stays outside belongs there. */
+  /** What belongs beside a part that stays outside. */
   const isBeside = (ref: string) =>
-    pinsSupplied(facts, ref).some((pin) => block.includes(pin.ref) && !refs.includes(pin.ref) && isAway(pin.ref));
+    pinsHolding(facts, ref).some((pin) => block.includes(pin.ref) && !refs.includes(pin.ref) && isAway(pin.ref));
   return {
     clashing: refs.filter(isClashing).length,
     outside: refs.filter((ref) => !meant.has(ref) && isAway(ref) && !isBeside(ref)).length,
