@@ -2151,6 +2151,18 @@ it.each([0, 90, 180, 270])("stands a socket before its pins where the chip lies 
   expect(toSocket(1)).toBeLessThan(toSocket(8));
 });
 
+it("leaves a block that stands askew, in which the upright boxes round the parts hold others", () => {
+  const { parts, place } = controller();
+  const first = place(boardOf(OUTLINE, ...parts)).board;
+  const refs = ["U1", "J2", "Y1", "C1", "C2", "C3", "R1", "D1"];
+  const askew = refs.reduce((board, ref) => {
+    const { at, angle } = board.footprint(ref)!;
+    const [x, y] = turn([at[0] - 30, at[1] - 20], 45);
+    return withPart(board, ref, { at: [30 + x, 20 + y], rotation: angle + 45 });
+  }, first);
+  expect(place(askew).notes).toEqual([expect.stringContaining("Here stands as well as it would anew")]);
+});
+
 it("finds the same places wherever the parts lay before, and leaves them until others gain something", () => {
   const { parts, place } = controller();
   const refs = ["U1", "J2", "Y1", "C1", "C2", "C3", "R1", "D1"];

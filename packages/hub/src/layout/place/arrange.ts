@@ -105,7 +105,7 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
   const moving = [...waiting].filter((ref) => partsOf(board).has(ref));
   const measured: Measured = {
     ...{ refs: moving, block: refs, meant: given.meant },
-    ...{ facts: known, hotLoops, region: fromBox(region.box) },
+    ...{ facts: known, hotLoops, region: fromBox(region.box), offCopper },
   };
   /**
    * What stands well stays: its neighbours and tracks have changed what the search finds, and it would lose its tracks.

@@ -1,12 +1,12 @@
 // Whether a block that has its places would stand better if it were placed anew. What is beside it by now, tracks among
 // it, would move its parts each time, and they would lose their own tracks for nothing.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf, courtyardLines, isEmptyBox } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { shortsAt } from "../../design/pcbops/items.js";
 import { partsAcross } from "../checks/aside.js";
 import { facingAway } from "../checks/facing.js";
@@ -14,12 +14,13 @@ import { netsOfKind, weightsOf } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import { judged } from "../checks/verdicts.js";
 import type { PlacementFacts } from "../checks.js";
+import { overlap } from "../copperfit.js";
 import { overlaps } from "../floorplan/boxes.js";
 import { isOutside } from "../regions.js";
 import { isUnhurried } from "../roles/hanging.js";
 import { netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
-import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slots.js";
+import { acrossFeeds, extents, feedLines, inTheWay, type OffCopper, standingParts, turn } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
 import { pinsHolding } from "./sides.js";
@@ -46,6 +47,8 @@ export interface Measured {
   facts: PlacementFacts;
   hotLoops: readonly HotLoop[];
   region: Box;
+  /** Keeps parts off the tracks that stay. */
+  offCopper?: OffCopper | undefined;
 }
 
 interface Figures {
@@ -77,6 +80,13 @@ export function gain(before: BoardFile, after: BoardFile, site: Measured): strin
   const [was, is] = [before, after].map((board) => figuresOf(board, site)) as [Figures, Figures];
   // Where they are placed anew, the tracks that they had go.
   was.clashing += site.refs.filter((ref) => shortsAt(before, ref).length > 0).length;
+  const onTracks = (board: BoardFile) =>
+    site.refs.filter((ref) => {
+      const part = partsOf(board).get(ref)!;
+      return site.offCopper?.(board, part)(part.at, part.angle) === false;
+    }).length;
+  // A board that is full of tracks has no other place for them.
+  is.clashing += Math.max(0, onTracks(after) - onTracks(before));
   const cost = ({ lines, crossings, served }: Figures) => lines + COUNTS * (crossings + served);
   const gained =
     was.clashing - is.clashing ||
@@ -107,6 +117,20 @@ export function isBetter(after: BoardFile, before: BoardFile, site: Measured): b
   return changes.every((change) => change < ROUNDING) && changes.some((change) => change < -ROUNDING);
 }
 
+const isAskew = ({ angle }: FootprintInfo): boolean => angle % 90 !== 0;
+
+/** Of a part's courtyard as it is turned: the upright box round one that lies askew holds its neighbours, too. */
+function cornersTaken(board: BoardFile, part: FootprintInfo): Point[] {
+  const { at, angle, side } = part;
+  const drawn = courtyardLines(board, part).find((courtyard) => courtyard.side === side)?.chords ?? [];
+  const flat = boxOf(drawn.flatMap(({ a, b }) => [a, b].map((point) => turn(offset(at, point), -angle))));
+  if (isEmptyBox(flat)) return [];
+  return boxCorners(grow(flat, -TOUCH)).map((corner): Point => {
+    const [x, y] = turn(corner, angle);
+    return [at[0] + x, at[1] + y];
+  });
+}
+
 function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, region }: Measured): Figures {
   const { t, rows, roles, decoupling } = facts;
   const outline = boardOutline(board).box;
@@ -114,8 +138,15 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
   const padsOn = (net: string) => (padsByNet(board).get(net) ?? []).filter(isOnBoard);
   const boxesOf = (ref: string) => extents(board, [partsOf(board).get(ref)!]).map(({ box }) => box);
   const isClashing = (ref: string) => {
-    const others = inTheWay(board, ref, new Set(), 0);
-    return boxesOf(ref).some((box) => others.some((other) => overlaps(box, other.box, -TOUCH)));
+    const part = partsOf(board).get(ref)!;
+    const askew = [...partsOf(board).values()].filter(
+      (other) => other !== part && other.side === part.side && (isAskew(part) || isAskew(other)),
+    );
+    const others = inTheWay(board, ref, new Set(askew.map(({ reference }) => reference)), 0);
+    if (!isAskew(part) && boxesOf(ref).some((box) => others.some((other) => overlaps(box, other.box, -TOUCH))))
+      return true;
+    const own = askew.length > 0 ? cornersTaken(board, part) : [];
+    return askew.some((other) => overlap(own, cornersTaken(board, other)));
   };
 
   const nets = unique(refs.flatMap((ref) => netsOf(t, ref))).filter((net) => !t.isGround(net));
