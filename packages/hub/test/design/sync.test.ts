@@ -117,6 +117,21 @@ test("has nets and pads follow the schematic", async () => {
   ]);
 });
 
+test("joins no part that is gone to another net, which has got the name of its own", async () => {
+  // R5 is gone from D2, and D1 and D2 have changed names.
+  const { ops } = await plan(
+    [
+      placed("D1", "LED", "a", "Net-(D1-A)"),
+      placed("R4", "330", "b", "Net-(D1-A)"),
+      placed("D2", "LED", "c", "Net-(D2-A)"),
+      placed("R5", "330", "d", "Net-(D2-A)"),
+    ],
+    [part("D2", "LED", "a", "Net-(D2-A)"), part("R4", "330", "b", "Net-(D2-A)"), part("D1", "LED", "c")],
+  );
+  const renames = [["Net-(D2-A)", "Net-(D2-A)_old"], ["Net-(D1-A)", "Net-(D2-A)"]] as const; // biome-ignore format: pairs
+  expect(ops[0]).toEqual({ op: "rename_nets", renames: new Map(renames), join: true });
+});
+
 test("gives the pads of a pin that is marked as not connected a net each, as KiCad does", async () => {
   const type = "passive+no_connect";
   const pad = (uuid: string, x: number, net = "free") =>

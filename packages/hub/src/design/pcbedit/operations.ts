@@ -915,10 +915,11 @@ class Operations {
     // What a pattern of the project gives the new names, only the netlist tells: the board has the old ones.
     const classes = new Map(this.job.netlist?.nets.map(({ name, netClass }) => [name, netClass]));
     return [...renames].flatMap(([from, to]) => {
+      if (!classes.has(to)) return []; // what the schematic no longer has
       const [was, is] = [this.settings.geometry(from), this.settings.geometry(to)];
       const isUsual = (classes.get(to) ?? "Default") === "Default";
       // The plan has followed the net, while KiCad knows its class by the old name.
-      if (is.row && is.row.kicad !== "Default" && classes.has(to) && isUsual) {
+      if (is.row && is.row.kicad !== "Default" && isUsual) {
         this.#unclassed.set(to, is.row);
         return [];
       }

@@ -7,6 +7,7 @@ import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
 import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import { boardFields, type Netlist, type NetlistPart, pathsOf } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { footprintsDiffer } from "@gavrovesk/protocol/swap";
@@ -45,7 +46,9 @@ export async function syncOps(
   const renames = renamesOf(matched, footprints, notes);
   const taken = new Set(matched.values());
   const orphans = footprints.filter((each) => !taken.has(each));
-  const nets = followedNets(new Map([...matched].filter(([part]) => !renames.dropped.has(part))), orphans, pins);
+  const followed = followedNets(new Map([...matched].filter(([part]) => !renames.dropped.has(part))), orphans, pins);
+  const left = leftNets(wantedNets(matched, orphans, pins), netlist, board);
+  const nets = new Map([...left, ...followed]);
 
   const ops: BoardOp[] = [];
   if (nets.size > 0) ops.push({ op: "rename_nets", renames: nets, join: true });
@@ -232,6 +235,20 @@ export const renameOps = (keep: Matched): BoardOp[] => [
 
 /** The nets whose pads all go to one other net, with the copper that is on them: old names to new ones. */
 export function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins: Pins): Map<string, string> {
+  const follows = new Map<string, string>();
+  for (const [net, nets] of wantedNets(matched, orphans, pins)) {
+    const [only] = nets;
+    if (nets.size === 1 && only !== undefined && only !== net) follows.set(net, only);
+  }
+  return follows;
+}
+
+/** What the schematic has the pads of each of the board's nets on: nothing for those of footprints without a part. */
+function wantedNets(
+  matched: Matched,
+  orphans: readonly FootprintInfo[],
+  pins: Pins,
+): Map<string, Set<string | undefined>> {
   const wanted = new Map<string, Set<string | undefined>>();
   const want = ({ pads }: FootprintInfo, netOf: (pad: string, now: string) => string | undefined) => {
     for (const { number, net } of pads) {
@@ -243,13 +260,28 @@ export function followedNets(matched: Matched, orphans: readonly FootprintInfo[]
   };
   for (const [{ ref }, placed] of matched) want(placed, (pad, now) => netFor(pins.get(ref)?.get(pad), now));
   for (const orphan of orphans) want(orphan, () => undefined);
+  return wanted;
+}
 
-  const follows = new Map<string, string>();
-  for (const [net, nets] of wanted) {
-    const [only] = nets;
-    if (nets.size === 1 && only !== undefined && only !== net) follows.set(net, only);
+/**
+ * Names of their own for what is left of nets, copper and footprints without a part, where the schematic calls another
+ * net by the old one: KiCad names a net without a label after one of its pins. Else the router would join the two.
+ */
+function leftNets(
+  wanted: ReadonlyMap<string, ReadonlySet<string | undefined>>,
+  { nets }: Netlist,
+  board: BoardFile,
+): Map<string, string> {
+  const drawn = new Set(nets.flatMap((net) => (netKind(net) === "unnamed" ? net.name : [])));
+  const taken = new Set(board.netNames());
+  const left = new Map<string, string>();
+  for (const [net, goals] of wanted) {
+    if (!drawn.has(net) || goals.has(net)) continue;
+    let name = `${net}_old`;
+    for (let n = 2; taken.has(name); n++) name = `${net}_old${n}`;
+    left.set(net, name);
   }
-  return follows;
+  return left;
 }
 
 /**
