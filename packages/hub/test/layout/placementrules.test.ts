@@ -445,15 +445,17 @@ describe("Placement", () => {
         // What a chip makes for itself.
         CORE: "U2.2:VDD_SPI:power_out",
         DEC1: "U2.3:DEC1",
-        // None of these is short of anything: behind a shunt, at a cell, a high side's, and what sets a current.
+        // None of these is short of anything: behind a shunt, at a cell, a high side's, what sets a current and an antenna's.
         SENSED: "R3.2 U4.1:VCC:power_in",
         CELL: "BT1.1 U3.2:VBAT:power_in",
         HIGH: "U4.2:VB:power_in C2.1 D1.1",
         PHASE: "U4.3:VS C2.2",
         ZQ: "U3.3:ZQ:power_in R4.1",
-        GND: "J1.2 C1.2 R4.2 BT1.2 U1.3:GND:power_in U2.4:GND:power_in U3.4:GND:power_in U4.4:GND:power_in",
+        LNA: "U5.1:VCC_RF:power_out R5.1",
+        BIAS: "R5.2 C3.1 L2.1",
+        GND: "C3.2 J1.2 C1.2 R4.2 BT1.2 U1.3:GND:power_in U2.4:GND:power_in U3.4:GND:power_in U4.4:GND:power_in",
       },
-      { C1: { value: "10u" }, R3: { value: "10m" } },
+      { C1: { value: "10u" }, R3: { value: "10m" }, R5: { value: "10" } },
     );
     const board = boardOf(OUTLINE, part("C1", "4 10", ["+5V", "0 0"]), part("U3", "5 10", ["+5V", "0 0"]));
     expect(

@@ -8,7 +8,7 @@ import { mainsNets } from "../classify/mains.js";
 import { isLeftOpen, isNamedSupply, takesSupply } from "../classify/names.js";
 import type { LayoutRecord } from "../model.js";
 import { isLink } from "../roles/match.js";
-import { isCap, isRes, isShunt } from "../roles/parts.js";
+import { isCap, isRes, isShunt, type Told } from "../roles/parts.js";
 import {
   isInputPin,
   isOwnSupplyName,
@@ -93,17 +93,22 @@ function isFed(t: NetTopology, { ref, fn, net, node }: NetPin): boolean {
     .some((end) => end.ref !== ref && !(partIs(t, end.ref, isRes) && netsOf(t, end.ref).some(t.isGround)));
 }
 
+/** What a receiver feeds its antenna's amplifier by: a few ohms limit the current there, with the capacitor behind them. */
+const ANTENNA_SUPPLY = /(?:^|_)(?:RF|ANT)(?:_|$)/i;
+
 /**
  * Whether a capacitor leads from a pin's rail to another pin of its chip, as from a high side's supply to the switch
- * pin, or to ground from behind a link or the shunt by which the current is measured.
+ * pin, or to ground from behind a link, the shunt by which the current is measured or what limits an antenna's.
  */
-function hasCapacitor(t: NetTopology, { ref, net }: NetPin): boolean {
+function hasCapacitor(t: NetTopology, { ref, net, fn, node }: NetPin): boolean {
   const own = new Set(netsOf(t, ref));
+  const limits = (part: Told) => node.type === "power_out" && ANTENNA_SUPPLY.test(fn) && isRes(part);
   return t.on(net).some((end) => {
     const others = netsOf(t, end.ref).filter((other) => other !== net);
     if (partIs(t, end.ref, isCap)) return others.some((other) => own.has(other));
     return (
-      [isShunt, isLink].some((is) => partIs(t, end.ref, is)) && others.some((other) => capsOn({ t }, other).length > 0)
+      [isShunt, isLink, limits].some((is) => partIs(t, end.ref, is)) &&
+      others.some((other) => capsOn({ t }, other).length > 0)
     );
   });
 }
