@@ -917,9 +917,21 @@ describe("proposed classes", () => {
         IN: "J3.1 U1.1:VIN:power_in D1.2:A Q1.1:G",
       },
     ],
+    [
+      "the side of a cell that its guard leads out, where the chips' ground is the other",
+      "pwr_pack power: leads back what flows through J1; confirm its current",
+      {
+        PACK: "J1.1 Q2.2:S",
+        MID: "Q1.3:D Q2.3:D",
+        CELL: "BT1.2 Q1.2:S U1.6:GND:power_in C1.2 J2.1",
+        OC: "Q2.1:G U1.3:OC:output",
+        OD: "Q1.1:G U1.1:OD:output",
+        VCC: "U1.5:VCC:power_in C1.1 R1.1",
+      },
+    ],
   ])("tell of %s", (_, told, nets) => {
     const { classes } = proposeClasses({ netlist: netlistOf({ ...nets, GROUND: "J9.1" }) });
-    const line = Object.keys(nets).find((net) => ["LINE", "GNDISO", "ADP", "LOAD"].includes(net))!;
+    const line = Object.keys(nets).find((net) => ["LINE", "GNDISO", "ADP", "LOAD", "PACK"].includes(net))!;
     const own = classes.find((each) => each.nets.includes(line))!;
     const why = own.evidence.find((each) => each.startsWith(`${line}: `))!.slice(line.length + 2);
     expect(`${own.id} ${own.kind}: ${why}`).toBe(told);

@@ -543,6 +543,23 @@ describe("what parts are for", () => {
     expect(powerChain(t)).toEqual(["J1", "U1", "U2", "U3"]);
   });
 
+  it("gives a chip the few ohms through which it is supplied, and a converter the coil that leads to an LED's terminal", () => {
+    const netlist = netlistOf(
+      {
+        CELL: "J1.1 R1.1",
+        VCC: "R1.2 U1.5:VCC:power_in C1.1",
+        "+24V": "J2.1 U2.5:VIN:power_in D1.1:K C2.1",
+        SW: "U2.1:SW:open_collector L1.2 D1.2:A",
+        STRING: "L1.1 J3.1",
+        GND: "J1.2 J2.2 U1.6:GND:power_in U2.2:GND:power_in C1.2 C2.2",
+      },
+      { R1: { value: "100" } },
+    );
+    const { roles, model } = modelsOf(netlist);
+    expect(roles.find(({ ref }) => ref === "R1")).toMatchObject({ role: "series", anchor: { ref: "U1", pin: "5" } });
+    expect(model.blocks.find(({ id }) => id === "u2")?.refs).toContain("L1");
+  });
+
   it("takes a divider's resistor for no lamp's, though one hangs on the same supply", () => {
     const netlist = netlistOf(
       { "-5V": "L1.1 R1.1 D1.1:K C1.1 J1.1", FB: "U1.3:FB:input R1.2", LAMP: "D1.2:A R2.1", GND: "R2.2 C1.2 U1.2:GND" },

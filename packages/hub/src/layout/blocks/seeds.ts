@@ -43,6 +43,14 @@ export function regulatorOn(t: NetTopology, rail: string): string | undefined {
   return (pins.find(supplies) ?? switching ?? pins.find((pin) => takesSupply(pin.node) && feedsOthers(pin)))?.ref;
 }
 
+/** The pin by which a converter switches a coil: an LED's stands there, though its other end leads to the terminal. */
+const switchedAt = (t: NetTopology, ref: string): NetPin | undefined =>
+  partIs(t, ref, isCoil)
+    ? netsOf(t, ref)
+        .flatMap(t.on)
+        .find((pin) => isSwitchPin(t, pin))
+    : undefined;
+
 /**
  * Deals out the parts of `wiring`, the unfitted ones too.
  * @param fitted those that make the rails
@@ -94,7 +102,7 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
   const serving = [
     ...decoupling.flatMap(({ pin, caps }) => caps.map((ref) => ({ ref, anchor: pin }))),
-    ...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) })),
+    ...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) ?? switchedAt(t, ref) })),
     ...roles,
   ];
   const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));

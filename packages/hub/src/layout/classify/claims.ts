@@ -117,7 +117,7 @@ const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 /** By KiCad's libraries, by what their symbols say, or by the supply that only a driver has. */
 const LOAD_DRIVER = /^Driver_(?:Haptic|Motor|Relay|TEC):/;
 const LOAD_CHIP =
-  /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\bclass[ -]D\b.*\b(?:amplifier|speaker)|\bDAC with amplifier\b.*\d ?W\b/i;
+  /\b(?:half|full|h)[- ]?bridge\b|\d[ -]?W\b.*\baudio\b|\baudio power amplifier\b|\bclass[ -]D\b.*\b(?:amplifier|speaker)|\bDAC with amplifier\b.*\d ?W\b/i;
 /** The same by what the part itself is called, in whatever library. */
 const LOAD_PART = /(?<![A-Z\d])(?:TMC[25]\d{3}|DRV88\d\d|A49[5-8]\d|TB6[67]\d\d|L29[38]|PAM8[34]\d\d|MAX98357)/i;
 /** What switches a load as well as a supply, which other pins tell. */

@@ -310,8 +310,16 @@ export function feeds(
     );
     const terminal = own.find((pin) => isTerminal(pin.ref) && !METAL.test(pinFn(pin)));
     const filter = own.find((pin) => netsOf(pin.ref).some((net) => net !== name && isFedBy(net, pin.ref)));
+    /** Whether two transistors in a row lead to ground, as those that guard a cell do. */
+    const isGuarded = (pin: NetlistNode & { net: string }) =>
+      behind(pin).some((middle) => {
+        const ends = byNet.get(middle)!;
+        const isPassing = (end: NetlistNode) => isTransistor(end) && endsAt(end);
+        return ends.length === 2 && ends.every(isPassing) && ends.flatMap(behind).some(isGrounded);
+      });
     // Both lines go through a common-mode choke.
     const isReturning = (pin: NetlistNode & { net: string }) => {
+      if (isTransistor(pin)) return endsAt(pin) && isGuarded(pin);
       const part = parts.get(pin.ref);
       const isChoke = part !== undefined && isInductor(part) && netsOf(pin.ref).length > 2;
       return (isGuard(part) || isChoke) && behind(pin).some(isGrounded);

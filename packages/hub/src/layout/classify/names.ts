@@ -121,7 +121,7 @@ export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp
 export const PORT = /^(?:GP|GPIO|IO|P[A-L]?|PT[A-E]|R[A-G])_?\d/i;
 
 /** A chip's inputs and references that are slow, and tell a voltage. */
-export const ANALOG_PIN = /^(?:V?FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
+export const ANALOG_PIN = /^(?:V?FB|COMP|V?REF|AIN\d*|ADC\d*|(?:I|VO?)?SENSE|ILIM|SS|RT|NTC|TS)$/i;
 /** One of the two inputs that take a difference: AINP1, VIN+, +, INA-, a thermocouple's T+. */
 export const DIFFERENCE_PIN = /^(?:T?[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
 

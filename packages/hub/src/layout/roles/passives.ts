@@ -430,6 +430,10 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   const shunt = measuredShunt(circuit, part, nets);
   if (shunt) return serving("series", shunt, `measures the voltage across ${shunt.ref}`);
+  // A few ohms filter a chip's supply, and pull nothing up.
+  const filtered = nets.length === 2 && nets.every((net) => !t.isGround(net) && isSupply(t, net));
+  const filteredAt = filtered && suppliedThrough(t, nets);
+  if (filteredAt) return serving("series", filteredAt, filtersFor(filteredAt));
   const [signal] = signals;
   const fixed = nets.find(isFixed);
   const transistors = signals.flatMap(t.on).filter(({ ref }) => prefixOf(ref) === "Q");
@@ -553,6 +557,7 @@ function suppliedThrough(t: NetTopology, nets: readonly string[]): NetPin | unde
   const names = nets.map(ownName);
   const isQuiet = (net: string) =>
     names.some((name) => ownName(net).startsWith(name) && QUIET.test(ownName(net).slice(name.length)));
-  const own = nets.find(isQuiet) ?? greatest(unique(nets), (net) => -t.on(net).length);
-  return own === undefined ? undefined : t.on(own).find(({ ref, node }) => isIc(ref) && takesSupply(node));
+  const taking = (net: string) => t.on(net).find(({ ref, node }) => isIc(ref) && takesSupply(node));
+  const own = nets.find(isQuiet) ?? greatest(unique(nets).filter(taking), (net) => -t.on(net).length);
+  return own === undefined ? undefined : taking(own);
 }
