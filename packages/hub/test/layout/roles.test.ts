@@ -560,6 +560,12 @@ describe("what parts are for", () => {
     expect(model.blocks.find(({ id }) => id === "u2")?.refs).toContain("L1");
   });
 
+  it("leaves an amplifier's feedback at its input, though its output leads to a connector", () => {
+    const nets = { IN: "U1.2:-:input D1.1 R1.1", OUT: "U1.6::output R1.2 J1.1", GND: "D1.2 J1.2 U1.3:+:input" };
+    const { roles } = modelsOf(netlistOf(nets, { R1: { value: "1M" } }));
+    expect(roles).toMatchObject([{ ref: "R1", role: "series", anchor: { ref: "U1", pin: "2" } }]);
+  });
+
   it("takes a divider's resistor for no lamp's, though one hangs on the same supply", () => {
     const netlist = netlistOf(
       { "-5V": "L1.1 R1.1 D1.1:K C1.1 J1.1", FB: "U1.3:FB:input R1.2", LAMP: "D1.2:A R2.1", GND: "R2.2 C1.2 U1.2:GND" },

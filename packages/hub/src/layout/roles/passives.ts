@@ -471,6 +471,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const taken = pinsAcross(t, part.ref);
   if (taken?.every(({ node }) => node.type === "input"))
     return serving("series", taken[0], `between two inputs of ${taken[0].ref}`);
+  // An amplifier's own, wherever its output leads.
+  const back = taken?.some(({ node }) => node.type === "output") && taken.find(({ node }) => node.type === "input");
+  if (back) return serving("series", back, `leads ${back.ref}’s output back to it`);
   const ends = nets
     .slice(0, 2)
     .flatMap(t.on)
@@ -499,7 +502,7 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   const pulled = fused && (ends.find(hasBoth) ?? ends.find((pin) => isIc(pin.ref) && pin.net !== fused));
   if (pulled) return serving("pull", pulled, `between ${pulled.net} and ${fused}`);
   if (driver && terminal && lower(driver).length === 0 && !(away(driver) < away(terminal)))
-    return serving("series", terminal, `limits what comes in at ${terminal.ref}`);
+    return serving("series", terminal, `${isFerrite(part) ? "filters" : "limits"} what comes in at ${terminal.ref}`);
   const why = betweenWords(t, nets);
   return driver ? serving("series", driver, why) : onNet("series", undefined, why);
 }

@@ -63,7 +63,7 @@ export type PinGap = (one: Pin, other: Pin) => number;
 export const nowhere: PinGap = () => Number.POSITIVE_INFINITY;
 
 const SUPPLY =
-  /^(?:[AD]?VDD|IOVDD|P?VIN|V_?REF|V(?:AA|CC|IO|BAT|REG|BUS|PP|\+))|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
+  /^(?:[AD]?VDD|IOVDD|P?VIN|V_?REF|V(?:AA|CC|IO(?!UT)|BAT|REG|BUS|PP|\+))|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
 /**
  * What chips call the output of a regulator of their own, or the reference that they make: a symbol may have it as a
  * passive pin, or as anything else.
