@@ -13,11 +13,21 @@ import type { Kicad } from "./kicad/register.js";
 import { personalSettings } from "./kicad/settings.js";
 import { type RunOptions, type RunResult, run } from "./run.js";
 
-/** Starts a program that outlives the hub; fails only when it can't be started, with `missing` when there is none. */
+/** An opener that still runs then has found a program, and may last as long as that. */
+const OPENER_MS = 3000;
+
+/**
+ * Starts a program that outlives the hub; fails only when it can't be started, with `missing` when there is none. An
+ * `opener` starts another one for a file, and fails when it finds none.
+ */
 export function detach(
   cmd: string,
   args: readonly string[],
-  { verbatim = false, missing }: { verbatim?: boolean; missing?: string } = {},
+  {
+    verbatim = false,
+    missing,
+    opener = cmd === "xdg-open",
+  }: { verbatim?: boolean; missing?: string; opener?: boolean } = {},
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     // On Windows a detached program has no console; `windowsHide` would hide its own windows too.
@@ -28,7 +38,11 @@ export function detach(
     });
     child.once("spawn", () => {
       child.unref();
-      resolve();
+      if (!opener) return resolve();
+      setTimeout(resolve, OPENER_MS);
+      child.once("exit", (code) =>
+        code ? reject(new Error(missing ?? `${cmd} found no program for it.`)) : resolve(),
+      );
     });
     child.once("error", (error) => reject(isMissing(error) ? new Error(missing ?? `${cmd} was not found.`) : error));
   });

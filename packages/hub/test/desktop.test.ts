@@ -34,6 +34,8 @@ it("asks the file manager for a file whose name has a comma", async () => {
 
 it("fails when a program can't be started", async () => {
   await expect(detach(join(dir, "none"), [])).rejects.toThrow("none was not found.");
+  // As xdg-open without a file manager.
+  await expect(detach("false", [], { opener: true, missing: "No file manager" })).rejects.toThrow("No file manager");
   const open = (env: Record<string, string>) => openInKicadEditor("/a.kicad_pcb", kicad, env);
   await expect(open({ DISPLAY: ":0" })).rejects.toThrow("KiCad’s pcbnew was not found");
   await expect(open({})).rejects.toThrow("The hub runs without a display");
