@@ -75,7 +75,8 @@ export const mustBeRedone = ({ blocked, where }: { blocked: string | null; where
 
 // What a chat's mode has to say of changes (`GateNotice`)
 
-export const CHANGED_OUTSIDE: Readonly<Record<Exclude<ThreadMode, "direct">, string>> = {
+export const CHANGED_OUTSIDE: Readonly<Record<ThreadMode, string>> = {
+  direct: "Design files changed without KiCad’s checks:",
   plan: "Design files changed during a Plan turn:",
   review: "Design files changed outside staged changes:",
 };
@@ -87,6 +88,7 @@ export type Notice = { changedIn: ThreadMode } | { blocked: string; why: string 
 
 /** Null for a notice in an agent program's own words. */
 export function readNotice(tone: NoticeTone, text: string): Notice | null {
+  if (text === CHANGED_OUTSIDE.direct) return { changedIn: "direct" };
   if (text === CHANGED_OUTSIDE.plan) return { changedIn: "plan" };
   if (text === CHANGED_OUTSIDE.review || text === "Design files changed outside pending changes:")
     return { changedIn: "review" };

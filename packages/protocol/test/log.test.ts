@@ -63,12 +63,13 @@ test("the sentences that screens decide by are read back, in today's wording and
   });
   expect(
     [
+      CHANGED_OUTSIDE.direct,
       CHANGED_OUTSIDE.plan,
       CHANGED_OUTSIDE.review,
       "Design files changed outside pending changes:",
       "Model changed.",
     ].map((text) => readNotice("outside", text)),
-  ).toEqual([{ changedIn: "plan" }, { changedIn: "review" }, { changedIn: "review" }, null]);
+  ).toEqual([{ changedIn: "direct" }, { changedIn: "plan" }, { changedIn: "review" }, { changedIn: "review" }, null]);
   expect(movedPart({ op: "flip", target: onPart({ op: "flip", ref: "U1" }) })).toBe("U1");
   expect(isUncheckedPart(UNCHECKED_PART)).toBe(true);
   const left = [

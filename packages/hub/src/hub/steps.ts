@@ -92,11 +92,21 @@ export async function snapshot(
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step });
   await tellMeanwhile(hub, projectId, step);
-  const byChats = others.filter(({ by }) => by !== null).map(({ path }) => path);
-  const files = step.files.map(({ path }) => path).filter((path) => isDesignFile(path) && !byChats.includes(path));
-  if (byTool && mode !== "direct" && files.length > 0)
+  // An Agent chat may write them, but what the person saves meanwhile is not its own.
+  const byOthers = others.filter(({ by, too }) => (mode === "direct" ? !too : by !== null)).map(({ path }) => path);
+  const told = mode === "direct" ? toldUnchecked(thread) : [];
+  const files = step.files
+    .map(({ path }) => path)
+    .filter((path) => isDesignFile(path) && !byOthers.includes(path) && !told.includes(path));
+  if (byTool && files.length > 0)
     hub.commit({ type: "GateNotice", threadId, kind: "outside", text: CHANGED_OUTSIDE[mode], files });
   return step;
+}
+
+/** The files of which a turn has said that its agent wrote them by itself: it may do so with each of its calls. */
+function toldUnchecked({ items }: ThreadState): readonly string[] {
+  const turn = items.slice(items.findLastIndex(({ kind }) => kind === "turn-end") + 1);
+  return turn.flatMap((item) => (item.kind === "notice" && item.text === CHANGED_OUTSIDE.direct ? item.files : []));
 }
 
 /**

@@ -50,7 +50,8 @@ describe("a message", () => {
 
     // Versions are recorded while the agent goes on, so their place between its events is not fixed.
     const events = hub.events().filter(({ seq, type }) => seq > before && type !== "DesignObserved");
-    expect(events.map(({ type }) => type).filter((type) => type !== "StepRecorded")).toEqual([
+    const types = events.map(({ type }) => type);
+    expect(types.filter((type) => type !== "StepRecorded" && type !== "GateNotice")).toEqual([
       "ThreadRenamed",
       "MessageAdded",
       "TurnStarted",
@@ -65,6 +66,9 @@ describe("a message", () => {
     ]);
     const steps = scene.events("StepRecorded").map(({ step }) => step);
     expect(steps).toMatchObject([{ toolId: null }, { files: [{ path: "amp.kicad_sch" }] }]);
+    expect(scene.events("GateNotice")).toMatchObject([
+      { text: "Design files changed without KiCad’s checks:", files: ["amp.kicad_sch"] },
+    ]);
     expect(scene.thread(threadId).turns).toEqual({
       [scene.events("TurnStarted")[0]!.turnId]: {
         base: steps[0]!.commit,

@@ -1,7 +1,7 @@
 // Rows of one line: what the agent points at, and what the gate has to say.
 
 import { readNotice } from "@gavrovesk/protocol/recorded";
-import type { ProjectState, ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadItemOf, ThreadMode } from "@gavrovesk/protocol/state";
 import { classes, Icon, NetChip, RefChip } from "../../kit.js";
 
 export function PointerItem({ item }: { item: ThreadItemOf<"pointer"> }) {
@@ -19,6 +19,12 @@ export function PointerItem({ item }: { item: ThreadItemOf<"pointer"> }) {
   );
 }
 
+const CHANGED: Readonly<Record<ThreadMode, string>> = {
+  direct: "without KiCad’s checks",
+  plan: "in Plan",
+  review: "outside Staged",
+};
+
 export function GateNoticeItem({ item, project }: { item: ThreadItemOf<"notice">; project: ProjectState }) {
   const { tone, text, files, cutOff } = item;
   if (cutOff !== undefined && !project.cutOff?.some(({ at }) => at === cutOff))
@@ -29,7 +35,7 @@ export function GateNoticeItem({ item, project }: { item: ThreadItemOf<"notice">
     );
   const notice = readNotice(tone, text);
   const refused = notice && "blocked" in notice ? notice : null;
-  const changed = notice && "changedIn" in notice && (notice.changedIn === "plan" ? "in Plan" : "outside Staged");
+  const changed = notice && "changedIn" in notice && CHANGED[notice.changedIn];
   return (
     <p
       className={classes("gate-notice small", refused ? "muted" : tone === "refused" ? "error" : "warn")}
