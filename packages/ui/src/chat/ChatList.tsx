@@ -1,7 +1,7 @@
 // The project's chats, to pick or rename one.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner, useNow } from "../kit.js";
@@ -61,7 +61,7 @@ type Status = keyof typeof THREAD_STATUS | null;
  * @param inKicad the files that KiCad has open, null while that can't be told
  */
 export function threadStatus(
-  { runningTurn, draft, items }: ThreadState,
+  { runningTurn, draft, items, todoTurns }: ThreadState,
   { threads, inKicad }: Pick<ChatListProps, "threads" | "inKicad">,
 ): Status {
   if (runningTurn) return "working";
@@ -70,7 +70,8 @@ export function threadStatus(
   if (draft) return threads.some((other) => other.runningTurn) ? "next" : "entering";
   const end = lastEnd(items);
   if (!end) return null;
-  return end.status === "completed" ? "done" : "ended";
+  const isLeft = entryOf(todoTurns, end.turnId)?.some(({ status }) => status !== "completed");
+  return end.status === "completed" && !isLeft ? "done" : "ended";
 }
 
 const lastEnd = (items: ThreadState["items"]) => items.findLast((item) => item.kind === "turn-end");

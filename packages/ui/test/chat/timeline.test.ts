@@ -28,6 +28,15 @@ test("a chat whose changes wait says for what", () => {
   ]).toEqual(["waiting", "next", "entering"]);
 });
 
+test("a chat whose reply left tasks open is not done", () => {
+  const items = [{ kind: "turn-end", turnId: "t", status: "completed" }];
+  const statusOf = (status: string) => {
+    const chat = { runningTurn: null, items, todoTurns: { t: [{ text: "Route", status }] } } as unknown as ThreadState;
+    return threadStatus(chat, { threads: [chat], inKicad: [] });
+  };
+  expect([statusOf("completed"), statusOf("pending")]).toEqual(["done", "ended"]);
+});
+
 test("a reply's details begin at the first rule outside a code block", () => {
   const shown = "Done.\n```mermaid\n---\ntitle: Power\n---\n```";
   expect(splitDetails(`${shown}\n---\nWhy.\n---\nMore.`)).toEqual({ shown, details: "Why.\n---\nMore." });
