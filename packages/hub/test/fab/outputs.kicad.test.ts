@@ -179,13 +179,18 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   for (const replace of [undefined, "elsewhere"]) await expect(write(made, { replace })).rejects.toThrow(refused);
   const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
   expect(await call("fab_outputs", { target: "board" })).toContain(`${refused} Name another folder;`);
-  const { findings, replaced } = await write(made, { leaveOff: ["R99"], replace: "fab" });
+  const { findings, replaced } = await write(made, {
+    leaveOff: ["R99"],
+    rotations: { "/^C_/": 90, C1: 90 },
+    replace: "fab",
+  });
   expect([old, changed, panels].map(existsSync)).toEqual([false, true, false]);
   const [plot] = replaced!.files;
   expect(readFileSync(join(made.root, replaced!.trash, plot!), "utf8")).toBe("{");
   expect(findings.map(({ text }) => text)).toEqual([
     ".gavrovesk/fab.json can’t be read: its leave-offs and rotation corrections were not used.",
     expect.stringMatching(/^Not assembled, no MPN: C1, /),
+    expect.stringMatching(/^Rotations were given for what no footprint on the board is called: C1\. /),
     "R99 is on the leave-off list but not on the board.",
     `Changed since Vesk wrote them, and now written anew without those changes: fab/ecc83-pp-cpl.csv. The changed ones are in ${replaced!.trash}.`,
     "fab/gerber/ also holds plots that are not of this order: ecc83-pp-In2_Cu.g2. Send the zip, which has only its own.",
@@ -193,7 +198,7 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   const trashed = filesBelow(join(made.root, ".gavrovesk/trash"), "").filter((file) => file.endsWith("v"));
   expect(trashed.map((file) => readFileSync(file, "utf8"))).toEqual(["{"]);
   expect(made.events("FabOutputsWritten").slice(2)).toMatchObject([
-    { folder: "fab", threadId: null, errors: 1, warnings: 4 },
+    { folder: "fab", threadId: null, errors: 1, warnings: 5 },
   ]);
 
   const before = await contents(join(made.root, "fab"));

@@ -189,6 +189,10 @@ export function* orderFindings(
     const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;
     yield veskFinding("F-rotation", "outputs", "info", `${text} Check rotations in ${fab.call}’s placement preview.`);
   }
+  if (!bare && order.idleRotations.length > 0) {
+    const text = `Rotations were given for what no footprint on the board is called: ${firstOf(order.idleRotations)}. They turn nothing: give a footprint’s name as the placement file has it, or a /pattern/.`;
+    yield veskFinding("F-rotation", "outputs", "warning", text, `Turns nothing: ${fewOf(order.idleRotations)}`);
+  }
   if (!bare && order.panel) {
     const text = `Placements for ${order.boards === 1 ? "the one board" : `all ${order.boards} boards`}, designators <ref>_<board> (1 at the top left).`;
     const doubt = `Whether ${fab.call} takes a whole-panel placement file is not stated officially: check the placement preview.`;

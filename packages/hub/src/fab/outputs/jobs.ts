@@ -23,7 +23,7 @@ import { readSource } from "../../panel/source.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
 import { type BoardPart, type BoughtPart, boardParts, boughtParts, shownFootprints } from "../board.js";
 import type { Fab } from "../registry.js";
-import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
+import { footprintName, pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
 
 /** In mm. Lasers make holes of 0.05 mm, and no fab makes finer ones. */
@@ -77,6 +77,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   cut: string[];
   /** Its pads and vias without the teardrops that they ask for. */
   withoutTeardrops: string[];
+  /** The keys of the corrections given that fit none of its footprints. */
+  idleRotations: string[];
   /** The KiCad that wrote the board, and the hash of the table of the fab's plugin for it; null where there is none. */
   table: { kicad: number; sha: string | null };
   bom: { csv: string; lines: number };
@@ -103,6 +105,9 @@ export async function readOrder(
     given,
     footprints.map(({ libId }) => libId),
   );
+  const fits = (label: string) =>
+    given.some((rule) => rule.label === label && own.some(({ libId }) => rule.match(footprintName(libId), libId)));
+  const idleRotations = unique(corrections.flatMap(({ degrees }) => Object.keys(degrees))).filter((key) => !fits(key));
   begin({
     major,
     copperLayers: board.layers.copper,
@@ -130,6 +135,7 @@ export async function readOrder(
     undrilled: tooFine(board, own),
     cut: target === "panel" ? [] : cutMounts(board, own),
     withoutTeardrops: lackingTeardrops(board),
+    idleRotations,
     table: { kicad: major, sha: table?.sha ?? null },
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
