@@ -53,7 +53,7 @@ async function askWhatNow(hub: string, outcome: "refused" | "unreachable") {
     message: refused ? `${hub} no longer allows this computer` : `Can't reach ${hub}`,
     detail: refused
       ? "Pair again from Settings › Remote on that computer."
-      : "It may be off, asleep or on another network.",
+      : "It may be off, asleep or on another network, or its Settings › Remote no longer allow connections.",
     buttons: [...buttons],
     defaultId: 0,
     cancelId: buttons.length - 1,

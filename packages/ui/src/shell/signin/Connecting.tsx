@@ -24,7 +24,8 @@ export function Connecting() {
 }
 
 function downText({ device, hub }: ClientSnapshot): string {
-  if (device) return `${hub ?? "The other computer"} doesn’t answer. Start Gavro Vesk there, or check the network.`;
+  if (device)
+    return `${hub ?? "The other computer"} doesn’t answer. Start Gavro Vesk there, allow remote connections in its Settings › Remote, or check the network.`;
   if (gavroveskDesktop) return "The hub has ended. Quit Gavro Vesk and open it again: it then starts one of its own.";
   return "The hub has ended. Start it again, for example with “npm start”. This page goes on if the hub is back at the same address.";
 }

@@ -29,7 +29,8 @@ function SignInRequired() {
   return (
     <SignInCard title="Sign-in required" onSubmit={() => run(() => client.unlock(link))}>
       <p className="muted">
-        Run <code>npm start</code>, or paste the link that it printed.
+        Run <code>npm start</code>, or paste the link that it printed. The desktop application has “Open in Browser” in
+        the menu of its tray icon.
       </p>
       <input
         className="input mono"
