@@ -17,6 +17,9 @@ const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, t
 const PAUSE_MS = 1000;
 
 /** One program process and what is known of it. */
+const OTHER_PROTOCOL =
+  "Does it speak the Agent Client Protocol? Many programs need an argument for that, such as “acp”.";
+
 interface Connection {
   proc: AgentProcess;
   rpc: JsonRpc;
@@ -188,7 +191,7 @@ export class AcpDriver implements Driver {
     this.conn = conn;
     const hello = { protocolVersion: 1, clientCapabilities: NO_CLIENT_METHODS };
     try {
-      await this.unlessSilent(conn, () =>
+      const greet = () =>
         rpc.request("initialize", hello, ({ agentCapabilities, agentInfo }) => {
           const able = recordOf(agentCapabilities);
           conn.canLoad = able.loadSession === true;
@@ -196,8 +199,8 @@ export class AcpDriver implements Driver {
           conn.name = filled(recordOf(agentInfo).name);
           this.calls.announcesEarly = conn.name === "OpenCode";
           conn.version = filled(recordOf(agentInfo).version) ?? null;
-        }),
-      );
+        });
+      await this.unlessSilent(conn, greet, OTHER_PROTOCOL);
     } catch (error) {
       // A program that refused may run on, and is of no use.
       if (this.conn === conn) this.disconnect(error as Error);
@@ -217,13 +220,14 @@ export class AcpDriver implements Driver {
   }
 
   /** Ends the program, and fails, when it says nothing for too long while it should answer. */
-  private async unlessSilent<T>(conn: Connection, ask: () => Promise<T>): Promise<T> {
+  private async unlessSilent<T>(conn: Connection, ask: () => Promise<T>, advice = ""): Promise<T> {
     let timer: NodeJS.Timeout | undefined;
     conn.heard = () => {
       clearTimeout(timer);
       timer = setTimeout(() => {
         const seconds = this.silenceMs / 1000;
-        const reason = new Error(`${this.harness.label} said nothing for ${seconds} seconds while starting.`);
+        const silent = `${this.harness.label} said nothing for ${seconds} seconds while starting. ${advice}`;
+        const reason = new Error(silent.trim());
         if (this.conn === conn) this.disconnect(reason);
       }, this.silenceMs);
     };

@@ -282,6 +282,10 @@ test("a program that says nothing while it starts is given up", async () => {
     status: "failed",
     error: "Stand-in said nothing for 1 seconds while starting.",
   });
-  await silent.driver.stop();
-  expect(runningOf([silent])).toEqual([[]]);
+  // As one that speaks another protocol.
+  const other = chat("acp", { script: { turns: [[]], start: [{ hang: "polite" }] } });
+  other.driver.silenceMs = 1000;
+  expect((await other.turn()).error).toMatch(/ while starting\. Does it speak the Agent Client Protocol\?/);
+  await Promise.all([silent, other].map(({ driver }) => driver.stop()));
+  expect(runningOf([silent, other])).toEqual([[], []]);
 });
