@@ -2668,6 +2668,20 @@ it("says when the key part has no room, and refuses what the plan or the design 
   expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
 });
 
+it("places what isn't fitted, and tells of what the board lacks, beside a block that stands well", () => {
+  const netlist = netlistOf({ A: "U1.1 R1.1 R2.1 R3.1" }, { R2: { dnp: true } });
+  const parts = [part("U1", "0 60", ["A", "0 0"]), part("R1", "20 60", ["A", "0 0"])];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const made = (board: BoardFile) => madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+  const first = boardOf(OUTLINE, ...parts);
+  const { board } = tryOut(first, made(first).ops as unknown as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] });
+  const { ops, notes } = made(
+    new BoardFile("amp.kicad_pcb", `${board.text.trimEnd().slice(0, -1)}${part("R2", "40 60", ["A", "0 0"])})`),
+  );
+  expect(ops.map(({ ref }) => ref)).toEqual(["R2"]);
+  expect(notes).toEqual([expect.stringContaining("stands as well"), "R3 is not on the board; sync brings it."]);
+});
+
 it("says that sync brings a part that the board lacks only where a library has its footprint", () => {
   const netlist = netlistOf({ A: "U1.1 R1.1 SW1.1" });
   const board = boardOf(OUTLINE, part("U1", "0 60", ["A", "0 0"]));

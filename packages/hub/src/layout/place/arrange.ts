@@ -19,6 +19,7 @@ import type { Expanded } from "./expansion.js";
 import { guardOps } from "./guards.js";
 import { hotLoopOf } from "./hotloop.js";
 import {
+  absentNotes,
   alongNotes,
   calledNotes,
   givenNotes,
@@ -83,10 +84,15 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
   const held = refs.filter(
     (ref) => pinned.has(ref) && !left.has(ref) && !still.includes(ref) && partsOf(board).has(ref),
   );
+  const absent = absentNotes(
+    facts.health,
+    refs.filter((ref) => !partsOf(board).has(ref)),
+  );
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...turns, ...flips, ...guards, ...ops],
     notes: [
       ...notes,
+      ...absent,
       ...givenNotes(known.roles, [...waiting]),
       ...alongNotes(along),
       ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)),
@@ -137,7 +143,7 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
         gain(beside, given.board, { ...measured, refs: named })
       ) {
         const better = `${named.join(", ")} ${stay(named)}: beside the others, a new place would be worse.`;
-        return { ops: [], notes: [better, ...stayingNotes(held, [], [], [])], standing: named };
+        return { ops: [], notes: [better, ...absent, ...stayingNotes(held, [], [], [])], standing: named };
       }
       const rest = `${firstFew(unnamed, 8, ", ")} ${stay(unnamed)}: the block gains nothing if they are placed anew, which also: [refs] does.`;
       return { ...alone, notes: [...alone.notes, rest] };
@@ -146,11 +152,17 @@ export function arranged(given: Omit<Site, "offCopper">, members: readonly Board
     if (gained !== null)
       return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const beside = left.size > 0 ? ` beside what was placed for a reason (${firstFew([...left], 8, ", ")})` : "";
+    // One that isn't fitted belongs to no block, and may still wait beside the board.
+    const late = unfitted.filter(({ ref }) => !hasPlaces(given.board, [ref]));
+    const offThose = offTracks(given, refsOf(late));
+    const { ops, homeless } = tryOut(given.board, late, box, { avoid, offCopper: offThose });
     const notes = [
       `${regionName(region)} stands as well as it would anew${beside}, so its parts stay where they are; also: [refs] has them placed anew.`,
+      ...absent,
+      ...homelessNotes(homeless),
       ...stayingNotes(held, [], [], []),
     ];
-    return { ops: [], notes, standing: refs.filter((ref) => partsOf(board).has(ref)) };
+    return { ops, notes, standing: refs.filter((ref) => partsOf(board).has(ref)) };
   };
   try {
     const search = { board, region, staying, measured, begin, triesAll, avoid, offCopper };

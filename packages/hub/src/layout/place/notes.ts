@@ -1,6 +1,7 @@
 // What the answer to placing a block says of the parts that stay where they are, or that have no room.
 
 import { firstFew } from "@gavrovesk/protocol/text";
+import type { LayoutFacts } from "../context.js";
 import { type LayoutRegion, regionName } from "../model.js";
 import type { PassiveRole } from "../roles.js";
 
@@ -9,6 +10,18 @@ export const regionInWords = (region: LayoutRegion): string => {
   const name = regionName(region);
   return name === region.name && name !== region.id ? name : `region ${name}`;
 };
+
+/** Of parts that are not on the board yet, with what brings them there. */
+export const absentNotes = (health: LayoutFacts["health"], refs: readonly string[]): string[] =>
+  refs.map((ref) => {
+    const { footprint = "ok" } = health?.find((part) => part.ref === ref) ?? {};
+    if (footprint === "ok") return `${ref} is not on the board; sync brings it.`;
+    const why =
+      footprint === "none"
+        ? "it has no footprint (part_swap gives it one)"
+        : "no library here has its footprint (LW-002)";
+    return `${ref} is not on the board, nor can sync bring it: ${why}.`;
+  });
 
 export const lentNotes = (refs: readonly string[]): string[] =>
   refs.length > 0

@@ -21,12 +21,6 @@ export function placeAll(progress: Progress, settled: Spots = new Map(), turns: 
     notes.push(
       `Placed one by one, not in a row from ${entry!.source.reference} to ${entry!.fed} as the supply passes them: ${left.join(", ")}. See where they stand.`,
     );
-  for (const ref of progress.refs.filter((each) => !progress.footprints.has(each)))
-    notes.push(
-      progress.lacksFootprint(ref)
-        ? `${ref} is not on the board, nor can sync bring it: no library here has its footprint (LW-002).`
-        : `${ref} is not on the board; sync brings it.`,
-    );
   // What the plan gives to a chip's pin goes there.
   const given = progress.shared.roles.flatMap(({ ref, planned, anchor }) =>
     planned && anchor && isIc(anchor.ref) ? ref : [],

@@ -89,7 +89,6 @@ export class Progress {
   readonly offCopper: OffCopper | undefined;
   readonly isolation: Isolation | null | undefined;
   readonly also: readonly string[];
-  readonly #health: LayoutFacts["health"];
   readonly #weightOf: (net: string) => number;
 
   /** `staying` has the parts that are left where the board has them. */
@@ -103,8 +102,7 @@ export class Progress {
       offCopper,
       isolation,
       also,
-      facts,
-    }: Omit<Site, "proposal" | "antennas" | "meant" | "tracks">,
+    }: Omit<Site, "facts" | "proposal" | "antennas" | "meant" | "tracks">,
     readonly members: readonly BoardBlock[],
     readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,
@@ -118,18 +116,12 @@ export class Progress {
     this.offCopper = offCopper;
     this.isolation = isolation;
     this.also = also;
-    this.#health = facts.health;
     this.#weightOf = weightsOf(shared.rows);
     this.footprints = partsOf(board);
     this.outline = boardOutline(board).box;
     this.box = fromBox(region.box);
     this.refs = members.flatMap(({ refs }) => refs);
     this.toPlace = new Set(this.refs.filter((ref) => this.footprints.has(ref) && !staying.has(ref)));
-  }
-
-  /** Whether a part's footprint is in none of the libraries, or the part has none. */
-  lacksFootprint(ref: string): boolean {
-    return this.#health?.some((part) => part.ref === ref && part.footprint !== "ok") === true;
   }
 
   /** Whether a part would lie on the board, with its pads off the edge. */
