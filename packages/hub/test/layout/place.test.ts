@@ -2513,7 +2513,9 @@ it("leaves the parts that have tracks where others of their block wait, unless t
   };
   expect(made({ reasoned: ["L1"] })).toEqual({
     refs: ["R1"],
-    notes: ['C1, C2, L1, U1 stay where they are, with their tracks; tracks: "remove" has all placed anew.'],
+    notes: [
+      'C1, C2, L1, U1 stay where they are, with their tracks; also: [refs] with tracks: "remove" has them placed anew.',
+    ],
   });
   expect(made({ also: ["C2"] }).refs).toEqual(["C2", "R1"]);
   expect(made({ tracks: "remove" }).refs).toContain("C2");

@@ -55,7 +55,7 @@ export const alongNotes = (refs: readonly string[]): string[] =>
 export const routedNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
     ? [
-        `${firstFew(refs, 8, ", ")} ${stay(refs)}, with ${refs.length > 1 ? "their" : "its"} tracks; tracks: "remove" has all placed anew.`,
+        `${firstFew(refs, 8, ", ")} ${stay(refs)}, with ${refs.length > 1 ? "their" : "its"} tracks; also: [refs] with tracks: "remove" has ${refs.length > 1 ? "them" : "it"} placed anew.`,
       ]
     : [];
 
