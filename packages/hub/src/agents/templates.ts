@@ -2,7 +2,7 @@
 // A template's launch is checked when the file is read; every other section is checked by whoever reads it, and counts
 // as absent when it has another shape.
 
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { filled, isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
@@ -123,18 +123,13 @@ export function templateFor(agent: { id: string; command: string; template?: str
   );
 }
 
-/** The folders below a home folder where installers put the agent programs, those that exist. */
+/**
+ * The folders below a home folder where installers put the agent programs. The first program to be installed makes its
+ * folder, while the hub runs.
+ */
 export function agentBins(home: string): string[] {
   const folders = AGENT_TEMPLATES.flatMap(({ install, paths }) => [...textsOf(install.bin), ...textsOf(paths)]);
-  return [...new Set(folders)].map((folder) => join(home, ...folder.split("/"))).filter(isFolder);
-}
-
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
+  return [...new Set(folders)].map((folder) => join(home, ...folder.split("/")));
 }
 
 const isChoices = (value: unknown): value is Choice[] => isListOf(value, "value", "label");

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import {
   AGENT_TEMPLATES,
@@ -76,12 +76,10 @@ test("an agent's template is known by its id, its origin or its program", () => 
   expect([driverOf("acp"), driverOf("constructor"), driverOf(1)]).toEqual(["acp", null, null]);
 });
 
-test("only folders that exist count as the programs' folders", () => {
-  const home = scratch();
-  expect(agentBins(home)).toEqual([]);
+test("a program's folder counts before the program is installed, and once", () => {
+  const ours = agentBins("/home/me").filter((folder) => folder === join("/home/me", ".npm-global", "bin"));
+  expect(ours).toHaveLength(1);
   expect(AGENT_TEMPLATES.filter(({ paths }) => (paths as string[]).includes(".npm-global/bin")).length).toBeGreaterThan(
     1,
   );
-  mkdirSync(join(home, ".npm-global", "bin"), { recursive: true });
-  expect(agentBins(home)).toEqual([join(home, ".npm-global", "bin")]);
 });
