@@ -135,6 +135,24 @@ it("finds the nets that nothing drives, but for an input that only its own model
 });
 
 it.each([
+  ["the other half of a dual op amp that it uses", "/P1 /M1 /O1 /P2 /M2 /O2", []],
+  ["an input of the one that it uses", "/P1 /M1 /O1 /M1 /M2 /O2", ["/P1", "/M2"]],
+])("a bench tells of open inputs, but not of %s", (_, nodes, open) => {
+  const [pins, names] = [nodes.split(" "), ["+", "-", "", "+", "-", ""]];
+  const at = (net: string) =>
+    pins.flatMap((pin, i) =>
+      pin === net ? { ref: "U1", pin: `${i}`, fn: names[i]!, type: names[i] ? "input" : "output" } : [],
+    );
+  const nets = [...new Set(pins)].map((name) => ({ name, netClass: null, nodes: at(name) }));
+  const dual = { ...netlist, nets };
+  const driven = open.length > 0 ? "/M1" : "/P1";
+  const read = readCircuit(`V1 ${driven} GND 5\nR1 /M1 GND 1k\nR3 /O1 GND 1k\nXU1 ${nodes} amp`, dual);
+  const { doubts } = render({}, null, { ...design, netlist: dual, circuit: read });
+  const alone = doubts.flatMap((text) => /nothing else in this bench is on (.*)/.exec(text)?.[1] ?? []);
+  expect(alone).toEqual(open);
+});
+
+it.each([
   ["tran", []],
   ["op", ["n_s"]],
 ] as const)("a transformer drives what is behind it in a %s analysis", (kind, dead) => {

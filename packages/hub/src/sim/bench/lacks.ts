@@ -456,18 +456,30 @@ const withoutBulk = ({ elements }: BenchCircuit): string[] =>
 const isTie = ({ letter, tail }: Pick<DeckElement, "letter" | "tail">): boolean =>
   letter === "L" || (letter === "R" && !isReason(tail) && parseSpiceNumber(tail[0] ?? "")! < TIE_OHMS);
 
+/** Whether the open inputs are all those of some units, as of the half of a dual op amp that a bench has no use for. */
+function isOfOtherUnits({ takes = [], called = [] }: DeckElement, open: readonly number[]): boolean {
+  const inputs = [...takes.keys()].filter((i) => takes[i] === "signal");
+  const shares = [...groupBy(inputs, (i) => called[i]!)].map(([name, alike]) => ({
+    name,
+    all: alike.length,
+    open: alike.filter((i) => open.includes(i)).length,
+  }));
+  const [first] = shares;
+  const isLikeFirst = (one: (typeof shares)[number]) => one.all === first!.all && one.open === first!.open;
+  return first !== undefined && first.open < first.all && shares.every((one) => one.name !== "" && isLikeFirst(one));
+}
+
 /** What is alone on its net is driven by nothing and drives nothing. */
 function unconnected(circuit: BenchCircuit): string[] {
   const { elements, probes } = circuit;
   const all = inBench(circuit).flatMap(({ nodes }) => nodes ?? []);
   const count = (node: string) => all.filter((one) => one === node).length;
-  const alone = elements
-    .filter(isInDeck)
-    .flatMap(({ ref, own, takes, nodes, nets }) =>
-      nets
-        .filter((_, i) => (own || takes?.[i] === "signal") && nodes[i] !== "0" && count(nodes[i]!) === 1)
-        .map((net) => `${ref}: nothing else in this bench is on ${net}`),
-    );
+  const alone = elements.filter(isInDeck).flatMap((element) => {
+    const { ref, own, takes, nodes, nets } = element;
+    const isAlone = (i: number) => (own || takes?.[i] === "signal") && nodes[i] !== "0" && count(nodes[i]!) === 1;
+    const open = [...nets.keys()].filter(isAlone);
+    return isOfOtherUnits(element, open) ? [] : open.map((i) => `${ref}: nothing else in this bench is on ${nets[i]}`);
+  });
   const dead = probes.filter(
     ({ read }) =>
       !isReason(read) && read.vectors.some((vector) => /^v\((?!0\))/.test(vector) && count(vector.slice(2, -1)) === 0),

@@ -109,6 +109,8 @@ export interface DeckElement {
   nets: string[];
   /** What its pins on those nets only take from them; null where one of them may drive its net, or none is known. */
   takes?: ("power" | "signal" | null)[];
+  /** What these pins are called. */
+  called?: string[];
   /** Empty while it is not in the deck. */
   nodes: string[];
   /** Its value or model, and parameters. */
@@ -150,6 +152,7 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const wire = wiring(namer, bench, wanted);
   const drawn = new Map(netlist.parts.map((part) => [part.ref, part]));
   const takenBy = pinReader(netlist);
+  const nameAt = pinNamer(netlist);
 
   const missing = [...circuit.missing, ...notSimulated(design)].map((ref): DeckElement => {
     const by = given.get(ref)?.by ?? null;
@@ -164,7 +167,17 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
     const shown = given.has(ref) || !own?.fields["Sim.Params"] ? undefined : shownValue(letter, value, own.value);
     // The symbols of sources may have pins of any type.
     const takes = ACTIVE.includes(letter) ? nets.map((net) => takenBy(ref, net)) : [];
-    const about = { ref, name, letter, nets, takes, model: modelOf(ref), out: whyOut(ref) ?? value.unread ?? null };
+    const called = nets.map((net) => nameAt(ref, net));
+    const about = {
+      ref,
+      name,
+      letter,
+      nets,
+      takes,
+      called,
+      model: modelOf(ref),
+      out: whyOut(ref) ?? value.unread ?? null,
+    };
     return wire({ ...BLANK, ...about, ...value, shown, given: given.get(ref)?.by ?? null }, sense?.(part));
   });
   // SPICE text on the schematic is in every bench that does not leave it out by its name.
@@ -293,6 +306,14 @@ function exclusionFinder(design: ModelledDesign, bench: Bench, modelOf: ModelFin
     if (lacks) return part && needsNoModel(part) ? NEEDS_NONE : lacks;
     return (dnp || saysUnfitted(value)) && !bench.options.dnp ? NOT_POPULATED : null;
   };
+}
+
+/** Tells what a part's pin on a net is called. */
+function pinNamer({ nets }: Netlist) {
+  const names = new Map(
+    nets.flatMap(({ name, nodes }) => nodes.map(({ ref, fn }) => [`${ref}\n${name}`, fn ?? ""] as const)),
+  );
+  return (ref: string, net: string): string => names.get(`${ref}\n${net}`) ?? "";
 }
 
 /** Tells what a part's pins take from a net, by their electrical types. */
