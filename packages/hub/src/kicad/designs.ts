@@ -11,7 +11,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { hideFromGit } from "../design/write/trash.js";
 import { isFile, nullIfMissing, readTextOrNull, replaceFile, statOrNull } from "../files.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
-import { hierarchyFiles, projectSheets, readProject, topLevelSheets } from "./project.js";
+import { hierarchyFiles, projectSheets, readProject, tellsSheets, topLevelSheets } from "./project.js";
 import { readStart } from "./settings.js";
 
 export type { Design };
@@ -77,7 +77,11 @@ export async function allSchematics(root: string, design: Design): Promise<strin
  * parts may have the references of others that the design has.
  */
 export async function unusedSheets(root: string, { pro, sch }: Design, files: readonly string[]): Promise<string[]> {
-  return sch === null ? [] : without(root, files, await projectSheets(root, pro, sch));
+  if (sch === null) return [];
+  const drawn = await projectSheets(root, pro, sch);
+  // Below a sheet that can't be read there may be any.
+  const isKnown = await Promise.all([...drawn].map((file) => tellsSheets(join(root, file))));
+  return isKnown.includes(false) ? [] : without(root, files, drawn);
 }
 
 /**

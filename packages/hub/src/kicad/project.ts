@@ -166,6 +166,12 @@ const SHEETS_KEPT = 1000;
 
 const knownNamesDrawn = unlessUnchanged(SHEETS_KEPT, async (file) => namesDrawn(await readOrNull(file)));
 
+/** Whether it can be told what a file draws. KiCad also reads one with more behind its end, as a shell may leave it. */
+export const tellsSheets = unlessUnchanged(SHEETS_KEPT, async (file) => {
+  const data = await readOrNull(file);
+  return !data || !mayHoldSheets(data) || parseSexpr(data.toString("utf8")) !== undefined;
+});
+
 /** What the sheet symbols of a file draw. */
 function namesDrawn(data: Buffer | null): SheetNames[] {
   const form = data && mayHoldSheets(data) ? parseSexpr(data.toString("utf8")) : undefined;

@@ -131,6 +131,11 @@ describe("designs", () => {
     writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ schematic: { top_level_sheets: tops } }));
     expect(await unusedSheets(root, design, listed)).toEqual([]);
     expect(await unreadSheets(root, design, listed)).toEqual(["unused.kicad_sch"]);
+
+    // KiCad reads it all the same, with the sheets on it.
+    writeFileSync(join(root, "a.kicad_pro"), "{}");
+    writeFileSync(join(root, "a.kicad_sch"), `${drawing("both.kicad_sch")}\n)`);
+    expect(await unusedSheets(root, design, listed)).toEqual([]);
   });
 
   it("list the sheets that they draw from outside their folder, and find each by what it is called", async () => {
