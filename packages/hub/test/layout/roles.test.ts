@@ -1026,6 +1026,22 @@ describe("blocks", () => {
     expect(blocks.has("other")).toBe(false);
   });
 
+  it("keep a half-bridge's transistors with their driver, whose VS is no supply", () => {
+    const netlist = netlistOf({
+      "+12V": "J3.1 U1.1:VCC:power_in C3.1 D1.2:A",
+      "+24V": "J1.1 Q1.2:D C1.1",
+      VB: "U1.8:VB D1.1:K C2.1",
+      PH: "U1.6:VS C2.2 Q1.3:S Q2.2:D J2.1",
+      HO: "U1.7:HO:output Q1.1:G",
+      LO: "U1.5:LO:output Q2.1:G",
+      PWM: "U1.2:IN:input J3.2",
+      GND: "U1.4:COM:power_in Q2.3:S J1.2 J2.2 J3.3 C1.2 C3.2",
+    });
+    const { model, t } = modelsOf(netlist);
+    expect([...t.rails]).toEqual(["+12V"]);
+    expect(model.blocks.find(({ id }) => id === "u1")?.refs).toEqual(expect.arrayContaining(["Q1", "Q2"]));
+  });
+
   it("call no switch nodes a Hall sensor's that stands beside them", () => {
     const netlist = netlistOf({
       "+48V": "J1.1 Q1.2:D",

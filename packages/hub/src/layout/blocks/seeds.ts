@@ -120,6 +120,9 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
     unique(nets.flatMap(wiring.partsOn)).filter((other) => root.has(other) && wiring.isConnector(other));
   for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
     const switched = pinsOfPart(t, ref).flatMap((pin) => (isControl(pin) || isFixed(pin.net) ? [] : pin.net));
+    // A half-bridge's two stand together, at what drives them.
+    const isHalf = (pin: NetPin) => pin.ref !== ref && prefixOf(pin.ref) === "Q" && !isControl(pin);
+    if (switched.flatMap(t.on).some(isHalf)) continue;
     // A lamp's current is often limited on the way. A chip that has two of its pins sets the current itself.
     const limits = unique(switched.length === 1 ? wiring.partsOn(switched[0]!) : []).filter((other) =>
       partIs(t, other, (part) => isRes(part) && !isShunt(part)),

@@ -116,6 +116,7 @@ export function topology(
     !isLeftOpen(pin.node) &&
     !isNamedSwitch({ pinsOf }, pin) &&
     !OWN_SWITCH_PIN.test(pin.fn) &&
+    !isFloating({ pinsOf }, pin) &&
     (takesSupply(pin.node) ||
       isOwnSupply(pin) ||
       (SUPPLY.test(pin.fn) && ![DIFFERENCE_PIN, WATCHES].some((other) => other.test(pin.fn))) ||
@@ -182,6 +183,12 @@ export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | unde
 /** Whether a net is what a processor's or a radio's own small converter switches: it couples into little. */
 export const isOwnSwitch = (t: Pick<NetTopology, "on">, net: string): boolean =>
   t.on(net).some(({ fn }) => OWN_SWITCH_PIN.test(fn));
+
+/** Whether a high side's driver has its output's return at a pin, which swings with that: VS beside VB. */
+const isFloating = (t: Pick<NetTopology, "pinsOf">, { ref, fn, node }: NetPin): boolean =>
+  /^VS\d?$/i.test(fn) &&
+  pinType(node) !== "power_in" &&
+  [...t.pinsOf.get(ref)!.values()].some((own) => own.fn.toUpperCase() === fn.toUpperCase().replace("S", "B"));
 
 /**
  * Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a
