@@ -104,13 +104,20 @@ export function powerWay(t: NetTopology): PowerWay {
   const outputs = new Set([...entered].flatMap(sharedOut));
   const isBrought = (net: string) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net) && !outputs.has(net);
 
+  /** Whether a way leads over a shunt to a supply that another connector brings: the load whose current that tells hangs there. */
+  const isMeasuredOut = (way: readonly Stretch[], entry: string) =>
+    way.some(
+      ({ ref, net }) =>
+        partIs(t, ref, isShunt) && entries.some((other) => other !== entry && liveNets(t, other).includes(net)),
+    );
+
   let best: PowerWay = { way: [], loads: [] };
   let fewest = Number.POSITIVE_INFINITY;
   for (const entry of entries) {
     for (const start of liveNets(t, entry).filter(isBrought)) {
       for (const [net, way] of powerWays(start, onwards)) {
         const regulator = regulatorOn.get(net);
-        if (regulator === undefined) continue;
+        if (regulator === undefined || isMeasuredOut(way, entry)) continue;
         const through = way.map(({ ref }) => ref);
         const { outlet, loads } = behind(t, regulator);
         const chain = { way: [entry, ...through, regulator, ...outlet], loads };

@@ -388,6 +388,16 @@ describe("what parts are for", () => {
       { PS1: { lib: "Converter_ACDC:X" } },
     );
     expect(powerChain(modelsOf(mains).t)).toEqual(["J1", "F1", "PS1", "U1"]);
+    const lamp = netlistOf(
+      {
+        "+24V": "J1.1 U1.5:VIN:power_in R1.1",
+        SENSED: "R1.2 U1.4:SET:input J2.1",
+        SW: "U1.1:SW:open_collector L1.1",
+        OUT: "L1.2 J2.2",
+      },
+      { R1: { value: "0.15" } },
+    );
+    expect(powerChain(modelsOf(lamp).t)).toEqual(["J1", "U1"]);
     const motor = netlistOf({ VM: "J1.1 U1.1:VM:power_in", A: "U1.2:IN1:input U2.1:P1", B: "U1.3:OUT1:output J2.1" });
     expect([powerChain(modelsOf(motor).t), [...modelsOf(motor).t.rails]]).toEqual([[], ["VM"]]);
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
