@@ -20,7 +20,9 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
 
   const short = usb.line.nets.map((net) => net.replace(/^\//, ""));
   const said = await call("impedance_check", { nets: short });
-  expect(said).toContain("targets from the classes Vesk infers from the netlist (none recorded); 0 field solves.");
+  expect(said).toContain(
+    "targets from the classes Vesk infers from the netlist (none recorded); solved in an earlier check.",
+  );
   expect(rowsOf(said)[0]!.slice(0, 2)).toEqual([usb.line.label, expect.stringMatching(/^90 Ω/)]);
   expect(await call("impedance_check", { nets: ["GND"] })).toBe("✗ None of GND is in a controlled line.");
   expect(await call("impedance_check", { nets: ["GDN"] })).toMatch(/ The board has no net GDN\.$/);

@@ -135,10 +135,11 @@ export function describeCheck(
   };
   const targets =
     from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
+  const isSolved = lines.some(({ sections }) => sections.some(({ z }) => z !== null));
   const sectionHead = ["Kind", "Structure", "Layer", "Reference", "Length", "W", "S", "G", "Z", "From"];
   return [
     `# Impedance check · ${stackup}`,
-    `${method}; targets from ${targets}; ${plural(solves, "field solve")}.`,
+    `${method}; targets from ${targets}; ${solves === 0 && isSolved ? "solved in an earlier check" : plural(solves, "field solve")}.`,
     table(
       ["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"],
       lines.map((measured) => lineRow(measured, waivedBy(measured.line.label))),
