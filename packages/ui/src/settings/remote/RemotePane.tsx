@@ -11,12 +11,20 @@ import { Check, Dot, None, SmallButton, TextInput } from "../controls.js";
 import { useRequests } from "../requests.js";
 import { Pairing } from "./Pairing.js";
 
+/** Nobody tells the page that this computer has joined a network, or another one. */
+const ADDRESSES_MS = 5000;
+
 export function RemotePane() {
   const client = useClient();
   const state = useSnapshot((snapshot) => snapshot.devices);
   const { load } = useRequests();
   const { act, busy } = useRequests();
-  useOnChange(null, () => load(async () => client.set({ devices: await client.request("devices.status", {}) })));
+  useOnChange(null, () => {
+    const look = () => load(async () => client.set({ devices: await client.request("devices.status", {}) }));
+    void look();
+    const timer = setInterval(() => client.snapshot.connected && look(), ADDRESSES_MS);
+    return () => clearInterval(timer);
+  });
   if (!state) return <p className="faint">Loading…</p>;
 
   const change = (answer: Promise<DevicesState>) => act(async () => client.set({ devices: await answer }));
