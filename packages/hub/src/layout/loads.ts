@@ -109,6 +109,11 @@ export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
   return [...ofChips, ...bridgePins(t, rows)];
 }
 
+/** Whether a line is a supply. A half bridge's driver has the switch node at a VS, which elsewhere is one. */
+const feedsChips = (t: NetTopology, line: string): boolean =>
+  t.rails.has(line) &&
+  !t.on(line).some(({ ref, fn }) => /^VS\d*$/i.test(fn) && pinsOfPart(t, ref).some((pin) => /^HO/i.test(pin.fn)));
+
 /** The same of bridges that are made of transistors: one pin for each rail, as a bridge's halves stand together. */
 function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
   const found = new Map<string, LoadPin>();
@@ -118,8 +123,10 @@ function bridgePins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
       const ends = t.on(line).filter((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin));
       const halves = unique(ends.map(({ ref }) => ref));
       // Two in a row only pass a supply on.
-      if (t.rails.has(line) || halves.length < 2 || !drawnDownAt(t, line)) continue;
-      const upper = halves.flatMap((ref) => pinsOfPart(t, ref)).find(({ net }) => t.rails.has(net) && !t.isGround(net));
+      if (feedsChips(t, line) || halves.length < 2 || !drawnDownAt(t, line)) continue;
+      const upper = halves
+        .flatMap((ref) => pinsOfPart(t, ref))
+        .find(({ net }) => net !== line && t.rails.has(net) && !t.isGround(net));
       if (upper && !found.has(upper.net))
         found.set(upper.net, { pin: { ref: upper.ref, pin: upper.node.pin, fn: upper.fn }, rail: upper.net });
     }

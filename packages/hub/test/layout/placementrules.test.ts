@@ -529,11 +529,22 @@ describe("Placement", () => {
         { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" } },
       );
     expect(told(6, 2, transistors("PASSED_ON")), "a supply's guard").toEqual([undefined, undefined]);
-    expect(told(6, 2, transistors("PGND")), "a bridge").toEqual([
-      "Q1.3",
-      false,
-      expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
-    ]);
+    const bridge = transistors("PGND");
+    // Elsewhere a VS is a supply.
+    const driven = bridge.nets.map((net) =>
+      net.name === "MOTOR"
+        ? { ...net, nodes: [...net.nodes, { ref: "U2", pin: "9", fn: "VS", type: "passive" }] }
+        : net,
+    );
+    for (const nets of [bridge.nets, driven])
+      expect(told(6, 2, { ...bridge, nets }), "a bridge").toEqual([
+        "Q1.3",
+        false,
+        expect.stringMatching(/near .*: Q1 D \(C1 is 3\d\.0 mm away\)\./),
+      ]);
+    const load = [row("load", "high-current", ["MOTOR"], { current: 6 })];
+    const { blocks } = modelFrom(factsOf({ netlist: bridge }), planOf({ classes: load }), [])!;
+    expect(blocks.find(({ refs }) => refs.includes("Q1"))!.refs).toContain("C1");
     const sensed = netlist.nets.map((net) => ({
       ...net,
       nodes: net.nodes.map((node) => (net.name === "MOTOR" ? { ...node, fn: "IP+", type: "passive" } : node)),

@@ -107,9 +107,10 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   ];
   const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const isAtCard = (ref: string) => partIs(t, served.get(ref) ?? "", isCard);
-  // What the plan gives to a connector or a transistor waits for that, and a card's capacitor for its socket.
+  // What the plan gives to a connector or a transistor waits for that, as do a bridge's capacitor and a card's.
+  const isAtBridge = (ref: string) => prefixOf(served.get(ref) ?? "") === "Q";
   for (const { ref, role, net, planned } of roles)
-    if (!planned && !isAtCard(ref) && net !== null && free.has(ref))
+    if (!planned && !isAtCard(ref) && !isAtBridge(ref) && net !== null && free.has(ref))
       if (["bulk", "decoupling"].includes(role) || (role === "filter" && isSupply(t, net)))
         // What feeds no chip but a relay has a capacitor, too.
         join(ref, seedOf.get(regulatorOn(fitted, net) ?? ""));
