@@ -545,14 +545,14 @@ describe("Placement", () => {
     const load = [row("load", "high-current", ["MOTOR"], { current: 6 })];
     // A lamp's driver leads its coil's current back to the rail.
     const nets = {
-      "+24V": "U1.1:VIN:power_in D1.1:K Q1.3:D C1.1",
+      "+24V": "U1.1:VIN:power_in D1.1:K Q1.3:D C1.1 C2.1",
       SW: "U1.2:SW:output D1.2:A L1.1",
       LAMP: "L1.2 J3.1",
       MOTOR: "Q1.2:S Q2.3:D J1.1",
       HIGH: "Q1.1:G U2.2:HO:output",
-      GND: "C1.2 Q2.2:S U1.3:GND:power_in U2.3:GND:power_in",
+      GND: "C1.2 C2.2 Q2.2:S U1.3:GND:power_in U2.3:GND:power_in",
     };
-    const both = factsOf({ netlist: netlistOf(nets, { C1: { value: "220u" } }) });
+    const both = factsOf({ netlist: netlistOf(nets, { C1: { value: "220u" }, C2: { value: "10u" } }) });
     const { blocks } = modelFrom(both, planOf({ classes: load }), [])!;
     expect(blocks.find(({ refs }) => refs.includes("Q1"))!.refs).toContain("C1");
     const sensed = netlist.nets.map((net) => ({
