@@ -250,6 +250,19 @@ describe("The routing plan", () => {
     ]);
   });
 
+  it("leads lines through their ESD parts before a rail runs between those's pads", () => {
+    const lines: [string, string][] = ["IN", "SDA"].map((net, i) => [net, `${i} 0`]);
+    const esd = part("D1", "5 0", ["IN", "0 0"], ["GND", "1 0"]).replace("(pad", '(property "Value" "PESD5V0") (pad');
+    const chips = ["U1", "U2"].map((ref, i) => part(ref, `${9 * i + 9} 0`, ...lines, ["VCC", "2 0"]));
+    const rows = [row("rail", "power", ["VCC"]), row("io", "signal", ["IN", "SDA"])];
+    const steps = proposePlan(planned(rows), boardOf(edge, part("J1", "0 0", ["IN", "0 0"]), esd, ...chips));
+    expect(steps.flatMap(({ title, kind }) => (kind === "decoupling" ? [] : title))).toEqual([
+      "Lines with ESD parts",
+      "Power rails",
+      "Signals at U1",
+    ]);
+  });
+
   it("draws a chain's links in one step", () => {
     const leds = [0, 1, 2, 3, 4].map((i) => part(`D${i}`, `${5 * i} 0`, [`N${i}`, "0 0"], [`N${i + 1}`, "1 0"]));
     const file = boardOf(edge, ...leds, part("U1", "0 9", ["N0", "0 0"], ["KEY", "1 0"], ["N5", "2 0"]));

@@ -13,6 +13,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { isDebugClock } from "../../layout/checks/routing/nets.js";
 import { isFree } from "../../layout/classify/interfaces.js";
 import { isCrystal } from "../../layout/classify/names.js";
+import { guardedOn } from "../../layout/guarded.js";
 import type { ClassRow, LayoutRecord } from "../../layout/model.js";
 
 export type { PlannedStep };
@@ -277,6 +278,14 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     title: "Chips’ own capacitors",
     nets: [...atPins, ...small.filter(isBetweenCoils)],
     reason: "From a chip’s pin to the capacitor beside it: the vias and tracks of the rails would wall them in.",
+    tier: TIER_OF["high-current"],
+  });
+  add({
+    kind: "signals",
+    title: "Lines with ESD parts",
+    nets: routable(netsOf("signal", "clock", "analog")).filter((net) => guardedOn(board, net)),
+    reason:
+      "From the connector through the ESD part’s pads: a rail’s track between these would make each line hop over it.",
     tier: TIER_OF["high-current"],
   });
   add({
