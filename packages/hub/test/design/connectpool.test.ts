@@ -179,18 +179,6 @@ describe("The routing plan", () => {
     expect(steps.find(({ kind }) => kind === "diff")?.layers).toEqual(layers);
   });
 
-  it("joins a socket's doubled pads before another pair can run across them", () => {
-    const pairs: [string, string][] = [
-      ["A+", "A-"],
-      ["B+", "B-"],
-    ];
-    const socket = part("J1", "0 0", ...["B+", "B-", "B+", "B-"].map((net, i): [string, string] => [net, `${i} 0`]));
-    const chips = ["U1", "U2"].map((ref, i) => part(ref, `${9 * i + 9} 0`, ["A+", "0 0"], ["A-", "2 0"]));
-    const rows = pairs.map((pair, i) => row(`pair_${i}`, "diff", pair, { pairs: [pair] }));
-    const steps = proposePlan(planned(rows), boardOf(edge, socket, ...chips));
-    expect(steps.map(({ title }) => title)).toEqual(["pair_1 pair B+/B-", "pair_0 pair A+/A-"]);
-  });
-
   it("draws a radio's other lines to its balun right after their pair, as it does that", () => {
     const nets = ["RF_P", "RF_N", "RX_TX"];
     const pads = [...nets, "SDA"].map((net, i): [string, string] => [net, `${i} 0`]);

@@ -176,22 +176,12 @@ export function proposePlan(layout: LayoutRecord, board: BoardFile | null): Plan
     for (const net of routable(row.nets)) add({ kind: "rf", title: `RF feed ${net}`, nets: [net], row, reason });
   }
 
-  const reasonOf = ({ id, target }: ClassRow) =>
-    `${id}: ${target ? `${target.ohms} Ω differential` : "a differential pair"}; vias only in symmetric pairs, ESD in line.`;
-  const addPairs = (row: ClassRow, pairs: readonly ClassRow["pairs"][number][]) => {
-    for (const pair of pairs)
-      if (routable(pair).length > 0)
-        add({ kind: "diff", title: `${row.id} pair ${pair.join("/")}`, nets: pair, row, reason: reasonOf(row) });
-  };
-  // A socket's doubled pads have few ways to each other, and another pair would run across them.
-  const isDoubled = (net: string) => unique(partsOn(net)).length < partsOn(net).length;
-  for (const row of rowsOf("diff"))
-    addPairs(
-      row,
-      row.pairs.filter((pair) => pair.some(isDoubled)),
-    );
   for (const row of rowsOf("diff")) {
-    addPairs(row, row.pairs);
+    const target = row.target ? `${row.target.ohms} Ω differential` : "a differential pair";
+    const reason = `${row.id}: ${target}; vias only in symmetric pairs, ESD in line.`;
+    for (const pair of row.pairs)
+      if (routable(pair).length > 0)
+        add({ kind: "diff", title: `${row.id} pair ${pair.join("/")}`, nets: pair, row, reason });
     const beside = routable(row.nets).filter((net) => !taken.has(net));
     if (beside.length > 0)
       add({
