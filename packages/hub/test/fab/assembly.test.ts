@@ -34,6 +34,7 @@ it("asks nothing about placements of boards that are ordered bare", () => {
     looseEnds: [],
     undrilled: { vias: 0, refs: [], sizes: [] },
     cut: [],
+    idleRotations: [],
     open: [],
     outside: ["C1"],
     panel: true,
