@@ -974,6 +974,28 @@ describe("proposed classes", () => {
     expect(proposeClasses({ netlist }).classes.find(({ nets }) => nets.includes("LINE"))?.kind).toBe(kind);
   });
 
+  it("are power where several switched loads share their supply", () => {
+    const shared = netlistOf({
+      // Through a contact from outside.
+      VLOCK: "J2.2 J3.1 J3.3 D1.1:K D2.1:K",
+      VFAN: "J4.1 D3.1:K",
+      LOCK1: "J3.2 D1.2:A Q1.3:D",
+      LOCK2: "J3.4 D2.2:A Q2.3:D",
+      FAN1: "J5.1 D3.2:A Q3.3:D",
+      FAN2: "J5.2 Q4.3:D",
+      "+12V": "J2.1 U1.1:VIN:power_in",
+      GND: "Q1.2:S Q2.2:S Q3.2:S Q4.2:S U1.2:GND:power_in",
+    });
+    const { classes } = proposeClasses({ netlist: shared });
+    const evidence = classes.flatMap((row) => (row.kind === "power" ? row.evidence : []));
+    expect(evidence).toEqual(
+      expect.arrayContaining([
+        "VLOCK: feeds what Q2 switches; confirm its current",
+        "VFAN: feeds what Q3 switches; confirm its current",
+      ]),
+    );
+  });
+
   it("size rails by the Brief's currents", () => {
     const netlist = netlistOf({ "+5V": "J1.1 U1.1", "+1V8": "U1.2:VOUT U2.1" });
     const needs = [{ param: "I_out", op: null, min: 2500, max: null, unit: "mA", text: null }];

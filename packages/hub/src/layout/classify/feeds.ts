@@ -105,7 +105,7 @@ export function feeds(
   const found = new Map<string, Feed>();
   /** What a transistor may lead on, or hold back: a way without one tells more. */
   const unsure = new Set<string>();
-  const sources = new Map<string, string>();
+  const switched: { name: string; terminal: string; by: NetlistNode & { net: string } }[] = [];
   for (const { name } of nets) {
     const own = byNet.get(name)!;
     const terminal = kindOf(name) === "signal" && terminalOn(name);
@@ -121,13 +121,21 @@ export function feeds(
     for (const net of behind(switching))
       if (kindOf(net) === "signal")
         found.set(net, { confidence: "low", why: `carries the current of ${switching.ref}; confirm it` });
+    switched.push({ name, terminal, by: switching });
+  }
+  const sources = new Map<string, string>();
+  for (const { name, terminal, by } of switched) {
     // A bridge has its supply behind its other transistor, a load between two pins of a terminal at the second one.
-    const loaded = netsOf(terminal).filter((net) => net !== name && !isGrounded(net));
-    const high = own.filter((pin) => prefixOf(pin.ref) === "Q" && endsAt(pin) && pin !== switching).flatMap(behind);
+    // Several loads on one terminal may share that.
+    const loaded = netsOf(terminal).filter((net) => !found.has(net) && !isGrounded(net));
+    const own = byNet.get(name)!;
+    const high = own.filter((pin) => isTransistor(pin) && endsAt(pin) && pin !== by).flatMap(behind);
+    // What a load's current goes on to through a diode once it is switched off feeds the load.
+    const freewheeling = own.filter(isAnode).flatMap(behind).filter(terminalOn);
     // A resistor to a supply lets little through, such as a lamp's.
-    for (const net of [...high, ...(loaded.length === 1 ? loaded : [])])
+    for (const net of [...high, ...freewheeling, ...(loaded.length === 1 ? loaded : [])])
       if (kindOf(net) === "signal" && !isHeard(net) && !resisted(net).some((each) => kindOf(each) === "power"))
-        sources.set(net, switching.ref);
+        sources.set(net, by.ref);
   }
 
   /** Such a part may as well clamp or drive a signal, or be a push button. */
@@ -143,8 +151,6 @@ export function feeds(
       resisted,
       isGrounded,
     );
-  /** A diode's anode, out of which the current goes on; some symbols name neither end. */
-  const isAnode = (pin: NetlistNode) => prefixOf(pin.ref) === "D" && /^A\d*$/i.test(pinFn(pin));
   /** Against the current, towards what feeds a converter. */
   const upstream = (net: string) =>
     byNet
@@ -363,6 +369,9 @@ export function feeds(
 }
 
 const isNextTo = (one: NetlistNode, other: NetlistNode) => one.ref === other.ref && one.pin !== other.pin;
+
+/** A diode's anode, out of which the current goes on; some symbols name neither end. */
+const isAnode = (pin: NetlistNode) => prefixOf(pin.ref) === "D" && /^A\d*$/i.test(pinFn(pin));
 
 const isTransistor = ({ ref }: Pick<NetlistPart, "ref">) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
