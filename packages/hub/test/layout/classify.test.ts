@@ -1011,11 +1011,16 @@ describe("proposed classes", () => {
     const little = { ...brief, diagrams: [{ id: "tree", mermaid: "p -->|330 mA| a -->|5V, up to 100 mA| b" }] };
     const told = proposeClasses({ netlist, brief: little as Brief }).classes.flatMap(({ evidence }) => evidence);
     expect(told).toContain("Current 0.1 A from Brief tree: 5V · 100 mA; the board’s default track width: 0.2 mm");
-    const amps = ["5V · 0,5 A", "5V,1,200 mA", "5V · .25 A", "5V · 10,5 mA"].map((label) => {
-      const diagrams = [{ id: "tree", mermaid: `a -->|${label}| b` }];
-      return briefCurrents({ diagrams, functions: [] } as unknown as Brief, netlist).get("5V")?.amps;
-    });
-    expect(amps).toEqual([0.5, 1.2, 0.25, 0.0105]);
+    const drawn = (mermaid: string) =>
+      briefCurrents({ diagrams: [{ id: "tree", mermaid }], functions: [] } as unknown as Brief, netlist).get("5V");
+    const amps = ["5V · 0,5 A", "5V,1,200 mA", "5V · .25 A", "5V · 10,5 mA"].map((label) => drawn(`a -->|${label}| b`));
+    expect(amps.map((own) => own?.amps)).toEqual([0.5, 1.2, 0.25, 0.0105]);
+    // One node gives all that leaves it; what comes in there flows on.
+    expect(drawn("in -->|5V · 4 A| a[Buck]\na -->|5V · 4 A| b\n  a[Buck] -->|+5V · 700 mA| c -->|5V · 1 A| d")).toEqual(
+      {
+        ...{ amps: 4.7, from: "Brief tree: 5V · 4 A + 700 mA" },
+      },
+    );
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
     expect(["P3V3", "P1V8_AUX", "N5V", "-12V", "+3.3VA", "+3,3V_OUT"].map(railVolts)).toEqual([
       3.3, 1.8, 5, 12, 3.3, 3.3,

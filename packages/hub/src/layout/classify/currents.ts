@@ -3,7 +3,8 @@
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { round6 } from "@gavrovesk/protocol/rounding";
 import { CONVERTER_INPUT, fnMatches, ownName, railKey, SWITCH_PIN } from "./names.js";
 
 export interface RailCurrent {
@@ -12,33 +13,37 @@ export interface RailCurrent {
   from: string;
 }
 
-/** The label of a Mermaid edge, such as |"5V · 1.2 A"| or |12 V, up to 100 mA|. */
-const EDGE_LABEL = /\|([^|]+)\|/g;
+/** A Mermaid edge as far as its label, such as buck -->|"5V · 1.2 A"| or a[Input] -->|12 V, up to 100 mA|. */
+const EDGE = /([^|\n;]*)\|([^|\n]+)\|/g;
 const CURRENT = /(?<![\w.]|\d,)(\d+(?:[.,]\d+)?|\.\d+)\s*(mA|A)\b/;
 const AMOUNT = /\s(?:up to|at most|max\.?|about|at)\s*$/i;
 const OUTPUT_PIN = /^(?:V?OUT\d*|VO)$/i;
 
-/** The largest current of each rail, by `railKey`. */
+/** The largest current of each rail, by `railKey`. What leaves one node by several edges is all drawn there. */
 export function briefCurrents(
   brief: Pick<Brief, "diagrams" | "functions"> | null,
   netlist: Netlist,
 ): Map<string, RailCurrent> {
   const currents = new Map<string, RailCurrent>();
-  const keep = (rail: string, value: number, unit: string, from: string) => {
-    const amps = unit === "mA" ? value / 1000 : value;
+  const keep = (rail: string, amps: number, from: string) => {
     if (amps > (currents.get(railKey(rail))?.amps ?? 0)) currents.set(railKey(rail), { amps, from });
   };
 
   for (const { id, mermaid } of brief?.diagrams ?? []) {
-    for (const [, label = ""] of mermaid.matchAll(EDGE_LABEL)) {
+    const drawn = [...mermaid.matchAll(EDGE)].flatMap(([, from = "", label = ""]) => {
       const found = CURRENT.exec(label);
-      if (!found) continue;
+      if (!found) return [];
       const [, written, unit] = found;
       // "1,200 mA" has thousands, and "0,5 A" a decimal comma.
-      const value = written!.replace(",", unit === "mA" && /,\d{3}$/.test(written!) ? "" : ".");
+      const value = Number(written!.replace(",", unit === "mA" && /,\d{3}$/.test(written!) ? "" : "."));
       const before = label.slice(0, found.index).replace(AMOUNT, "").replaceAll('"', "");
       const rail = before.split(/[·,;(]/)[0]!.trim();
-      if (rail) keep(rail, Number(value), unit!, `Brief ${id}: ${rail} · ${value} ${unit}`);
+      const node = /\w+/.exec(from)?.[0];
+      return rail ? { rail, node, amps: inAmps(value, unit!), text: `${value} ${unit}` } : [];
+    });
+    for (const own of groupBy(drawn, ({ rail, node }) => `${node} ${railKey(rail)}`).values()) {
+      const amps = round6(sum(own.map((edge) => edge.amps)));
+      keep(own[0]!.rail, amps, `Brief ${id}: ${own[0]!.rail} · ${own.map(({ text }) => text).join(" + ")}`);
     }
   }
   for (const { id, needs, refs } of brief?.functions ?? []) {
@@ -59,10 +64,12 @@ export function briefCurrents(
       fnMatches(pin, OUTPUT_PIN) || (behind.length === 0 && pin.type === "power_out");
     const outputs = own.flatMap(({ net, pins }) => (pins.some(isOutput) ? net : []));
     for (const { name } of new Set([...outputs, ...behind, ...(behind.length > 0 ? switched : [])]))
-      keep(ownName(name), value, need.unit, `Brief ${id}: Iout ${value} ${need.unit}`);
+      keep(ownName(name), inAmps(value, need.unit), `Brief ${id}: Iout ${value} ${need.unit}`);
   }
   return currents;
 }
+
+const inAmps = (value: number, unit: string): number => (unit === "mA" ? value / 1000 : value);
 
 /** The greatest of the nets' own; undefined where none is known. */
 export const currentOfNets = (
