@@ -11,7 +11,7 @@ import { fabStackup, filledIn, presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { type BareSide, lineFindings } from "./findings.js";
+import { type BareSide, lineFindings, openText } from "./findings.js";
 import { verdictOf } from "./reflection.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { misses, rangeOf, stretchesOf } from "./stretches.js";
@@ -68,10 +68,11 @@ export async function impedanceCheck(
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
     const status = statusOf(report, own);
-    // What was figured on a guess is no proof.
-    const unproved = guess && status === "ok" && report.z !== null;
+    // What was figured on a guess, or of a part of the line, is no proof.
+    const doubt = report.open ? openText(report.open) : report.z !== null && guess?.why;
+    const isDoubted = status === "ok" && doubt;
     lines.push(
-      unproved ? { ...report, status: "measured", verdict: { holds: null, why: guess.why } } : { ...report, status },
+      isDoubted ? { ...report, status: "measured", verdict: { holds: null, why: doubt } } : { ...report, status },
     );
     for (const { isUnsolved, ...one } of own) (!layers && isUnsolved ? unsolved : findings).push(one);
     lineDone();

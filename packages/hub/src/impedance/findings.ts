@@ -43,6 +43,7 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
     report.status === "unrouted"
       ? [hasTracks ? unmeasured(open) : null]
       : [
+          report.open ? unmeasured(`${line.label}: ${openText(report.open)}.`) : null,
           nothingToMeasure(report),
           wholeFinding(traced, bare, isToldOff),
           bareLaunches(report),
@@ -63,6 +64,9 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
 
 const unmeasured = (text: string): Said => ({ ...note(text), fault: "unmeasured" });
+
+export const openText = (open: readonly string[]): string =>
+  `no copper joins ${firstFew(open, 4, ", ")} to the rest, which alone is measured`;
 
 function nothingToMeasure({ line, length, coupled, sections, z, whole, verdict }: LineReport): Said | null {
   if (z !== null || (verdict && verdict.holds !== null)) return null;

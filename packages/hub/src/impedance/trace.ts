@@ -2,6 +2,7 @@
 // sections of one cross-section. Nothing is solved here, so the thread is soon free again.
 
 import { type BoardFile, copperLayers, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
+import { islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import {
   type NetPad,
@@ -16,12 +17,13 @@ import { readStackup } from "@gavrovesk/kicad/stackup";
 import { grow } from "@gavrovesk/protocol/box";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
 import { isGround, netSpelling } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { lineOf } from "../layout/checks/routing/arms.js";
+import { padsIn } from "../layout/checks/routing/flow.js";
 import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
 import { copperByNet, padsByNet } from "../layout/checks/survey.js";
 import type { LayoutFacts } from "../layout/context.js";
@@ -155,6 +157,8 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
   const [route, partner] = lineRoutes(board, line);
   const routed = route.path.length > 0;
   const gone = routed ? [] : line.nets.filter((net) => !padsByNet(board).has(net));
+  const open = routed ? openPads(board, route, partner) : [];
+  const isReached = ({ to }: NetStub) => to.length === 0 || !to.every((pad) => open.includes(pad));
   const { samples, gaps, sections: byWay } = cutLine(around, line, routed ? [route] : [], partner);
   const sections = byWay.flat();
   const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
@@ -168,9 +172,11 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       ...(routed && partner
         ? pairFigures(route, partner, samples, gaps)
         : { coupled: null, uncoupled: null, skew: null }),
+      // What is missing has a length, too.
+      ...(open.length > 0 && { open, skew: null }),
       stubs: [
-        ...(routed ? withoutArm(board, route) : []),
-        ...(partner?.stubs ?? []).map((stub) => ({ ...stub, net: partner!.net })),
+        ...(routed ? withoutArm(board, route).filter(isReached) : []),
+        ...(partner?.stubs ?? []).filter(isReached).map((stub) => ({ ...stub, net: partner!.net })),
       ],
       launches: [],
       sections,
@@ -191,6 +197,21 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
 }
+
+/** The pads of a line's nets that lie in other pieces of their copper than its way does. */
+const openPads = (board: BoardFile, ...routes: (NetRoute | undefined)[]): string[] =>
+  routes.flatMap((route) => {
+    const isEnd = ({ id }: { id: string }) => route!.ends?.some(({ name }) => name === id);
+    const pieces = route ? (islandsByNet(board, [route.net]).get(route.net) ?? []).map(padsIn) : [];
+    return route?.ends
+      ? sortedNames(
+          pieces
+            .filter((pads) => !pads.some(isEnd))
+            .flat()
+            .map(({ id }) => id),
+        )
+      : [];
+  });
 
 /** Ground vias find room beside a line where no other copper stands so near, in mm. */
 const BESIDE = 0.8;

@@ -606,6 +606,18 @@ describe("the check of routed lines", () => {
     expect(findings).toEqual([{ severity: "info", line: "board", text, at: null }]);
   });
 
+  it("passes no line whose copper joins only some of its pads", async () => {
+    const far = part("J2", "30 0", ["A", "0 0", 0.2], ["A", "1 0", 0.2]);
+    const items = [STACKUP, LINE, far, track("A", "30 0", "31 0"), plane("In1.Cu")];
+    const why = "no copper joins J2.1, J2.2 to the rest, which alone is measured";
+    const { lines, findings } = await measure(items);
+    expect(lines).toMatchObject([{ status: "measured", stubs: [], verdict: { holds: null, why } }]);
+    expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([`info A: ${why}.`]);
+    const [pair] = (await measure([...items, track("B", "0 0.5", "20 0.5", { width: 0.3 })], { row: USB, ohms: 90 }))
+      .lines;
+    expect(pair).toMatchObject({ status: "measured", skew: null });
+  });
+
   it("measures a net without a target only when that is asked for", () => {
     const labels = (uncontrolled: boolean) =>
       traceLines(boardOf(...ENDS), [RF], { nets: ["B", "nope"], uncontrolled }).lines.map(

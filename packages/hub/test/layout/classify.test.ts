@@ -1017,9 +1017,7 @@ describe("proposed classes", () => {
     expect(amps.map((own) => own?.amps)).toEqual([0.5, 1.2, 0.25, 0.0105]);
     // One node gives all that leaves it; what comes in there flows on.
     expect(drawn("in -->|5V · 4 A| a[Buck]\na -->|5V · 4 A| b\n  a[Buck] -->|+5V · 700 mA| c -->|5V · 1 A| d")).toEqual(
-      {
-        ...{ amps: 4.7, from: "Brief tree: 5V · 4 A + 700 mA" },
-      },
+      { amps: 4.7, from: "Brief tree: 5V · 4 A + 700 mA" },
     );
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
     expect(["P3V3", "P1V8_AUX", "N5V", "-12V", "+3.3VA", "+3,3V_OUT"].map(railVolts)).toEqual([

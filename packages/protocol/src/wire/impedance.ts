@@ -94,6 +94,8 @@ export interface LineReport {
   status: "unrouted" | "error" | "warning" | "ok" | "measured";
   /** Its nets that no pad has, as after one was renamed: only with "unrouted". */
   gone?: string[];
+  /** Its pads that no copper joins to the way that is measured. */
+  open?: string[];
 }
 
 /** On a line as a whole, its pads' surroundings included. */
