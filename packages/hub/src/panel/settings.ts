@@ -133,6 +133,7 @@ const summarySchema = z.object({
   rails: z.string(),
   tabs: z.number(),
   mouseBites: z.number(),
+  biteDrill: z.number().optional(),
   vcuts: z.number(),
   fiducials: z.number(),
   toolingHoles: z.number(),

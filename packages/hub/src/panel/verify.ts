@@ -31,7 +31,7 @@ export function verifyPanel(
   const named = (start: string) => footprints.filter(({ reference }) => reference.startsWith(start));
   const [bites, holes, marks] = [bitesByTab(footprints), named("KiKit_TO_"), named("KiKit_FID_T_")];
   const box = boardOutline(panel, footprints).box ?? { x1: 0, y1: 0, x2: 0, y2: 0 };
-  const [hole, mark] = [measured(holes, "drill"), measured(marks, "size")];
+  const [bite, hole, mark] = [measured(bites.flat(), "drill"), measured(holes, "drill"), measured(marks, "size")];
   const { rails, cuts } = settings;
   const summary: PanelSummary = {
     boards: checkCopies(out, footprints, refs, settings),
@@ -40,6 +40,7 @@ export function verifyPanel(
     rails: rails.type === "none" ? "none" : `${RAILS[rails.type]}, ${mm(rails.width)}`,
     tabs: countTabs(bites, panelCopies(footprints).copies, settings),
     mouseBites: bites.flat().length,
+    ...(bite && { biteDrill: bite.size }),
     vcuts: cuts.type === "vcut" ? vCutLines(panel).length : 0,
     fiducials: marks.length + named("KiKit_FID_B_").length,
     toolingHoles: holes.length,

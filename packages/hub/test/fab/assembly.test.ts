@@ -830,6 +830,7 @@ Before ordering
       "Delivery format": "Panel by Customer · 6 boards (2 × 3)",
       Quantity: "4 panels (24 boards; profile: 20 boards, rounded up to whole panels)",
       "Tooling holes": "In the file (3 × 1.152 mm NPTH): added by customer",
+      Finest: "track 0.15 mm; vias 0.5/0.3; the panel's own holes from 0.5 mm",
       Remark: "Panel by customer: rails, fiducials, tooling holes and mouse bites are in the Gerbers; do not add.",
     });
     expect(confirm.map(({ short }) => short)).toEqual(["Tooling holes", "Panel CPL"]);

@@ -93,6 +93,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
     fiducials: 6,
     tabs: 14, // two of them between the boards, with a row of bites at either
     toolingHoles: 3,
+    biteDrill: 0.5,
   });
   expect(first!.findings.filter(({ stage }) => stage === "built")).toEqual([]);
 

@@ -245,6 +245,8 @@ export interface PanelSummary {
   rails: string;
   tabs: number;
   mouseBites: number;
+  /** Of the mouse bites. Missing in records of older versions. */
+  biteDrill?: number;
   vcuts: number;
   /** Of both sides. */
   fiducials: number;

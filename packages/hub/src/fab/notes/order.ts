@@ -14,8 +14,17 @@ import { COPPER_SIDES, copperTexts, finishLabel, finishOfBoard, otherWeights } f
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
-import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
-import { buildName, checkBuild, panelContents, panelDelivery, panelTooling, scoredThin } from "./panel.js";
+import {
+  answer,
+  answerSize,
+  type ControlledClass,
+  type Form,
+  type MeasuredPanel,
+  type NotesInput,
+  place,
+  todo,
+} from "./form.js";
+import { buildName, checkBuild, panelContents, panelDelivery, panelHoles, panelTooling, scoredThin } from "./panel.js";
 
 /** Shown beside a rule that the person must confirm. */
 const TOPIC: ReadonlyMap<string, string> = new Map([
@@ -60,7 +69,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     if (quantity !== null) answer(form, "quantity", String(quantity), "profile");
   }
   if (quantity === null) todo(form, "Quantity: not set in the profile.", "Quantity unset");
-  layerBuild(form, input);
+  layerBuild(form, input, build);
   if (target === "panel" && hasRule(fab, "P-54")) {
     form.lines.push({ label: "Confirm production file", value: "Yes", source: "P-54" });
   }
@@ -116,7 +125,7 @@ function toConfirm(fab: Fab, { rule: id }: FabFinding): boolean {
   return rule !== undefined && rule.confidence !== "verified";
 }
 
-function layerBuild(form: Form, input: NotesInput): void {
+function layerBuild(form: Form, input: NotesInput, build: MeasuredPanel | null): void {
   const { profile, board } = input.profile;
   const { layers, thickness, finish } = profile;
   answer(form, "layers", String(layers), "profile");
@@ -136,7 +145,11 @@ function layerBuild(form: Form, input: NotesInput): void {
   if (silkscreen) answer(form, "silkscreen", silkscreen, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (platedEdge) answer(form, "edgePlating", "Yes", "board setup");
-  if (finest) form.lines.push({ label: "Finest", value: finest, source: "board" });
+  const ownHoles = build && panelHoles(build);
+  if (finest || ownHoles) {
+    const source = ownHoles ? "board; panel" : "board";
+    form.lines.push({ label: "Finest", value: joined([finest, ownHoles], "; "), source });
+  }
   if (vias) form.lines.push({ label: "Vias", value: vias.join(", "), source: "board" });
   if (unprinted) {
     const refs = sortedNames(unprinted);

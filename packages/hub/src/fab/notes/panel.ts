@@ -1,7 +1,7 @@
 // The order form's answers that describe a panel made by the customer.
 
 import { isDeepStrictEqual } from "node:util";
-import { round2 } from "@gavrovesk/protocol/rounding";
+import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import { allOf, plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { VESK } from "../../shipped/version.js";
@@ -79,6 +79,13 @@ export function panelTooling(form: Form, build: MeasuredPanel): void {
   const by = toolingHoles > 0 ? "customer" : form.fab.call;
   const where = toolingHoles > 0 ? `In the file (${toolingHoles} × ${toolingDrill ?? "—"} mm NPTH)` : "Not in the file";
   answer(form, "tooling", `${where}: added by ${by}`, sourceOf(build), `Added by ${by}`);
+}
+
+/** The finest that the panel adds to its boards' holes: fabs price by the smallest drill of all. */
+export function panelHoles({ summary, settings }: MeasuredPanel): string | null {
+  const { mouseBites, biteDrill = settings?.cuts.drill, toolingHoles, toolingDrill } = summary;
+  const drills = [mouseBites > 0 && biteDrill, toolingHoles > 0 && toolingDrill].flatMap((drill) => drill || []);
+  return drills.length > 0 ? `the panel's own holes from ${round3(Math.min(...drills))} mm` : null;
 }
 
 export function panelContents(form: Form, build: MeasuredPanel): void {
