@@ -15,7 +15,7 @@ import type {
   Verdict,
 } from "@gavrovesk/protocol/wire/impedance";
 import { isOnlyReported } from "../layout/classify.js";
-import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
+import { isLong, isRunning, LEAST, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
 import { place } from "./words.js";
 
@@ -180,19 +180,23 @@ function sectionFinding(line: ControlledLine, section: SectionReport, whole?: Ve
   const { structure, layer, kind, from: at, z, s, problem } = section;
   const length = round2(section.length);
   const where = `on ${layer} at ${place(at)}`;
-  if (problem !== null) return planeFinding(problem, `${label} `, at);
+  if (problem !== null) return planeFinding(problem, `${label} `, section);
   if (structure === "none") return null;
   if (z === null) {
     const unsolved = note(`${label}: a ${length} mm ${structure} section ${where} could not be solved.`, at);
     const isFault = isLong(section, line) && kind !== "launch";
-    return { ...unsolved, ...(isFault && { severity: "error", fault: "unsolved" }), isUnsolved: true };
+    return {
+      ...unsolved,
+      ...(isFault && { severity: "error", fault: "unsolved", off: bareOff(section) }),
+      isUnsolved: true,
+    };
   }
   if (!target || !misses(z, line)) return null;
   if (isRunning(section) && isLong(section, line)) {
     const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ${toleranceText(target.tolerance)}`;
     const far = misses(z, line, 2) ? farOff(whole) : null;
     const fault = far?.isFault && { severity: "error" as const, fault: "far-off" as const };
-    return { severity: "warning", text: text + (far?.told ?? "."), at, ...fault };
+    return { severity: "warning", text: text + (far?.told ?? "."), at, off: ohmsOff(line, [section]), ...fault };
   }
   if (kind === "launch" || section.length < 0.1) return null;
   const which = kind === "uncoupled" ? kind : "short";
@@ -208,19 +212,29 @@ export function farOff(whole: Verdict | undefined): { told: string; isFault: boo
   return whole?.holds ? { told: `${told}; yet ${whole.why}.`, isFault: false } : { told: `${told}.`, isFault: true };
 }
 
-const partnerFinding = ({ label, pair }: ControlledLine, { at, ...problem }: TracedLine["partnerFaults"][number]) =>
-  planeFinding(problem, `${label}: ${pair![1]} `, at);
+const partnerFinding = (
+  { label, pair }: ControlledLine,
+  { problem, at, length }: TracedLine["partnerFaults"][number],
+) => planeFinding(problem, `${label}: ${pair![1]} `, { from: at, length });
 
 /** By the line's pads it is short, and on two layers other pins' tracks may have to pass there. */
-const planeFinding = (problem: PlaneProblem, who: string, at: Point): Said => ({
+const planeFinding = (problem: PlaneProblem, who: string, where: Pick<SectionReport, "from" | "length">): Said => ({
   severity: isByPads(problem) ? "warning" : "error",
   text: `${who}${problem.text}.`,
   fault: problem.fault,
-  at,
+  off: bareOff(where),
+  at: where.from,
 });
 
-/** Where other nets' tracks cut the planes of a line, or of a pair's other track, by its pads. */
-export const cutsByPads = (
+/** A short gap in a plane may become a little longer with each new fill, and is the same one. */
+export const bareOff = ({ length }: Pick<SectionReport, "length">): number => Math.max(LEAST, round2(length));
+
+/** A line sends back the more, the further it is off its target and the longer it is so. */
+export const ohmsOff = ({ target }: Pick<ControlledLine, "target">, stretches: readonly SectionReport[]): number =>
+  round2(sum(stretches.map(({ z, length }) => Math.abs(z! - target!.ohms) * length)));
+
+/** Where a line, or a pair's other track, lacks its planes. */
+export const planeFindings = (
   line: ControlledLine,
   sections: readonly SectionReport[],
   partnerFaults: TracedLine["partnerFaults"],
@@ -228,7 +242,9 @@ export const cutsByPads = (
   [
     ...stretchesOf(line, sections).map((section) => sectionFinding(line, section)),
     ...partnerFaults.map((fault) => partnerFinding(line, fault)),
-  ].flatMap((found) => (found && isByPads(found) ? found : []));
+  ].flatMap((found) => (found && isOfPlane(found) ? found : []));
+
+const isOfPlane = ({ fault }: Said) => fault === "no-plane" || fault === "void" || isByPads({ fault });
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
   ends.map(({ name, at, width, covered, g, ref }, i) => {

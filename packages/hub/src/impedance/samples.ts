@@ -7,6 +7,7 @@ import { isInNeck, necksPads } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
@@ -153,14 +154,19 @@ export function partnerFaults(
   const told = samples.flatMap(({ at, problem }) => (problem ? { at, problem } : []));
   const walked = [...cuts(partner)].map((cut, i, all) => {
     const launch = [route, partner].some((one) => isLaunch(one, cut.at, cut.layer));
-    return { at: cut.at, problem: references(around, [route.net, partner.net], cut, launch, all[i - 1]).problem };
+    return {
+      at: cut.at,
+      step: cut.step,
+      problem: references(around, [route.net, partner.net], cut, launch, all[i - 1]).problem,
+    };
   });
   return runsBy(walked, ({ problem }) => problem && String(isByPads(problem))).flatMap((run) => {
     const { at, problem } = run[0]!;
     if (!problem) return [];
+    const length = sum(run.map(({ step }) => step));
     const asGrave = told.filter((other) => isByPads(problem) || !isByPads(other.problem));
     const isTold = run.some((one) => asGrave.some((other) => distance(one.at, other.at) < SAME_FAULT));
-    return isTold ? [] : { ...problem, at };
+    return isTold ? [] : { problem, at, length };
   });
 }
 

@@ -4,6 +4,7 @@
 import { layoutSummary, PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import type { LayoutStatus, PhaseCheck, RuleHit } from "@gavrovesk/protocol/layout/status";
+import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
@@ -29,7 +30,7 @@ export interface LayoutServiceHost extends DocumentStoreHost {
 
 export type LayoutEditResult = DocEditResult<LayoutItem>;
 
-/** How long the review waits for the impedance check's field solves, among all groups and when asked for alone. */
+/** How long the review waits for the impedance check's field solves, among all groups, and alone or for a waiver. */
 const SOLVES_MS = { status: 10_000, alone: 45_000 };
 
 export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
@@ -172,17 +173,18 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
         .map((hits) => hits.filter((hit) => hit.rule === rule && (hit.target === target || hit.on === target)))
         .find(({ length }) => length > 0) ?? [];
     for (const layout of plans) {
-      const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
+      const checks = await Promise.all(
+        [...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, SOLVES_MS.alone))),
+      );
       found.push(checks.flatMap((check) => check?.hits ?? []));
       if (waivers.every(({ rule, target }) => hitsOn(rule, target).length > 0)) break;
     }
     return (rule: string, target: string) => {
       const hits = hitsOn(rule, target);
       const own = hits.find((hit) => hit.target === target);
-      if (!own && hits.length > 1)
-        refuse(
-          `${rule} has several findings on ${target}: waive ${hits.map((hit) => `"${hit.target}"`).join(" or ")}.`,
-        );
+      const targets = unique(hits.map((hit) => `"${hit.target}"`));
+      if (!own && targets.length > 1)
+        refuse(`${rule} has several findings on ${target}: waive ${targets.join(" or ")}.`);
       return own ?? hits[0] ?? aloneIn(found.flat(), rule, target);
     };
   }

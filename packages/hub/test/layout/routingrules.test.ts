@@ -2,6 +2,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { impedanceCheck } from "@gavrovesk/hub/impedance/check";
 import { traceLines } from "@gavrovesk/hub/impedance/trace";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
+import { inRouting } from "@gavrovesk/hub/layout/checks/routing/lines";
 import { beyondPlan } from "@gavrovesk/hub/layout/checks/routing/vias";
 import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
@@ -207,6 +208,34 @@ describe("A controlled line", () => {
     const cutOut = filled("GND", "In1.Cu", "plane", 1.4, -5, 15, 5);
     expect(said([RF], flat(1), cutOut, line(0.35))).toEqual([]);
     expect(said([RF], flat(0.5), cutOut, line(0.35)).join()).toContain("crosses a void in In1.Cu's plane at 1, 0");
+  });
+
+  it("tells a line's void again once it is much longer than when it was waived, or there is another", async () => {
+    const ends = [part("J1", "0 0", ["RF", "0 0", 0.2]), part("U5", "10 0", ["RF", "0 0", 0.2])];
+    const told = async (...voids: [from: number, to: number][]) => {
+      const edges = [-5, ...voids.flat(), 15];
+      const planes = voids
+        .concat([[0, 0]])
+        .map((_, i) => filled("GND", "In1.Cu", "", edges[2 * i]!, -5, edges[2 * i + 1]!, 5));
+      const items = [STACKUP, ...ends, ...planes, line(0.35)];
+      const { findings } = await impedanceCheck(
+        traceLines(boardOf(...items), [RF]),
+        async () => ({ z0: 50, zdiff: null, delay: 6 }),
+        fabOf(),
+      );
+      const faults = findings.filter(({ severity }) => severity === "error");
+      return [routed([RF], items).hits.find(({ rule }) => rule === "LW-602")!, inRouting("RF", faults)[0]!.told];
+    };
+    const [{ rule, target, names, off }] = (await told([4, 4.6])) as [RuleHit];
+    const isWaived = waiversIn({
+      decisions: [item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule, target, ...(names && { names }), off })],
+    });
+    const later = await Promise.all([told([4.2, 5]), told([4, 7]), told([2, 2.6], [4, 4.6])]);
+    expect(later.map((hits) => hits.map(isWaived))).toEqual([
+      ["LD-1", "LD-1"],
+      [undefined, undefined],
+      [undefined, undefined],
+    ]);
   });
 
   it("tells a plane that others' tracks cut by its pads as the check of routed lines does", async () => {

@@ -147,6 +147,8 @@ export interface ImpedanceFinding {
    * impedance far off the target. A note is "unmeasured" when it says why its line has no `z`.
    */
   fault?: PlaneProblem["fault"] | "unsolved" | "far-off" | "unmeasured";
+  /** How much of a fault it is: what a plane lacks in mm, an impedance that is off in Ω·mm. */
+  off?: number;
   /** By which an agent does what the text asks for. */
   call?: string;
   at: Point | null;

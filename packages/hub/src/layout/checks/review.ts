@@ -26,7 +26,7 @@ import { isTestPoint, toldOf } from "../roles/parts.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, opensOf, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
-import { faultNames, impedances, inRouting } from "./routing/lines.js";
+import { impedances, inRouting, waivable } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { type BoardPad, padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -87,8 +87,8 @@ function controlledLines(
     if (!worst) continue;
     const more = left.length > 1 ? ` ${plural(left.length - 1, "more fault")} on this line.` : "";
     const { text, at, call } = worst;
-    const names = faultNames(left);
-    out.hit("LW-704", line, text + more, { names, severity: worst.severity, at, call, repeats: "impedance" });
+    const { severity } = worst;
+    out.hit("LW-704", line, text + more, { ...waivable(left), severity, at, call, repeats: "impedance" });
   }
 }
 

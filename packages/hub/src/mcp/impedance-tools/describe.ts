@@ -18,7 +18,7 @@ import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
 import type { CheckProgress } from "../../impedance/service.js";
 import { isLong } from "../../impedance/stretches.js";
-import { faultNames, inRouting } from "../../layout/checks/routing/lines.js";
+import { inRouting, waivable } from "../../layout/checks/routing/lines.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { table } from "../design.js";
@@ -120,7 +120,7 @@ export function describeCheck(
     unique(findings.map(({ line }) => line)).flatMap((target) => {
       const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
       return inRouting(target, faults).flatMap(({ own, told }) => {
-        const ids = [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
+        const ids = [told, { rule: "LW-704", target, ...waivable(own) }].flatMap((hit) => {
           const by = waiverOf(hit);
           const waiver = decisions.find(({ id }) => id === by);
           return waiver ? `${waiver.rule}, ${waiver.id}` : [];

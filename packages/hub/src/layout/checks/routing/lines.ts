@@ -12,14 +12,14 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, joined, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, SectionReport, Verdict } from "@gavrovesk/protocol/wire/impedance";
-import { cutsByPads, farOff } from "../../../impedance/findings.js";
+import { bareOff, farOff, ohmsOff, planeFindings } from "../../../impedance/findings.js";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { verdictOf } from "../../../impedance/reflection.js";
 import { runsBy } from "../../../impedance/runs.js";
 import { betweenSides, groundReach, partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
 import { ohmsOfSection } from "../../../impedance/solve.js";
-import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
+import { isLong, isRunning, LEAST, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
 import { isAntenna } from "../../classify/names.js";
 import { isOnlyReported } from "../../classify.js";
@@ -110,8 +110,12 @@ export function impedances(out: Verdicts, routed: Routed) {
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     const cut = line && cutDrawn(around, { line, nets, routes });
-    if (cut) tellCuts(out, around, line, routes, cut, most);
-    if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { ...UNMEASURED, at: found.at, ...most });
+    const lost = line && cut ? planesLost(around, line, routes, cut) : [];
+    if (line) tellCuts(out, line, lost.filter(isByPads), most);
+    if (found) {
+      const off = Math.max(LEAST, offOf(lost.filter((one) => !isByPads(one))));
+      out.hit("LW-602", label, `${label} ${found.text}.`, { ...UNMEASURED, at: found.at, off, ...most });
+    }
     // The first track of a pair is written before there is a gap to measure.
     else if (partner?.segs.length === 0)
       out.skip(
@@ -253,11 +257,18 @@ const UNMEASURED = { names: ["reference"], repeats: "impedance" as const };
 const OFF = "target";
 const FAR_OFF = [OFF, "far-off"];
 
-type Faults = readonly Pick<ImpedanceFinding, "fault">[];
+type Faults = readonly Pick<ImpedanceFinding, "fault" | "off">[];
 
-/** Those of what the impedance check finds of a line. */
-export const faultNames = (faults: Faults): string[] =>
-  unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
+const namesOf = ({ fault }: Faults[number]): string[] => (fault === "far-off" ? FAR_OFF : [fault ?? OFF]);
+
+/** A line has its fault in several places: one more than were waived is another matter. */
+const offOf = (faults: Faults): number => round2(sum(faults.map(({ off = 0 }) => off)));
+
+/** What a waiver of a line's faults goes by: the names of what the impedance check finds, and how much of each. */
+export function waivable(faults: Faults): { names: string[]; off: number[] } {
+  const names = unique(faults.flatMap(namesOf));
+  return { names, off: names.map((name) => offOf(faults.filter((fault) => namesOf(fault).includes(name)))) };
+}
 
 /** Planes that are cut by a line's pads are told, and waived, by themselves. */
 const BY_PADS = "pads";
@@ -268,29 +279,36 @@ export const inRouting = <Found extends Faults[number]>(line: string, faults: re
     .filter((own) => own.length > 0)
     .map((own) => ({ own, told: routedHit(line, own) }));
 
-function routedHit(on: string, faults: Faults): Pick<RuleHit, "rule" | "target" | "on" | "names"> {
-  const names = faultNames(faults);
-  if (faults.every(isByPads)) return { rule: "LW-602", target: `${on} ${BY_PADS}`, on, names };
+function routedHit(on: string, faults: Faults): Pick<RuleHit, "rule" | "target" | "on" | "names" | "off"> {
+  if (faults.every(isByPads)) return { rule: "LW-602", target: `${on} ${BY_PADS}`, on, ...waivable(faults) };
   // Of a line that lacks its reference no impedance is told.
-  const isUnmeasured = faults.some(({ fault }) => fault !== undefined && fault !== "far-off");
-  return { rule: "LW-602", target: on, names: isUnmeasured ? UNMEASURED.names : names };
+  const unmeasured = faults.filter(({ fault }) => fault !== undefined && fault !== "far-off");
+  const told = unmeasured.length > 0 ? { names: UNMEASURED.names, off: [offOf(unmeasured)] } : waivable(faults);
+  return { rule: "LW-602", target: on, ...told };
 }
 
-function tellCuts(
-  out: Verdicts,
+/** Where a line lacks its planes, as the impedance check finds it. */
+function planesLost(
   around: Surroundings,
   line: ControlledLine,
   [route, partner]: LineRoutes,
   { samples, sections }: CutLine,
-  most: { severity?: "info" },
 ) {
   const beside = route.path.length > 0 && partner?.ends ? partnerFaults(around, route, partner, samples) : [];
-  const cuts = cutsByPads(line, sections.flat(), beside);
+  return planeFindings(line, sections.flat(), beside);
+}
+
+function tellCuts(
+  out: Verdicts,
+  line: ControlledLine,
+  cuts: ReturnType<typeof planeFindings>,
+  most: { severity?: "info" },
+) {
   if (!cuts[0]) return;
   const { text, severity, at } = cuts[0];
   const more = cuts.length > 1 ? ` ${plural(cuts.length - 1, "more cut")} by this line's pads.` : "";
-  const names = faultNames(cuts);
-  out.hit("LW-602", line.label, text + more, { about: BY_PADS, names, severity, at, repeats: "impedance", ...most });
+  const options = { about: BY_PADS, severity, at, repeats: "impedance" as const, ...waivable(cuts), ...most };
+  out.hit("LW-602", line.label, text + more, options);
 }
 
 /**
@@ -341,7 +359,7 @@ function tellImpedance(
     const { structure, layer, from, w, s } = unsolved;
     const size = `${w} mm${s === null ? "" : `, gap ${s} mm`}`;
     const text = `${label} could not be solved as ${structure} on ${layer} at ${spot(from)} (${size}).`;
-    return out.hit("LW-602", label, text, { ...UNMEASURED, at: from, ...most });
+    return out.hit("LW-602", label, text, { ...UNMEASURED, at: from, off: bareOff(unsolved), ...most });
   }
   const z = rangeOf(line, stretches);
   const range = z && `${[...new Set(z.map((ohms) => ohms.toFixed(1)))].join("–")} Ω`;
@@ -355,7 +373,7 @@ function tellImpedance(
       const at = stretches[0]?.from;
       const remedy = bare();
       return out.hit("LW-602", label, `${label}: ${verdict.why}.${remedy?.text ?? ""}`, {
-        ...{ names: [OFF], repeats: "impedance", severity: "warning", ...(at && { at }), call: remedy?.call },
+        ...{ names: [OFF], off: 0, repeats: "impedance", severity: "warning", ...(at && { at }), call: remedy?.call },
         ...most,
       });
     }
@@ -375,8 +393,14 @@ function tellImpedance(
   const text = `${label}: ${range} measured; ${targetText(target!)}`;
   const far = isOff(2) ? farOff(whole?.()) : null;
   const remedy = bare();
+  const names = far?.isFault ? FAR_OFF : [OFF];
+  const off = ohmsOff(
+    line,
+    long.filter(({ z }) => z !== null && misses(z, line)),
+  );
   out.hit("LW-602", label, text + (far?.told ?? ".") + (remedy?.text ?? ""), {
-    names: far?.isFault ? FAR_OFF : [OFF],
+    names,
+    off: names.map(() => off),
     at: worst.from,
     repeats: "impedance",
     severity: far?.isFault ? "error" : "warning",
