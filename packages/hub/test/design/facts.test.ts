@@ -321,6 +321,10 @@ describe("What an agent reads of its edit", () => {
     );
     const set = ["Tolerance on R1", "Tolerance on R2", "Value on C1"].map((what) => `sync: set ${what}`);
     expect(didLine(set)).toBe("sync: set Tolerance on R1, R2; sync: set Value on C1");
+    const drawn = ["RS-7 done.", "RS-8 done.", "RS-9 active: 1 connection open.", "z".repeat(290)];
+    expect(didLine(["track A: 1 segment", ...drawn])).toBe(
+      "track A: 1 segment; RS-9 active: 1 connection open; and 1 more step; RS-7, RS-8 done.",
+    );
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
     expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(
       /; sync: added C1, C2, .* C20 and 35 more; sync: added nets A, B$/,

@@ -210,9 +210,11 @@ export function didLine(
 ): string {
   const undone = summedUp(idle);
   const apart = new Set([...unasked, ...idle]);
-  const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(summary.filter((line) => !apart.has(line)))];
+  const [ids, rest] = stepsDone(summary.filter((line) => !apart.has(line)));
+  const done = ids.length > 0 ? [`${ids.join(", ")} done.`] : [];
+  const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(rest)];
   const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED);
-  let room = DID_MAX - sum(told.filter(isSure).map((line) => line.length + 2));
+  let room = DID_MAX - sum([...told.filter(isSure), ...done].map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
     if (isSure(line)) return true;
     const fits = i === 0 || line.length + 2 <= room;
@@ -220,9 +222,17 @@ export function didLine(
     return fits;
   });
   const left = told.length - shown.length;
-  const lines = [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])];
+  const lines = [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : []), ...done];
   // Some are whole sentences.
   return lines.map((line, i) => (i < lines.length - 1 ? line.replace(/\.$/, "") : line)).join("; ");
+}
+
+const STEP_DONE = /^(RS-\d+) done\.$/;
+
+/** The routing steps that are done, apart from the other lines: one may finish several, and who misses that calls them. */
+function stepsDone(lines: readonly string[]): [ids: string[], rest: string[]] {
+  const ids = lines.flatMap((line) => STEP_DONE.exec(line)?.[1] ?? []);
+  return [ids, lines.filter((line) => !STEP_DONE.test(line))];
 }
 
 const CLEARED =
