@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Socket } from "node:net";
 import { constants, getPriority, setPriority } from "node:os";
 import { StringDecoder } from "node:string_decoder";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type Env, killTree } from "./env.js";
 
 export const MB = 1_048_576;
@@ -234,12 +235,18 @@ export function keepEnd(text: string, piece: string, kept: number): string {
 /** A program that uses more of Node than the installed one has. */
 const NODE_TOO_OLD = /^SyntaxError: The requested module 'node:|\[ERR_UNKNOWN_BUILTIN_MODULE\]/;
 
-/** Why a program died, from what it printed: a crash tells where before it tells why. Null where none is told. */
-export function crashReason(text: string): string | null {
+/**
+ * Why a program died, from what it printed: a crash tells where before it tells why. Null where none is told.
+ * `needed` is the version of Node that the program is known to need.
+ */
+export function crashReason(text: string, needed?: string): string | null {
   const why = /^(?:Traceback| {4}at )/m.test(text) && text.match(/^[\w.]+(?: \[\w+\])?: .+$/gm)?.at(-1);
   if (!why) return null;
   const [, node] = /^Node\.js v(\S+)$/m.exec(text) ?? [];
-  return node && NODE_TOO_OLD.test(why) ? `It needs a newer Node.js than ${node}.` : why;
+  if (!node || !NODE_TOO_OLD.test(why)) return why;
+  // The program's newest version may need more than is known here.
+  const known = needed && naturalOrder(node, needed) < 0 ? `: ${needed} or later` : "";
+  return `It needs a newer Node.js than ${node}${known}.`;
 }
 
 /** Text without what a terminal would not show. */

@@ -23,7 +23,7 @@ import {
   short,
   statusOf,
 } from "./answers.js";
-import { modelVariants, templateFor, textValues } from "./templates.js";
+import { modelVariants, neededNode, templateFor, textValues } from "./templates.js";
 
 export interface CommandAnswer {
   ok: boolean;
@@ -270,7 +270,8 @@ export class AgentConnections {
       if (answer?.ok) connection.models = readList(answer.out, models.list).map((value) => ({ value, label: value }));
       else if (answer) complain(answer.out);
     }
-    const crash = template && version?.ok === false && connection.signedIn === null && crashReason(version.out);
+    const crash =
+      template && version?.ok === false && connection.signedIn === null && crashReason(version.out, neededNode(agent));
     if (crash) connection.broken = crash;
     return { connection, ...(credentials && { credentials }) };
   }

@@ -123,6 +123,10 @@ export function templateFor(agent: { id: string; command: string; template?: str
   );
 }
 
+/** The first version of Node that an agent's program runs on, where that is known. */
+export const neededNode = (agent: Parameters<typeof templateFor>[0]): string | undefined =>
+  filled(templateFor(agent)?.install.node);
+
 /**
  * The folders below a home folder where installers put the agent programs. The first program to be installed makes its
  * folder, while the hub runs.

@@ -7,6 +7,7 @@ import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as wait } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
+import { neededNode } from "../agents/templates.js";
 import { killTree, spawnCommand } from "../env.js";
 import { crashReason } from "../run.js";
 import { directToHub, startError } from "./driver.js";
@@ -87,7 +88,9 @@ export class AgentProcess {
       await orLater(closed, DRAIN_MS);
       child.stdout!.destroy();
       child.stderr!.destroy();
-      listener.exit(`${harness.command} exited (${signal ?? code}) ${lastWords(this.errors)}`.trim());
+      listener.exit(
+        `${harness.command} exited (${signal ?? code}) ${lastWords(this.errors, neededNode(harness))}`.trim(),
+      );
     });
   }
 
@@ -162,9 +165,9 @@ function orLater(done: Promise<void>, ms: number): Promise<void> {
 }
 
 /** What a program printed as it died, the reason first: the person reads the first line. */
-function lastWords(errors: string): string {
+function lastWords(errors: string, node: string | undefined): string {
   const text = errors.trim();
-  const why = crashReason(text);
+  const why = crashReason(text, node);
   return why && !text.startsWith(why) ? `${why}\n${text}` : text;
 }
 

@@ -175,7 +175,9 @@ function agentRow(
   const row = rowOf(`agent:${template.id}`, "agents", template.label);
   if (!connection?.installed) {
     const plan = agentPlan(template, facts.platform, facts.tools);
-    return row("absent", "Not installed", { title: lines(connection?.error), ...offer(plan, false) });
+    const node = filled(template.install.node);
+    const state = node ? `Not installed · needs Node.js ${node}` : "Not installed";
+    return row("absent", state, { title: lines(connection?.error), ...offer(plan, false) });
   }
   const { signedIn, version, via, error, broken } = connection;
   if (broken) return row("missing", NOT_WORKING, { title: broken, failed: true });

@@ -4,7 +4,7 @@ import { parseVersion, readJson, readText, ruleLabel, short } from "@gavrovesk/h
 import { AgentConnections, runCommand } from "@gavrovesk/hub/agents/probes";
 import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
 import { templateById } from "@gavrovesk/hub/agents/templates";
-import { stripAnsi } from "@gavrovesk/hub/run";
+import { crashReason, stripAnsi } from "@gavrovesk/hub/run";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -60,8 +60,14 @@ test("a program that this Node can't run is told to be broken, and why", async (
   );
   const run = async () => crash;
   const [codex] = await new AgentConnections(() => agents("codex"), { run }).connections();
-  const broken = `It needs a newer Node.js than ${process.versions.node}.`;
-  expect(codex).toMatchObject({ version: null, signedIn: null, broken });
+  const broken = `It needs a newer Node.js than ${process.versions.node}`;
+  expect(codex).toMatchObject({ version: null, signedIn: null, broken: expect.stringContaining(broken) });
+  const on = (node: string) => crashReason(crash.out.replace(/^Node\.js v.*$/m, `Node.js v${node}`), "22.15");
+  expect(["20.20.2", "22.9.0", "22.15.0"].map(on)).toEqual([
+    "It needs a newer Node.js than 20.20.2: 22.15 or later.",
+    "It needs a newer Node.js than 22.9.0: 22.15 or later.",
+    "It needs a newer Node.js than 22.15.0.",
+  ]);
   // One that only can't tell its version works.
   const mute = async () => ({ ok: false, out: "unknown option --version" });
   expect((await new AgentConnections(() => agents("gemini"), { run: mute }).connections())[0]!.broken).toBeUndefined();

@@ -115,6 +115,7 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["git", { platform: "darwin" }, "missing · Missing · [Install] · Copy command"],
   ["git", { platform: "win32" }, "missing · Missing · [Download]"],
   ["agent:claude", { probes: { agents: () => Promise.reject() } }, "absent · Not installed · [Install] · Copy command"],
+  ["agent:codex", {}, "absent · Not installed · needs Node.js 22.15 · [Download] · Copy command"],
   ["agent:claude", withAgent("claude", true), "ready · 1.2 · Signed in"],
   ["agent:claude", withAgent("claude", false), "missing · 1.2 · Signed out · [Sign in] · Copy command"],
   ["agent:opencode", withAgent("opencode", false), "missing · 1.2 · Signed out · [Copy command]"],
