@@ -48,7 +48,7 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await look(page, "welcome-rows");
   await button(page, "Choose…").click();
   const settings = settingsOf(page);
-  await settings.getByText("1 to set up").waitFor();
+  await settings.getByText("Set up one").waitFor();
   const panes = ["Setup", "Providers", "Agents", "Remote", "Licenses", "About"];
   expect(await settings.getByRole("navigation").getByRole("button").allTextContents()).toEqual(panes);
   await look(page, "settings-setup");

@@ -32,7 +32,9 @@ export function SetupPane() {
         const rows = state?.rows.filter((row) => row.group === group);
         if (!state || !rows?.length) return null;
         const lacking = setupCount(rows);
-        const note = lacking > 0 && <span className="badge warn">{lacking} to set up</span>;
+        // One agent will do, however many are listed.
+        const words = group === "agents" ? "Set up one" : `${lacking} to set up`;
+        const note = lacking > 0 && <span className="badge warn">{words}</span>;
         return (
           <Section key={group} label={label} note={note}>
             <div className="card">
