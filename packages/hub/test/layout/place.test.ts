@@ -81,6 +81,50 @@ it("leaves locked parts where they are, and places the others round them", () =>
   expect(refs).not.toContain("C6");
 });
 
+it("stands a current monitor at its shunt, which comes to the chip before all else where neither has a place", () => {
+  const netlist = netlistOf(
+    {
+      "+24V": "J1.1 R1.1 U1.1:IN+:input",
+      LOAD: "R1.2 U1.2:IN-:input J2.1",
+      "+3V3": "J3.1 U1.3:VS:power_in C1.1",
+      SDA: "U1.4:SDA:bidirectional J3.2",
+      SCL: "U1.5:SCL:input J3.3",
+      GND: "J1.2 J2.2 J3.4 U1.6:GND:power_in C1.2",
+    },
+    { R1: { value: "10m" }, C1: { value: "100n" } },
+  );
+  const { rows, model } = modelsOf(netlist);
+  const { id } = model.blocks.find(({ refs }) => refs.includes("U1"))!;
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: [id] })];
+  const made = (shunt: string) => {
+    const board = boardOf(
+      OUTLINE,
+      part("J3", "5 20", ["+3V3", "0 0"], ["SDA", "0 2.5"], ["SCL", "0 5"], ["GND", "0 7.5"]),
+      ...[part("J1", "58 5", ["+24V", "0 0"], ["GND", "0 5"]), part("J2", "58 30", ["LOAD", "0 0"], ["GND", "0 5"])],
+      part(
+        "U1",
+        "0 60",
+        ["+24V", "0 0"],
+        ["LOAD", "0 1"],
+        ["+3V3", "0 2"],
+        ["SDA", "3 0"],
+        ["SCL", "3 1"],
+        ["GND", "3 2"],
+      ),
+      part("C1", "20 60", ["+3V3", "0 0"], ["GND", "1.5 0"]),
+      part("R1", shunt, ["+24V", "0 0"], ["LOAD", "0 6"]).replace(
+        /(?=\(at \S+ \S+\) \(property "Reference")/,
+        shunt.endsWith("60") ? "" : "(locked yes) ",
+      ),
+    );
+    return madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), rows, "r")).ops;
+  };
+  const [chip] = made("45 12");
+  expect(chip).toMatchObject({ op: "place", ref: "U1" });
+  expect(distance(chip!.at as Point, [45, 15])).toBeLessThan(8);
+  expect(made("40 60").map(({ ref }) => ref)).toEqual(["U1", "R1", "C1"]);
+});
+
 it("stands capacitors at LEDs with controllers of their own, which stay in a ring round the region", () => {
   const netlist = netlistOf(
     {

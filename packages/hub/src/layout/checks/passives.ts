@@ -18,7 +18,7 @@ import { isLarge } from "../roles/owners.js";
 import { farads, isCap, isCoil, isReservoir, isThermometer } from "../roles/parts.js";
 import { stageAt } from "../roles/stages.js";
 import { boostOutput, isSupply, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
-import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
+import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef, shuntsAt } from "../roles.js";
 import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
@@ -517,11 +517,13 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
         });
       continue;
     }
-    const ends = role === "series" ? farEnds(scene, ref, net) : [];
+    // The lines from a shunt to the chip that measures it must be short, wherever its current goes.
+    const isInLine = role === "series" && !shuntsAt(scene, anchor.ref).includes(ref);
+    const ends = isInLine ? farEnds(scene, ref, net) : [];
     // Its line may have several pins, any of which it may stand beside.
-    const pads = role === "series" && !planned ? padsOnLine(scene, ref, net) : [];
+    const pads = isInLine && !planned ? padsOnLine(scene, ref, net) : [];
     const ways = [pin, ...pads].flatMap((from) => ends.map((to) => linePiece(from, to, 0, [])));
-    const beside = role === "series" && !planned ? fromLine(scene, ref, net) : near.d;
+    const beside = isInLine && !planned ? fromLine(scene, ref, net) : near.d;
     const d = ends.length > 0 ? copperGap(pinCopper(scene.board, own), ways) : Math.min(near.d, beside);
     if (d <= max) continue;
     if (ends.length > 0)

@@ -3,6 +3,7 @@
 import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import type { BoardBlock } from "../blocks.js";
 import { EDGE_SIDES, type EdgeSide, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
 import { isConnector } from "../roles/parts.js";
@@ -26,7 +27,7 @@ import { BEHIND, BESIDE } from "./laying.js";
 import type { LineRow } from "./line.js";
 import { regionInWords } from "./notes.js";
 import type { Progress } from "./progress.js";
-import { hasPair, linesHere, pullsFor } from "./pulls.js";
+import { hasPair, linesHere, measuredAt, pullsFor } from "./pulls.js";
 import { FEW_PADS } from "./walled.js";
 
 /** Between the small parts at a chip, in mm, and how much more room they take than they cover. */
@@ -34,6 +35,9 @@ const APART = 0.5;
 const LOOSE = 1.25;
 /** Farther from their pins, in mm, they may as well stand beside the next side. */
 const DEEPEST = 8;
+
+/** How much farther from its shunt a chip may stand for the sake of its small parts, in mm. */
+const OFF_SHUNT = 4;
 
 export function placeKey(progress: Progress, ref: string, block: BoardBlock): void {
   const name = regionInWords(progress.region);
@@ -117,7 +121,10 @@ function spotForKey(
       feed !== undefined && aside <= FEED && asideOf(progress, feed, ref, spot) > aside + NEARER;
     const isAway = (spot: PartSpot) =>
       row !== null && leftFrom(progress, row, ref, spot) > leftFrom(progress, row, ref, tight) + FEED;
-    const unlessAway = (spot: PartSpot | null) => (spot && (isAside(spot) || isAway(spot)) ? null : spot);
+    // Its small parts find their places, while each mm of the lines from its shunt costs accuracy.
+    const isOff = (spot: PartSpot) => offShunts(progress, ref, spot) > offShunts(progress, ref, tight) + OFF_SHUNT;
+    const unlessAway = (spot: PartSpot | null) =>
+      spot && (isAside(spot) || isAway(spot) || isOff(spot)) ? null : spot;
     const spotIn = (rooms: readonly Box[], rotation?: number) =>
       rooms.reduce<PartSpot | null>(
         (spot, company) => spot ?? unlessAway(spotFor(board, ref, box, pulls, { ...more, company, rotation })),
@@ -138,6 +145,12 @@ function spotForKey(
     if (spot) return { spot, hasChannel: "channel" in wish };
   }
   return { spot: null, hasChannel: false };
+}
+
+/** How far a chip at a place would be from the shunts that it measures and that have theirs, in mm. */
+function offShunts(progress: Progress, chip: string, { at }: PartSpot): number {
+  const ends = measuredAt(progress, chip).values();
+  return Math.max(0, ...[...ends].map((end) => distance(at, end)));
 }
 
 function searchForKey(progress: Progress, ref: string, pulls: readonly Pull[], own: string[]): void {

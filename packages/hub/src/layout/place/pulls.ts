@@ -8,7 +8,7 @@ import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
 import { isBalun } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
-import type { NetPin } from "../roles.js";
+import { type NetPin, shuntsAt } from "../roles.js";
 import { type Pull, sideOfPad } from "../slots.js";
 import { BESIDE } from "./laying.js";
 import type { Progress } from "./progress.js";
@@ -17,6 +17,7 @@ import type { Progress } from "./progress.js";
 export function pullsFor(progress: Progress, ref: string): Pull[] {
   const { t } = progress.shared;
   const feeder = progress.way.feederOf(ref) ?? progress.loads.find((load) => load.ref === ref)?.from;
+  const measured = measuredAt(progress, ref);
   const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
     let others = t.on(net).filter((other) => other.ref !== ref);
     // A supply comes from one side, wherever else it goes.
@@ -24,6 +25,8 @@ export function pullsFor(progress: Progress, ref: string): Pull[] {
     if (others.length > WIDE || feeding.length > 0) others = feeding;
     else if (!progress.isRail(net)) others = pinsBeyond(progress, net, ref);
     if (t.isGround(net)) return [];
+    const end = measured.get(net);
+    if (end) return { pin, to: end, w: progress.weightOf(net) };
     const known = (point: Point | null) => point !== null;
     const isThere = ({ ref }: NetPin) => progress.stands(ref) || (ref === feeder && progress.planned.has(ref));
     let targets = others.map((other) => (isThere(other) ? progress.pointOf(other) : null)).filter(known);
@@ -34,10 +37,27 @@ export function pullsFor(progress: Progress, ref: string): Pull[] {
     const out = progress.kindOf(net) === "diff" ? inFrontOf(progress, ref, pin) : null;
     return { pin, ...(out && { from: out }), to: [mean(0), mean(1)], w: progress.weightOf(net) };
   });
-  // An antenna's feed must be short, however many other lines its chip has.
-  const isFeed = ({ pin }: Pull) => progress.isFeed(t.pinsOf.get(ref)!.get(pin)!.net);
-  const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
-  return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others, straight: true } : pull));
+  // An antenna's feed must be short, however many other lines its chip has, and so must those from a shunt.
+  const netAt = ({ pin }: Pull) => t.pinsOf.get(ref)!.get(pin)!.net;
+  const isShort = (pull: Pull) => progress.isFeed(netAt(pull)) || measured.has(netAt(pull));
+  const others = sum(pulls.map((pull) => (isShort(pull) ? 0 : pull.w)));
+  return pulls.map((pull) => {
+    if (!isShort(pull)) return pull;
+    return { ...pull, w: pull.w + others, ...(progress.isFeed(netAt(pull)) && { straight: true }) };
+  });
+}
+
+/** Where the shunts by which a chip measures currents are joined to their nets, as far as they have their places. */
+export function measuredAt(progress: Progress, chip: string): ReadonlyMap<string, Point> {
+  const { t } = progress.shared;
+  const shunts = shuntsAt(progress.shared, chip).filter((ref) => !progress.waits(ref));
+  const ends = shunts.flatMap((ref) => pinsOfPart(t, ref)).filter(({ net }) => !t.isGround(net));
+  return new Map(
+    ends.flatMap((end): [string, Point][] => {
+      const at = progress.stands(end.ref) || progress.planned.has(end.ref) ? progress.pointOf(end) : null;
+      return at ? [[end.net, at]] : [];
+    }),
+  );
 }
 
 /** Where a line has left its part, as that lies now: its tracks can't turn at the pin. */

@@ -13,7 +13,7 @@ import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hangi
 import { isMatching, matchParts } from "../roles/match.js";
 import { isBalun, isCap, isChip, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
 import { isOwnSwitch, isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { farads, type NetPin, type NetTopology, type PassiveRole, type PinRef } from "../roles.js";
+import { farads, type NetPin, type NetTopology, type PassiveRole, type PinRef, shuntsAt } from "../roles.js";
 import { rule } from "../rules.js";
 import { type Compass, isFine, sideOfPad, turn } from "../slots.js";
 import { AIR, drivingPin, partnerOf, placePart, pumpedPin } from "./atpin.js";
@@ -71,6 +71,11 @@ export function placeServing(
   for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
     placeCapacitor(ref, anchor);
   atAnchors("bootstrap");
+  // What only measures a shunt has it right there. A converter's own stands where its coil leaves room.
+  const switches = (chip: string) => pinsOfPart(t, chip).some((pin) => isSwitchPin(t, pin));
+  const isMonitored = ({ ref, anchor }: PassiveRole) =>
+    anchor !== null && shuntsAt(progress.shared, anchor.ref).includes(ref) && !switches(anchor.ref);
+  place(serving("series").filter(isMonitored));
   // An RF line's match stands in the line's way, before what serves the pins beside it.
   const inMatch = (role: PassiveRole["role"]) =>
     [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);

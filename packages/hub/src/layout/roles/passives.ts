@@ -257,6 +257,12 @@ export const guardsOf = (t: NetTopology, roles: readonly PassiveRole[], ref: str
   );
 };
 
+/** The shunts whose current a chip measures. */
+export const shuntsAt = ({ t, roles }: { t: NetTopology; roles: readonly PassiveRole[] }, chip: string): string[] =>
+  roles.flatMap(({ ref, role, anchor }) =>
+    role === "series" && anchor?.ref === chip && partIs(t, ref, isShunt) ? ref : [],
+  );
+
 function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
   const { t, ics, icPin, isSwitchNet, isRail, crystals } = circuit;
   const live = nets.filter((net) => !t.isGround(net));
