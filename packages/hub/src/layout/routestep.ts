@@ -44,7 +44,7 @@ import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
 import { betweenSides, tracksAvoid, underModules } from "./returns.js";
 import { rule } from "./rules.js";
-import { lightTaps, tapsOn } from "./taps.js";
+import { lightTaps, measuringTaps, tapsOn } from "./taps.js";
 
 /** In mm: what a bend and a via add to a way; and what running against a layer's direction multiplies it by. */
 const COST: RouteStepSpec["cost"] = {
@@ -155,6 +155,7 @@ export function stepSpec(
     : [];
   const hanging = board ? hangingPads(board, nets, settings) : new Map<string, string[]>();
   const { width } = settings.geometry(null);
+  const measuring = board ? measuringTaps(board, taps) : [];
   const light = board ? lightTaps(board, taps).filter(({ net }) => width < settings.geometry(net).width) : [];
   return {
     spec: {
@@ -170,6 +171,7 @@ export function stepSpec(
       ...(carrying.size > 0 && { padVias: carrying }),
       ...(limits.size > 0 && { mostVias: limits }),
       ...(taps.size > 0 && { taps }),
+      ...(measuring.length > 0 && { measuring: new Set(measuring) }),
       ...(light.length > 0 && { thin: new Map(light.map(({ pad }) => [pad, width])) }),
       ...(hanging.size > 0 && { hanging }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),

@@ -78,6 +78,14 @@ function shuntsOf({ part: chip, net }: BoardPad, pads: readonly BoardPad[]): str
   return pads.flatMap((pad) => (isAcross(pad.part) ? padName(pad) : []));
 }
 
+/** Those of some taps by which chips measure currents: each is to leave from its shunt alone. */
+export function measuringTaps(board: BoardFile, taps: ReadonlyMap<string, readonly string[]>): string[] {
+  const shunts = new Set(board.footprints().flatMap((part) => (isShunt(toldOf(part)) ? part.reference : [])));
+  return [...taps].flatMap(([pad, from]) =>
+    from.length > 0 && from.every((end) => shunts.has(refOf(end))) ? pad : [],
+  );
+}
+
 /** Whether a supply is measured by a pad on it, or by what the pad's part leads on to. */
 function isSense(board: BoardFile, supply: string, { part, ...pad }: BoardPad): boolean {
   if (isIc(part.reference)) return isFeedback(pad);

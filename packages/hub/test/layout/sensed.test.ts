@@ -142,3 +142,26 @@ it("leads the pin by which a chip measures a current to the shunt itself, and no
   );
   expect([...tapsOn(board, ["SENSE"], () => "high-current", [])]).toEqual([["U1.1", ["R1.1"]]]);
 });
+
+it("tells of a chip that measures a current by what the copper beside its shunt drops, if that matters", () => {
+  const said = (ohms: string, ...line: string[]) => {
+    const shunt = part("R1", "0 0", ["BAT", "0 0"], ["LOAD", "6 0"]).replace(
+      "(pad",
+      `(property "Value" "${ohms}") (pad`,
+    );
+    const chip = part("U1", "12 9", ["LOAD", "0 0", 1, pin("IN-", "input")], ["BAT", "2 0", 1, pin("IN+", "input")]);
+    const board = boardOf(shunt, chip, filled("LOAD", "F.Cu", "", 5, -3, 20, 1.5), ...line);
+    const classes = [row("load", "high-current", ["LOAD"], { width: 2 })];
+    return check("routing", { board }, { classes })
+      .said(601)
+      .filter((text) => text.includes("measures"));
+  };
+  const thin = (from: string, to: string) => track("LOAD", from, to, { width: 0.2 });
+  const across = thin("12 9", "12 1");
+  expect(said("5m", across)).toEqual([
+    expect.stringMatching(
+      /^info LOAD .*U1\.1 measures .* R1, but joins .* [56]\.\d mm from R1\.2, .* 10 % of the shunt/,
+    ),
+  ]);
+  expect([said("0R1", across), said("5m", thin("12 9", "6 6"), thin("6 6", "6 0"))]).toEqual([[], []]);
+});

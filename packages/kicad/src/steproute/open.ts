@@ -513,6 +513,17 @@ function toPlane(
     ({ pads, capacitor }) => capacitor && (viasAt(pads) === 1 || bare.some(({ items }) => items.includes(capacitor))),
   );
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.flatMap(({ pad, width }) => (width ? [] : pad))];
+  const padsHere = islands.flat().filter((item) => item.kind === "pad");
+  /** Anywhere else in the area, what flows there between its joint and the shunt would count. */
+  const toShunt = ({ pads }: Bare): StepConnection | undefined => {
+    const measuring = pads.find(({ id }) => !spec.cutOff && spec.measuring?.has(id));
+    const ends = measuring ? padsHere.filter(({ id }) => spec.taps?.get(measuring.id)?.includes(id)) : [];
+    const shunt = greatest(ends, ({ at }) => -distance(at, measuring!.at));
+    if (!measuring || !shunt || pads.includes(shunt)) return undefined;
+    const [a, b] = [measuring, shunt].map(({ id, at, layers }) => padEnd(board, id, at, layers));
+    const width = thinFrom(spec, pads);
+    return { net, a: a!, b: b!, length: round3(distance(a!.at, b!.at)), ...(width !== undefined && { width }) };
+  };
   const nearer = nearerWays(board, spec, { net, islands, plane }, bare);
   const poured = islands
     .filter((items) => items === main?.items || beside.some((piece) => piece.items === items))
@@ -545,7 +556,7 @@ function toPlane(
     const size = { vias, ...wide, ...(width !== undefined && !capacitor && { width }) };
     const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };
     const way = { net, a, ...(b && { b }), length, ...kind, beside: near, landings, ...size };
-    open.push(withNearer(way, nearer.get(pad)));
+    open.push(withNearer(way, toShunt(one) ?? nearer.get(pad)));
   }
   // What drops to the largest piece joins it, too.
   const isJoined = above.size + bare.length > 0;

@@ -38,6 +38,8 @@ export interface RouteStepSpec {
   mostVias?: ReadonlyMap<string, number>;
   /** Pads that take little more than a supply's voltage, with those that each is to leave from: any for none. */
   taps?: ReadonlyMap<string, readonly string[]>;
+  /** Those of them by which a current is measured: on a poured net, too, each is led to its shunt's own pad. */
+  measuring?: ReadonlySet<string>;
   /** How wide the tracks to some of them are: these take no more than a signal does. */
   thin?: ReadonlyMap<string, number>;
   /** By net, the pads that only hang on a line with an impedance, as those of parts to ground: it runs on past them. */

@@ -1,19 +1,24 @@
 // Tells of converters that measure their output elsewhere (LW-601): a feedback pin or its divider that
 // hangs on the rail beside a load regulates what the tracks and the load leave there. One with tracks of its own that
-// lead far round only picks up noise. The router's answer tells the same of what it drew.
+// lead far round only picks up noise. So does it of chips that measure a current beside its shunt. The router's answer tells the same of what it drew.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { islandsByNet, islandsOf, isPour, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { piecesBetween } from "@gavrovesk/kicad/netpath";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { fillHolds } from "@gavrovesk/kicad/spatial";
+import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { ohmsOf } from "@gavrovesk/protocol/partvalue";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { padCurrents, type RowOf } from "../../padvias.js";
+import type { ClassRow } from "../../model.js";
+import { padCurrents } from "../../padvias.js";
 import { isCap, toldOf } from "../../roles/parts.js";
-import { isFeedback, tapsOn } from "../../taps.js";
-import { type BoardPad, padName, padsByNet } from "../survey.js";
+import { isFeedback, measuringTaps, tapsOn } from "../../taps.js";
+import { type BoardPad, padName, padsByNet, partsOf } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import { removing } from "../words.js";
 import type { Routed } from "./nets.js";
@@ -31,6 +36,9 @@ export function sensed(out: Verdicts, { board, nets, rows }: Routed) {
     out.hit("LW-601", net, text, { about: `sensed by ${pad}`, at, call, ...(severity && { severity }) });
 }
 
+/** With how wide its tracks are. */
+type WideRowOf = (net: string) => Pick<ClassRow, "current" | "kind" | "width"> | null | undefined;
+
 interface Sensed extends Advice {
   net: string;
   pad: string;
@@ -39,11 +47,11 @@ interface Sensed extends Advice {
 }
 
 /** The pads that measure these nets far along the tracks from their converters' outputs. A poured one has no ways. */
-export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): Sensed[] {
+export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: WideRowOf): Sensed[] {
   const measured = nets.filter((net) => padsByNet(board).has(net));
   const taps = tapsOn(board, measured, (net) => rowOf(net)?.kind ?? null, padCurrents(board, rowOf));
   const poured = new Set(pours(board).map(({ net }) => net));
-  return measured.flatMap((net) => {
+  const voltages = measured.flatMap((net) => {
     const pads = padsByNet(board).get(net)!;
     // Others measure a current, across a shunt.
     const isVoltage = (pad: BoardPad) => !isIc(pad.part.reference) || isFeedback(pad);
@@ -81,4 +89,72 @@ export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowO
       ];
     });
   });
+  return [...voltages, ...measured.flatMap((net) => offShunts(board, net, taps, rowOf(net)?.width ?? null))];
+}
+
+/** What a square of copper of 35 µm has, in Ω, and from which share of a shunt's on it matters. */
+const SQUARE = 0.0005;
+const MATTERS = 0.01;
+/** How far off its shunt's pad a line may join the copper that leads the current there, in mm, and where it is looked at. */
+const AT_SHUNT = 2;
+const STEP = 0.1;
+
+/** The pins that measure the current through a shunt by a line that joins others' copper before it comes to the shunt. */
+function offShunts(
+  board: BoardFile,
+  net: string,
+  taps: NonNullable<RouteStepSpec["taps"]>,
+  width: number | null,
+): Sensed[] {
+  // Without a current to carry, its tracks are like any.
+  if (width === null) return [];
+  const all = measuringTaps(board, taps);
+  const measuring = padsByNet(board)
+    .get(net)!
+    .filter((pad) => all.includes(padName(pad)));
+  const islands = measuring.length > 0 ? (islandsByNet(board, [net]).get(net) ?? []) : [];
+  return measuring.flatMap((pad): Sensed[] => {
+    const name = padName(pad);
+    const items = islands.find((island) => island.some(({ kind, id }) => kind === "pad" && id === name)) ?? [];
+    const shunts = items.flatMap((item) => (item.kind === "pad" && taps.get(name)!.includes(item.id) ? item : []));
+    const [shunt] = shunts;
+    const ohms = shunt && ohmsOf(partsOf(board).get(refOf(shunt.id))?.value ?? "");
+    if (!ohms || SQUARE < MATTERS * ohms) return [];
+    const isLine = (item: NetItem) =>
+      item.kind === "via" ||
+      (item.kind === "track" && item.width < width / 2) ||
+      (item.kind === "pad" && taps.has(item.id));
+    const line = islandsOf(items.filter(isLine)).find((part) => part.some(({ id }) => id === name))!;
+    const others = items.filter((item) => !line.includes(item) && !shunts.some(({ id }) => id === item.id));
+    const joints = line.flatMap((item) =>
+      pointsOf(item).filter((at) => others.some((other) => touches(other, item, at))),
+    );
+    const off = Math.max(0, ...joints.map((at) => Math.min(...shunts.map(({ shape }) => shapeDistance(shape, at)))));
+    if (off <= AT_SHUNT) return [];
+    return [
+      {
+        ...{ net, pad: name, at: pad.at, severity: "info" as const },
+        text: `${name} measures the current through ${refOf(shunt.id)}, but joins the copper that carries it ${off.toFixed(1)} mm from ${shunt.id}, and what that drops there counts, too: a square of 35 µm has 0.5 mΩ, ${Math.round((100 * SQUARE) / ohms)} % of the shunt. Lead a thin track to the shunt’s own pad.`,
+      },
+    ];
+  });
+}
+
+/** Where a piece of a line may join something. */
+function pointsOf(item: NetItem): readonly Point[] {
+  if (item.kind === "pad" || item.kind === "via") return [item.at];
+  if (item.kind !== "track") return [];
+  return item.points.flatMap((from, i): Point[] => {
+    const to = item.points[i + 1] ?? from;
+    const steps = Math.ceil(distance(from, to) / STEP);
+    const along = (k: number): Point =>
+      [0, 1].map((axis) => from[axis]! + ((to[axis]! - from[axis]!) * k) / steps) as Point;
+    return steps === 0 ? [from] : Array.from({ length: steps }, (_, k) => along(k));
+  });
+}
+
+/** Whether a line lies on other copper at a point of it. */
+function touches(other: NetItem, line: NetItem, at: Point): boolean {
+  if (![...other.layers].some((layer) => line.layers.has(layer))) return false;
+  return other.kind === "fill" ? isPour(other) && fillHolds(other.poly, at) : shapeDistance(other.shape, at) === 0;
 }
