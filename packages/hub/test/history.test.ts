@@ -74,14 +74,14 @@ describe("capturing", () => {
     });
     renameSync(join(root, "sub"), join(root, "real"));
     symlinkSync("real", join(root, "sub"));
-    renameSync(join(root, "shapes/x.step"), join(root, "shapes/X.step"));
+    renameSync(join(root, "shapes/x.step"), join(root, "shapes/X.STEP"));
     const second = await history.capture(chain, "tool-1");
     expect(second!.parent).toBe(first!.commit);
     expect(second!.files).toEqual([
       { status: "M", path: "a.kicad_sch" },
       { status: "D", path: "out/panel.kicad_pcb" },
       { status: "A", path: "real/b.kicad_sch" },
-      { status: "A", path: "shapes/X.step" },
+      { status: "A", path: "shapes/X.STEP" },
       { status: "D", path: "shapes/x.step" },
       { status: "D", path: "sub/b.kicad_sch" },
     ]);

@@ -15,8 +15,9 @@ export const DESIGN_PATTERNS = [
   "*.kicad_dru",
   "fp-lib-table",
   "sym-lib-table",
-  "*.step",
-  "*.stp",
+  // Their makers write these endings in capitals as well.
+  "*.[sS][tT][eE][pP]",
+  "*.[sS][tT][pP]",
 ];
 
 /** KiCad's backups, autosaves and locks, the product's own folder, and packages of other tools. */
