@@ -21,10 +21,10 @@ export interface Planes {
   /** The ground beside a track. */
   grounds(layer: string): Plane | null;
   /**
-   * Whether tracks of other nets than a line's keep a layer's plane off a place. By the line's pads and vias, too, that
-   * is a fault: only the holes that the plane has for those themselves are none.
+   * Whose tracks keep a layer's plane off a place: other nets' than a line's, or only its own. Null for the holes that
+   * the plane has for the line's pads and vias, and for a void that no track makes.
    */
-  isCut(layer: string, at: Point, line: readonly string[]): boolean;
+  cutBy(layer: string, at: Point, line: readonly string[]): "others" | "own" | null;
   /** The antenna at the line's end that wants none of a layer's planes at a place, if it has its own room there. */
   antennaAt(layer: string, at: Point, line: readonly string[]): string | undefined;
 }
@@ -34,19 +34,18 @@ export function planesRound(board: BoardFile): Planes {
   return {
     references,
     grounds: planesOf(board, isGround),
-    isCut(layer, at, line) {
+    cutBy(layer, at, line) {
       const plane = references(layer);
-      if (!plane || plane.holds(at)) return false;
+      if (!plane || plane.holds(at)) return null;
       const gap = planeGap(board);
       const near = obstacles(board)
         .near(grow(boxOf([at]), gap), layer)
         .filter(({ shape }) => shapeDistance(shape, at) <= gap);
       const isOwn = (net: string | null) => net !== null && line.includes(net);
-      return (
-        near.some(({ kind, net }) => kind === "track" && !isOwn(net) && !isGround(net ?? "")) &&
-        !near.some(({ kind, net }) => (kind === "pad" || kind === "via") && isOwn(net)) &&
-        !isUnpoured(board, layer, at)
-      );
+      const tracks = near.filter(({ kind, net }) => kind === "track" && !isGround(net ?? ""));
+      const isHole = near.some(({ kind, net }) => (kind === "pad" || kind === "via") && isOwn(net));
+      if (tracks.length === 0 || isHole || isUnpoured(board, layer, at)) return null;
+      return tracks.every(({ net }) => isOwn(net)) ? "own" : "others";
     },
     antennaAt: (layer, at, line) => antennaRoomAt(board, layer, at, line),
   };

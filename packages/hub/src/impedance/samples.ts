@@ -78,7 +78,6 @@ interface Cut {
 
 export function samplesOf(around: Surroundings, route: Way, partner?: Way): LineSample[] {
   const routes = partner ? [route, partner] : [route];
-  const nets = routes.map(({ net }) => net);
   const width = Math.max(...route.path.map((piece) => piece.width));
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer, width: w }) =>
     chords(pts).map((ends) => ({ ends, layer, w })),
@@ -89,7 +88,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.ends[0], cut)] : [1, -1];
-    const found = references(around, nets, cut, launch, all[i - 1]);
+    const found = references(around, routes, cut, launch, all[i - 1]);
     const copper = withPad(cut, route);
     const facing = partner && sides.length === 1 ? { ...cut, at: beside!.at, w: beside!.w } : null;
     const other = facing && withPad(facing, partner!);
@@ -152,12 +151,13 @@ export function partnerFaults(
   samples: readonly LineSample[],
 ) {
   const told = samples.flatMap(({ at, problem }) => (problem ? { at, problem } : []));
+  const routes = [route, partner];
   const walked = [...cuts(partner)].map((cut, i, all) => {
-    const launch = [route, partner].some((one) => isLaunch(one, cut.at, cut.layer));
+    const launch = routes.some((one) => isLaunch(one, cut.at, cut.layer));
     return {
       at: cut.at,
       step: cut.step,
-      problem: references(around, [route.net, partner.net], cut, launch, all[i - 1]).problem,
+      problem: references(around, routes, cut, launch, all[i - 1]).problem,
     };
   });
   return runsBy(walked, ({ problem }) => problem && String(isByPads(problem))).flatMap((run) => {
@@ -209,13 +209,31 @@ const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] =
   [x - nx * by, y - ny * by],
 ];
 
+/** So near to a line's pads, in mm, one at a socket or a protector may have to cross another. */
+const AT_PADS = 3;
+
+/** Whose tracks a line crosses by its pads on a board of two layers, which may leave it no other way. */
+export function crossedAtPads(
+  { copper, planes }: Pick<Surroundings, "copper" | "planes">,
+  routes: readonly Pick<Way, "net" | "pads">[],
+  { at, layer }: Pick<Cut, "at" | "layer">,
+): ReturnType<Planes["cutBy"]> {
+  const isNear = ({ pads }: Pick<Way, "pads">) => pads.some(({ shape }) => shapeDistance(shape, at) < AT_PADS);
+  const other = copper.find((each) => each !== layer);
+  if (copper.length !== 2 || other === undefined || !routes.some(isNear)) return null;
+  const nets = routes.map(({ net }) => net);
+  return planes.cutBy(other, at, nets);
+}
+
 function references(
-  { copper, layers, planes }: Surroundings,
-  nets: readonly string[],
+  around: Surroundings,
+  routes: readonly Pick<Way, "net" | "pads">[],
   cut: Cut,
   launch: boolean,
   before: Cut | undefined,
 ) {
+  const { copper, layers, planes } = around;
+  const nets = routes.map(({ net }) => net);
   const own = copper.indexOf(cut.layer);
   const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies" | "antenna"> = {
     refs: [],
@@ -248,12 +266,16 @@ function references(
     if (antenna !== undefined) {
       // A plane farther down goes on under some.
       if (!layer) found.antenna = antenna;
-    } else if (!launch || planes.isCut(adjacent, cut.at, nets)) {
+      continue;
+    }
+    const by = launch ? planes.cutBy(adjacent, cut.at, nets) : crossedAtPads(around, routes, cut);
+    if (!launch || by === "others") {
       const text = layer
         ? `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${layer})`
         : `has no reference plane ${side} it at ${place(cut.at)}`;
-      found.problem = launch
-        ? { fault: "cut-by-pads", text: `${text}: other nets' tracks cut it by the line's pads` }
+      const tracks = by === "own" ? "its own tracks cross" : "other nets' tracks cut it";
+      found.problem = by
+        ? { fault: "cut-by-pads", text: `${text}: ${tracks} by the line's pads` }
         : { fault: layer ? "void" : "no-plane", text };
     }
   }

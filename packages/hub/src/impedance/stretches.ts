@@ -2,6 +2,7 @@
 // a line falls into hundreds of slivers. Judged one by one they would tell one void a hundred times, and each would be
 // too short for its impedance to count. So neighbours with the same fault are judged as one stretch.
 
+import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "./runs.js";
@@ -38,7 +39,7 @@ export function rangeOf(line: Target, stretches: readonly SectionReport[]): Line
 /** Null for a section that stands alone. */
 function faultOf(line: Target, section: SectionReport): string | null {
   const { layer, refs, kind, structure, z, problem } = section;
-  if (problem !== null) return `reference ${layer} ${refs} ${kind === "launch"}`;
+  if (problem !== null) return `reference ${layer} ${refs} ${isByPads(problem)}`;
   if (z === null) return `unsolved ${layer} ${kind} ${structure}`;
   if (isLong(section, line) || !misses(z, line)) return null;
   return `${z > line.target!.ohms ? "high" : "low"} ${layer} ${kind}`;

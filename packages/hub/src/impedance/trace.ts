@@ -17,6 +17,7 @@ import { readStackup } from "@gavrovesk/kicad/stackup";
 import { grow } from "@gavrovesk/protocol/box";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
 import { isGround, netSpelling } from "@gavrovesk/protocol/kicad/nets";
+import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -335,7 +336,7 @@ function geometryOf(sample: LineSample, gaps: readonly number[]): string {
     g && inTenths(g),
   ];
   const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
-  return JSON.stringify([layer, refs, sizes, farther, launch, antenna, problem !== null]);
+  return JSON.stringify([layer, refs, sizes, farther, launch, antenna, problem && isByPads(problem)]);
 }
 
 /** Some three degrees. */

@@ -8,6 +8,7 @@ import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } f
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
@@ -262,6 +263,27 @@ describe("A controlled line", () => {
     const solver = async () => ({ z0: 50, zdiff: null, delay: 6 });
     const { findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
     expect(findings).toContainEqual(expect.objectContaining({ severity: "warning", text }));
+  });
+
+  it.each([
+    [
+      2,
+      "warning RF pads: RF has no reference plane below it at 1.63, 0: other nets' tracks cut it by the line's pads.",
+    ],
+    [5, "error RF: RF crosses a void in B.Cu's plane at 4.5, 0."],
+  ])("on two layers may cross another by its pads, as the check of routed lines says: %d mm off", async (x, text) => {
+    const ends = [part("J1", "0 0", ["RF", "0 0", 0.2]), part("U5", "10 0", ["RF", "0 0", 0.2])];
+    const ground = [
+      filled("GND", "B.Cu", "plane", -5, -5, x - 0.5, 5),
+      filled("GND", "B.Cu", "plane", x + 0.5, -5, 15, 5),
+    ];
+    const items = [...ends, ...ground, track("C", `${x} -5`, `${x} 5`, { layer: "B.Cu" }), line(0.35)];
+    const board = new BoardFile("two", boardOf(...items).text.replace(/\(\d "In\d.Cu" signal\) /g, ""));
+    const found = checkRouting({ board, layout: planOf({ classes: [RF] }), nets: null, deltaT: 20 });
+    expect(saidBy("LW-602", found)).toContain(text);
+    const { findings } = await impedanceCheck(traceLines(board, [RF]), () => Promise.reject(), fabOf());
+    const { severity } = findings.find(({ fault }) => fault !== undefined && fault !== "unsolved")!;
+    expect(severity).toBe(text.split(" ")[0]);
   });
 
   it("is coplanar with ground close beside it", () => {

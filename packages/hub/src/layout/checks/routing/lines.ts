@@ -17,7 +17,14 @@ import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { verdictOf } from "../../../impedance/reflection.js";
 import { runsBy } from "../../../impedance/runs.js";
-import { betweenSides, groundReach, partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
+import {
+  betweenSides,
+  crossedAtPads,
+  groundReach,
+  partnerFaults,
+  type Surroundings,
+  type Way,
+} from "../../../impedance/samples.js";
 import { ohmsOfSection } from "../../../impedance/solve.js";
 import { isLong, isRunning, LEAST, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
@@ -105,7 +112,7 @@ export function impedances(out: Verdicts, routed: Routed) {
     const routes = lineRoutes(board, line ?? { nets: [net.name], pair });
 
     let found: Fault | null = null;
-    for (const section of clearOfLaunches(routed, nets, routes))
+    for (const section of clearOfLaunches(routed, around, nets, routes))
       found ??= lostReference(section, layers, around.planes.references);
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
@@ -160,15 +167,17 @@ export function impedanceOf(board: BoardFile, line: ControlledLine, mask?: MaskC
 
 /**
  * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those,
- * necks and its antenna's own room. Jogs are left out.
+ * necks and its antenna's own room, and of what crosses it by its pads. Jogs are left out.
  */
 function clearOfLaunches(
   { board, layers }: Pick<Routed, "board" | "layers">,
+  around: Surroundings,
   nets: readonly NetCopper[],
   routes: LineRoutes,
 ): Section[] {
   const names = nets.map(({ name }) => name);
   const lands = landsOf(board, ...names);
+  const ways = routes.flatMap((route) => route ?? []);
   return nets.flatMap((net) => {
     const isNeck = neckTest(board, net);
     return net.segs.flatMap((seg) => {
@@ -177,7 +186,8 @@ function clearOfLaunches(
         lands.cutOut(at) ||
         lands.hold(at, seg.layer, PAD_MARGIN) ||
         isInAntennaRoom(board, layers, seg.layer, at, names) ||
-        routes.some((route) => isLaunch(route!, at, seg.layer));
+        ways.some((way) => isLaunch(way, at, seg.layer)) ||
+        crossedAtPads(around, ways, { at, layer: seg.layer }) !== null;
       const places = samples(seg, STEP).map((at) => ({ at, isClear: !isOff(at) }));
       return runsBy(places, ({ isClear }) => `${isClear}`).flatMap((run) =>
         run[0]!.isClear ? { layer: seg.layer, points: run.map(({ at }) => at) } : [],
