@@ -1332,6 +1332,39 @@ describe("blocks", () => {
     expect(linksWith(0.1)).toEqual(["j2 u2 1", "u2 u3 1", "j1 u2 0.5", "u1 u2 0.5"]);
   });
 
+  it("keep what serves others with those when the Brief names it as one function, but a circuit of such parts whole", () => {
+    const nets = {
+      "+12V": "J1.1 J2.1 J3.1 D1.1:K D2.1:K R3.1",
+      LOAD1: "J1.2 Q1.1:D:passive D1.2:A",
+      LOAD2: "J2.2 Q2.1:D:passive D2.2:A",
+      G1: "U1.1 Q1.2:G:input",
+      G2: "U1.2 Q2.2:G:input",
+      XI: "U1.3:XI Y1.1",
+      XO: "U1.4:XO Y1.2",
+      MIC: "J3.2 C3.1",
+      BASE: "C3.2 Q3.2:B:input R3.2",
+      GND: "U1.5:GND:power_in Q1.3:S:passive Q2.3:S:passive Q3.3:E:passive J3.3",
+    };
+    const parts = (lib: string, ...refs: string[]) => refs.map((ref) => [ref, { lib }] as const);
+    const libs = [
+      ...parts("Device:Q_NMOS", "Q1", "Q2"),
+      ...parts("Device:D", "D1", "D2"),
+      ...parts("Device:Q_NPN", "Q3"),
+    ];
+    const netlist = netlistOf(nets, Object.fromEntries(libs));
+    const blocksWith = (named: Record<string, string[]>) => {
+      const functions = Object.entries(named).map(([id, refs]) => ({ id, name: id, refs }));
+      const { blocks } = boardModel({ netlist, ...modelsOf(netlist), brief: { functions } as Brief });
+      return blocks.map(({ id, refs }) => `${id}: ${refs.join(" ")}`);
+    };
+    const blocks = ["u1: U1 Y1", "j1: D1 J1 Q1", "j2: D2 J2 Q2", "j3: C3 J3 Q3 R3"];
+    expect(blocksWith({})).toEqual(blocks);
+    expect(blocksWith({ lock: ["Q1", "Q2"], flyback: ["D1", "D2"], crystal: ["Y1"], inputs: ["J1", "J2"] })).toEqual(
+      blocks,
+    );
+    expect(blocksWith({ preamp: ["C3", "Q3", "R3"] })).toContain("preamp: C3 Q3 R3");
+  });
+
   it("never share an id", () => {
     const functions = ["u1", "u2"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });

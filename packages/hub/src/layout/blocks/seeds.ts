@@ -192,10 +192,31 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
  * Those of a function's parts that make its block. What the plan's regions hold apart, as blocks of their own, stays
  * so: the Brief often names the parts only once the floorplan stands.
  */
-function heldTogether({ regions = [], isKeyChip, isConnector }: Wiring, fn: string, refs: readonly string[]) {
+function heldTogether(wiring: Wiring, fn: string, refs: readonly string[]) {
+  const { regions = [], isKeyChip, isConnector } = wiring;
   const regionOf = (id: string) => regions.find(({ blocks }) => blocks.includes(blockSlug(id)));
   const region = regionOf(fn);
   if (region) return refs.filter((ref) => (regionOf(ref) ?? region) === region);
+  if (!isOneCircuit(wiring, refs)) return [];
   const holding = unique(refs.filter((ref) => isKeyChip(ref) || isConnector(ref) || regionOf(ref)).map(regionOf));
   return holding.length > 1 ? [] : refs;
+}
+
+/**
+ * Whether a function's parts are more than what serves others. Most functions are one chosen part, and name each place
+ * where it is used: eight transistors belong to the eight terminals whose loads they switch.
+ */
+function isOneCircuit({ t, isKeyChip, isConnector, partsOn }: Wiring, refs: readonly string[]): boolean {
+  const isKey = (ref: string) => isKeyChip(ref) || isConnector(ref);
+  if (refs.length < 2) return refs.some(isKey);
+  if (unique(refs.map((ref) => t.parts.get(ref)!.lib)).length === 1) return false;
+  if (refs.some(isKey)) return true;
+  const left = new Set(refs);
+  const follow = (ref: string) => {
+    left.delete(ref);
+    const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
+    for (const other of lines.flatMap(partsOn)) if (left.has(other)) follow(other);
+  };
+  follow(refs[0]!);
+  return left.size === 0;
 }
