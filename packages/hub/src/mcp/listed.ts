@@ -29,7 +29,7 @@ export function asListed(schema: z.ZodType): { "~standard": Standard } {
       const { [strange[0]!]: given, ...rest } = value;
       const renamed = await parsed(schema, { ...rest, [missing[0]!]: given });
       if (!renamed.issues) {
-        notes.set(renamed.value as object, `Took ${strange[0]} as ${missing[0]}.`);
+        notes.set(renamed.value as object, `Took the field "${strange[0]}" for "${missing[0]}".`);
         return renamed;
       }
     }

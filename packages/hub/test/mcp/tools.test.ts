@@ -198,7 +198,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
       { summary: "Make it.", steps: [" Draw it. "] },
       "Proposed. The person starts it with Start. Nothing in the Brief waits for the person.",
     ],
-    ["next_steps", { text: "Make it." }, /^Proposed\..*\nTook text as summary\.$/],
+    ["next_steps", { text: "Make it." }, /^Proposed\..*\nTook the field "text" for "summary"\.$/],
   ];
   for (const [name, input, answer] of cases)
     expect(await call(name, input), name).toEqual(answer instanceof RegExp ? expect.stringMatching(answer) : answer);
