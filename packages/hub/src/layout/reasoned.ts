@@ -1,7 +1,7 @@
 // The parts that stand where somebody put them for a reason, and those that stand at the pin
 // that somebody put them beside.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { PartPlace } from "@gavrovesk/protocol/events";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { distance } from "@gavrovesk/protocol/point";
@@ -30,6 +30,28 @@ const SAME = 0.001;
 export function placedForReason({ board, reasoned = [] }: Pick<LayoutFacts, "board" | "reasoned">): string[] {
   return reasoned.flatMap(({ ref, at }) => (standsThere(board, ref, at) ? ref : []));
 }
+
+/** In mm: an anchor is a place, not a measure. */
+const ELSEWHERE = 1;
+
+/** Whether a part stands at the place that the plan records for it. */
+export const isAtAnchor = (
+  part: Pick<FootprintInfo, "at" | "side">,
+  { position, side }: LayoutRecord["anchors"][number],
+): boolean => position !== null && distance(part.at, position) <= ELSEWHERE && part.side === side;
+
+/** The parts that stand where somebody wanted them, be it by a move's reason or by the plan's anchor. */
+export const placedAsWanted = (
+  facts: Pick<LayoutFacts, "board" | "reasoned">,
+  { anchors }: Pick<LayoutRecord, "anchors">,
+): Set<string> =>
+  new Set([
+    ...placedForReason(facts),
+    ...anchors.flatMap((anchor) => {
+      const part = facts.board && partsOf(facts.board).get(anchor.ref);
+      return part && isAtAnchor(part, anchor) ? anchor.ref : [];
+    }),
+  ]);
 
 /** The parts that placing their block anew leaves where they are, unless the call names them. */
 export const leftUnlessNamed = (

@@ -1449,6 +1449,11 @@ describe("The floorplan", () => {
     expect(check("placement", facts, { classes, regions, edges }).said(516), "the plan says why").toEqual([]);
     const reasoned = [{ ref: "L1", at: [40, 30, 0] as const }];
     expect(check("placement", { ...facts, reasoned }, { classes, regions }).said(516), "its move did").toEqual([]);
+    const anchored = (...position: [number, number]) => {
+      const anchors = [item<LayoutAnchor>({ ref: "L1", region: null, position, rotation: null, side: "front" })];
+      return check("placement", facts, { classes, regions, anchors }).said(516).length;
+    };
+    expect([anchored(40, 30), anchored(44, 30)], "its anchor is there, or elsewhere").toEqual([0, 1]);
     const atPins: PartAtPin[] = [{ ref: "L1", pin: "U2.2", at: [40, 30, 0] }];
     expect(check("placement", { ...facts, atPins }, { classes, regions }).said(516), "its pin wants it").toEqual([]);
     const pair = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [/USB_D+] of U1"])], problems: [] };
@@ -1487,6 +1492,19 @@ describe("The floorplan", () => {
       return check("placement", { netlist, board: withYard(board, ANTENNA_YARD), checks: open }, { classes }).said(517);
     };
     expect([said("16 12"), said("13 12")]).toEqual([[], [expect.stringContaining("is 1 mm from")]]);
+  });
+
+  it("lets a region lie round a mounting hole", () => {
+    const screw = part("H3", "29 11").replace('"L:P"', '"MountingHole:MountingHole_3.2mm_M3"');
+    const hole = screw.replace(
+      /\)$/,
+      ' (pad "" np_thru_hole circle (at 0 0) (size 3.2 3.2) (drill 3.2) (layers "*.Cu")) (fp_circle (center 0 0) (end 3 0) (layer "F.CrtYd")))',
+    );
+    const regions = [region("radio", [10, 10, 30, 20], blockOf("U3"))];
+    const said = (...more: string[]) =>
+      check("anchors", gadget({ U3: "20 15" }, ...more), { classes, regions }).said(408);
+    expect(said(hole)).toEqual([]);
+    expect(said(hole.replace("MountingHole:MountingHole_3.2mm_M3", "L:P").replace('"H3"', '"U1"'))).toHaveLength(1);
   });
 
   it("lets a passive stand in another block's region, at the pin there that it serves", () => {

@@ -20,6 +20,7 @@ import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { powerWay } from "../powerchain.js";
+import { isAtAnchor } from "../reasoned.js";
 import { isBalun } from "../roles/parts.js";
 import { apart, isSupply, type NetPin, netsOf, type Pin, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
@@ -92,9 +93,6 @@ export function checkAnchors(
   asTheBriefSays(out, scene);
 }
 
-/** In mm: an anchor is a place, not a measure. */
-const ELSEWHERE = 1;
-
 function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord) {
   const candidates = anchorCandidates(scene.t, scene.roles).map(({ ref }) => ref);
   out.fact("Anchor candidates", `${candidates.length}: ${some(candidates, 16)}`);
@@ -102,11 +100,12 @@ function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord)
   if (heaviest.length > 0)
     out.fact("Heaviest relationships", heaviest.map(({ a, b, weight }) => `${a}–${b} ${figure(weight, 1)}`).join(", "));
   const { box } = outlineOf(scene.board);
-  for (const { ref, position, side } of anchors) {
+  for (const anchor of anchors) {
+    const { ref, position, side } = anchor;
     const part = partsOf(scene.board).get(ref);
     if (!part) continue;
     if (box && !boxHolds(box, part.at)) out.fact(ref, "outside the outline (not placed yet)");
-    else if (position && (distance(part.at, position) > ELSEWHERE || part.side !== side))
+    else if (position && !isAtAnchor(part, anchor))
       out.fact(ref, `stands at ${spot(part.at)}, ${part.side}; its anchor is at ${spot(position)}, ${side}`);
   }
 }

@@ -15,7 +15,7 @@ import { shareSide, takenOn } from "../floorplan/sides.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { regionInWords } from "../place/notes.js";
-import { pinsGiven, placedForReason } from "../reasoned.js";
+import { pinsGiven, placedAsWanted } from "../reasoned.js";
 import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint, isThermometer } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
@@ -26,7 +26,7 @@ import { floorInputFrom, modelFrom, pinnedParts, regionSides } from "./floor.js"
 import { isAtLoad, suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts, stands } from "./placed.js";
 import { openParts } from "./reports.js";
-import { outlineOf, partsOf, yardsOf } from "./survey.js";
+import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { lacking, mm, some } from "./words.js";
 
@@ -78,14 +78,17 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     ]),
   );
   const standing = { model, isStanding };
-  // The room that a region's parts have left is free for what somebody puts there for a reason.
-  const reasoned = new Set(placedForReason(facts));
+  // The room that a region's parts have left is free for what somebody wants there.
+  const wanted = placedAsWanted(facts, layout);
+  // A region's parts go round them.
+  const holes = new Set(edgesOf(board).holes.map(({ ref }) => ref));
   const full = new Set(
     regions.flatMap(({ id, blocks }) => (blocks.length > 0 && areStanding(standing, blocks) ? id : [])),
   );
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) ||
-    (full.has(region) && reasoned.has(ref)) ||
+    (full.has(region) && wanted.has(ref)) ||
+    holes.has(ref) ||
     unfitted.has(ref) ||
     guards.get(region)?.has(ref) === true ||
     standsBeside(placed, ref, isIn(region)) ||
@@ -305,7 +308,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     ...pinned,
     // The plan says why these stand where they do, at an edge or not.
     ...layout.edges.map((item) => item.id),
-    ...placedForReason(facts),
+    ...placedAsWanted(facts, layout),
     ...pinsGiven(facts, placed.t, placed.gap).keys(),
   ]);
   const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
