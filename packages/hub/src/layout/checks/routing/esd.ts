@@ -39,16 +39,21 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
       empty.push({ name, at: guards[0]!.at, text });
     }
     const ends = endsOf(board, name, others);
-    const ways = entries.map((connector) => {
+    const met = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
         const way = wayPast(net, esd, ends, connector);
         return way ? { ...way, esd } : [];
       });
-      const [from, guard] = [connector.part.reference, near[0]!.part.reference];
+      return { from: connector.part.reference, guard: near[0]!.part.reference, found };
+    });
+    const ways = met.map(({ from, guard, found }) => {
+      // A connector with an ESD part of its own isn't guarded by the one behind the next connector.
+      const own = found.filter(({ esd }) => met.every((other) => metAt(found, esd) <= metAt(other.found, esd)));
+      const judged = own.length > 0 ? own : found;
       // A surge meets the first pad on the line before the ESD part's others.
-      const inLine = found.filter(({ length }) => length <= branch);
-      const way = greatest(inLine, ({ met }) => -met) ?? greatest(found, ({ length }) => -length);
+      const inLine = judged.filter(({ length }) => length <= branch);
+      const way = greatest(inLine, ({ met }) => -met) ?? greatest(judged, ({ length }) => -length);
       return { from, guard, way };
     });
     for (const { from, guard, way } of ways)
@@ -76,6 +81,10 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   tellOnce(out, layout, ["LW-610", "unfitted"], empty, (all) => `${withMore(all)}.`, info);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
 }
+
+/** How far from a connector the line meets an ESD part, by the ways found to its pads. */
+const metAt = (found: readonly { esd: BoardPad; met: number }[], { part }: BoardPad): number =>
+  Math.min(...found.flatMap(({ esd, met }) => (esd.part === part ? met : [])));
 
 /**
  * What a surge must not reach before the ESD part: the line's chips, or where it has none, the parts by which it leads on
