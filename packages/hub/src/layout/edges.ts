@@ -545,12 +545,12 @@ export function leftByOutline(before: BoardFile, now: BoardFile): { ref: string;
   return atEdge.flatMap((was) => {
     const part = candidates.find(({ ref }) => ref === was.ref);
     const by = part ? round3(part.inset - was.inset) : 0;
-    return by > MOVED ? { ref: was.ref, by } : [];
+    return by > ROUGHNESS ? { ref: was.ref, by } : [];
   });
 }
 
 /** In mm: less is the drawing's own roughness. */
-const MOVED = 0.05;
+export const ROUGHNESS = 0.05;
 
 /**
  * What reaches over each side, the farthest first; sides that nothing passes are left out. Round a mounting hole it is
@@ -562,7 +562,7 @@ export function overhangs(
   return EDGE_SIDES.flatMap((edge) => {
     const parts = candidates
       .filter(
-        ({ kind, ...part }) => part.edge === edge && part.over >= MOVED && kind !== "excluded" && kind !== "mount",
+        ({ kind, ...part }) => part.edge === edge && part.over >= ROUGHNESS && kind !== "excluded" && kind !== "mount",
       )
       .map(({ ref, over }) => ({ ref, by: over }))
       .sort((a, b) => b.by - a.by || naturalOrder(a.ref, b.ref));

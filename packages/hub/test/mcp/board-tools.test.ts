@@ -225,3 +225,17 @@ it("names the mounting holes near an edge, to which nothing is fitted", () => {
   const resistor = part("R1", "30 20", ["A", "0 0"]);
   expect(edges(boardOf(outline, hole, ...inside, resistor))).toMatch(/aren’t fitted: MT1, MT2\.$/m);
 });
+
+it("tells of a part over the edge, and of one that only its courtyard reaches past", () => {
+  const box = (layer: string, x1: number) => `(fp_rect (start ${x1} -1) (end 3 1) (layer "${layer}"))`;
+  const drawn = (ref: string, at: string, body: number) =>
+    part(ref, at, ["A", "0 0"]).replace(/\)$/, `${box("F.CrtYd", -3)}${box("F.Fab", body)})`);
+  const board = boardOf(
+    '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+    drawn("J1", "2 10", -1.5),
+    drawn("J2", "2 20", -2.6),
+  );
+  expect(edges(board)).toMatch(
+    /^Overhangs: left 0\.6 mm \(J2\)\.\nPast the edge with the courtyard alone: left 1 mm \(J1\)\.$/m,
+  );
+});

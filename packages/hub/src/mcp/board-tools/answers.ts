@@ -33,12 +33,12 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
 import { drawnFn } from "../../layout/classify/names.js";
-import { courtyardOf } from "../../layout/edges.js";
+import { courtyardOf, ROUGHNESS } from "../../layout/edges.js";
 import { insetsOf } from "../../layout/floorplan/boxes.js";
 import type { BoardSide } from "../../layout/model.js";
 import { padBox } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { EDGES, NEAR, panelFacts, present, runsAcross } from "../../panel/facts.js";
+import { NEAR, type NearEdgeItem, panelFacts, present, runsAcross } from "../../panel/facts.js";
 import { lines } from "../answers.js";
 import { findNet, table } from "../design.js";
 import { capped, mm, place, segLength } from "./tables.js";
@@ -140,15 +140,26 @@ const fillOf = ({ area, keepout }: ZoneInfo, unit = "") =>
 
 export function edges(board: BoardFile): string {
   const facts = panelFactsOf(board);
-  const { width, height, box, items, overhang } = facts;
+  const { width, height, box, items } = facts;
   const parts = present(facts).filter(({ kind }) => kind !== "copper");
   const copper = [...groupBy(items, ({ edge }) => edge)].flatMap(([edge, all]) => {
     const depths = all.flatMap(({ kind, depth }) => (kind === "copper" ? depth : []));
     return depths.length > 0 ? `${edge} ${depths.length} (the nearest ${mm(Math.min(...depths))} mm inside)` : [];
   });
-  const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
-    (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
-  );
+  const bodyOver = ({ depth, body = depth }: NearEdgeItem) => (-body < ROUGHNESS ? 0 : -body);
+  const roomOver = (part: NearEdgeItem) => (bodyOver(part) > 0 ? 0 : -part.depth);
+  const past = (over: (part: NearEdgeItem) => number) =>
+    [
+      ...groupBy(
+        parts.filter((part) => over(part) > 0),
+        ({ edge }) => edge,
+      ),
+    ]
+      .map(
+        ([edge, all]) =>
+          `${edge} ${mm(Math.max(...all.map(over)))} mm (${unique(all.map(({ ref }) => ref)).join(", ")})`,
+      )
+      .join("; ");
   const listed = new Set(parts.map(({ ref }) => ref));
   const isNear = (part: FootprintInfo) => {
     const taken = courtyardOf(board, part) ?? padBox(part);
@@ -159,7 +170,7 @@ export function edges(board: BoardFile): string {
   );
   // In a notch the board ends before that, and a part may hang over there.
   const ofBox = outlineShape(board)?.radius === null ? " of the box round the outline" : "";
-  return [
+  return lines([
     `Board ${mm(width)} × ${mm(height)} mm${shapeOf(board)}. Fitted parts within ${NEAR} mm of an edge${ofBox}, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
     capped(
       ["Edge", "Part", "Along", "Inside"],
@@ -171,8 +182,9 @@ export function edges(board: BoardFile): string {
     ),
     `Pads, tracks and vias there: ${copper.join("; ") || "none"}.`,
     `Also there, such as mounting holes and parts that aren’t fitted: ${firstFew(others, 20, ", ") || "none"}.`,
-    `Overhangs${ofBox && ", past that box"}: ${past.join("; ") || "none"}.`,
-  ].join("\n");
+    `Overhangs${ofBox && ", past that box"}: ${past(bodyOver) || "none"}.`,
+    past(roomOver) && `Past the edge with the courtyard alone: ${past(roomOver)}.`,
+  ]);
 }
 
 export function zoneTable(board: BoardFile): string {
