@@ -4,11 +4,13 @@ import { traceLines } from "@gavrovesk/hub/impedance/trace";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
 import { inRouting } from "@gavrovesk/hub/layout/checks/routing/lines";
 import { beyondPlan } from "@gavrovesk/hub/layout/checks/routing/vias";
+import { briefLoads } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
@@ -345,6 +347,17 @@ describe("The rules on routed copper", () => {
   const FEED = path("RF", "0 0", "6 0", "12 0", "18 0", "24 0", "30 0");
   const fence = (y: number) => [3, 9, 15, 21, 27].map((x) => via("GND", `${x} ${y}`));
   const feed = row("rf", "rf", ["RF"], { rate: "2.4 GHz" });
+
+  it.each([
+    ["0.5 A", undefined],
+    ["1.5 A", "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.5 A; IPC-2221 needs 0.35 mm for a rise of 20 °C."],
+  ])("take a part's share of a rail from the Brief's power tree: %s", (amps, text) => {
+    const diagrams = [{ id: "power", mermaid: `in -->|A · 2 A| buck\nbuck -->|A · ${amps}| drive[Driver]` }];
+    const brief = { diagrams, functions: [{ id: "drive", refs: ["U1"] }] } as unknown as Brief;
+    const board = boardOf(...BESIDE("SN754410"));
+    const input = { board, layout: planOf({ classes: [power(2)] }), nets: null, deltaT: 20 };
+    expect(saidBy("LW-601", checkRouting({ ...input, loads: briefLoads(brief) }))[0]).toBe(text);
+  });
 
   it("say of a short feed without ground vias that it has none, not that its gaps are small enough", () => {
     const told = (...more: string[]) =>

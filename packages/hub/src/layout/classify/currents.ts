@@ -30,18 +30,8 @@ export function briefCurrents(
   };
 
   for (const { id, mermaid } of brief?.diagrams ?? []) {
-    const drawn = [...mermaid.matchAll(EDGE)].flatMap(([, from = "", label = ""]) => {
-      const found = CURRENT.exec(label);
-      if (!found) return [];
-      const [, written, unit] = found;
-      // "1,200 mA" has thousands, and "0,5 A" a decimal comma.
-      const value = Number(written!.replace(",", unit === "mA" && /,\d{3}$/.test(written!) ? "" : "."));
-      const before = label.slice(0, found.index).replace(AMOUNT, "").replaceAll('"', "");
-      const rail = before.split(/[·,;(]/)[0]!.trim();
-      const node = /\w+/.exec(from)?.[0];
-      return rail ? { rail, node, amps: inAmps(value, unit!), text: `${value} ${unit}` } : [];
-    });
-    for (const own of groupBy(drawn, ({ rail, node }) => `${node} ${railKey(rail)}`).values()) {
+    const drawn = powerEdges(mermaid);
+    for (const own of groupBy(drawn, ({ rail, from }) => `${from} ${railKey(rail)}`).values()) {
       const amps = round6(sum(own.map((edge) => edge.amps)));
       keep(own[0]!.rail, amps, `Brief ${id}: ${own[0]!.rail} · ${own.map(({ text }) => text).join(" + ")}`);
     }
@@ -68,6 +58,42 @@ export function briefCurrents(
   }
   return currents;
 }
+
+/** What a part takes of a rail at most, in A, where an edge of the power tree leads to it or to its function. */
+export type PartLoads = (ref: string, net: string) => number | undefined;
+
+export function briefLoads(brief: Pick<Brief, "diagrams" | "functions"> | null): PartLoads {
+  const refsOf = new Map(brief?.functions.map(({ id, refs }) => [id, refs]));
+  const loads = new Map<string, number>();
+  for (const { mermaid } of brief?.diagrams ?? []) {
+    const edges = powerEdges(mermaid).filter(({ to }) => to !== undefined);
+    for (const own of groupBy(edges, ({ rail, to }) => `${to} ${railKey(rail)}`).values()) {
+      const { to, rail } = own[0]!;
+      const amps = round6(sum(own.map((edge) => edge.amps)));
+      for (const ref of refsOf.get(to!) ?? [to!]) {
+        const key = `${ref} ${railKey(rail)}`;
+        loads.set(key, Math.max(amps, loads.get(key) ?? 0));
+      }
+    }
+  }
+  return (ref, net) => loads.get(`${ref} ${railKey(ownName(net))}`);
+}
+
+/** The edges of a diagram that tell a rail's current, with the ids of the nodes at their ends. */
+const powerEdges = (mermaid: string) =>
+  [...mermaid.matchAll(EDGE)].flatMap((edge) => {
+    const [all, before = "", label = ""] = edge;
+    const found = CURRENT.exec(label);
+    if (!found) return [];
+    const [, written, unit] = found;
+    // "1,200 mA" has thousands, and "0,5 A" a decimal comma.
+    const value = Number(written!.replace(",", unit === "mA" && /,\d{3}$/.test(written!) ? "" : "."));
+    const named = label.slice(0, found.index).replace(AMOUNT, "").replaceAll('"', "");
+    const rail = named.split(/[·,;(]/)[0]!.trim();
+    const from = /\w+/.exec(before)?.[0];
+    const to = /^\s*(\w+)/.exec(mermaid.slice(edge.index + all.length))?.[1];
+    return rail ? { rail, from, to, amps: inAmps(value, unit!), text: `${value} ${unit}` } : [];
+  });
 
 const inAmps = (value: number, unit: string): number => (unit === "mA" ? value / 1000 : value);
 

@@ -393,7 +393,7 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   if (!isGround(net)) {
     // A converter's switch, coil and diode take turns at carrying all of it.
     const sources = rowOf(net)?.kind === "switching" ? [] : sourcesOn(routed, net, limits);
-    const draws = drawsOn(routed, net, sources);
+    const draws = drawsOn(routed, net, sources, limits);
     const certain = surelyFeeding(routed, net, sources);
     return { limits, shared: unaccounted(board, net, rowOf, limits), sources, certain, draws };
   }

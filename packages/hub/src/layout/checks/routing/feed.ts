@@ -4,7 +4,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { railVolts } from "../../classify/names.js";
 import {
   bringsIn,
@@ -60,7 +60,21 @@ export function limitsOn(routed: Routed, net: string): Map<string, number> {
   const currents = currentsOf(routed);
   const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
   const light = lightTaps(board, taps).map(({ pad }) => [pad, 0] as const);
-  return new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
+  const limits = new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
+  return new Map([...limits, ...toldLoads(routed, net, limits)]);
+}
+
+/** What the Brief says that parts take of a net, in A by REF.PIN. */
+function toldLoads({ board, loads }: Routed, net: string, limits: ReadonlyMap<string, number>): Map<string, number> {
+  const byPart = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part.reference);
+  return new Map(
+    [...byPart].flatMap(([ref, own]) => {
+      const amps = loads?.(ref, net);
+      const taking = unique(own.map(padName)).filter((pad) => limits.get(pad) !== 0);
+      if (amps === undefined) return [];
+      return taking.map((pad) => [pad, Math.min(limits.get(pad) ?? amps, amps / taking.length)] as const);
+    }),
+  );
 }
 
 /** What surely comes back to a ground, and by which parts. */
@@ -143,11 +157,16 @@ export function surelyFeeding<Source extends ReadonlyMap<string, number>>(
 }
 
 /**
- * What some pads of a net surely take, in A by REF.PIN, as it is recorded for what they lead to. A terminal may take
+ * What some pads of a net surely take, in A by REF.PIN, as the Brief or the rows of what they lead to tell it. A terminal may take
  * little of what its net carries, and a chip less than it gives at a lower voltage. A driver or a switch hands its supply
  * on, to nets whose names tell no voltage.
  */
-export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyMap<string, number>[]) {
+export function drawsOn(
+  routed: Routed,
+  net: string,
+  sources: readonly ReadonlyMap<string, number>[],
+  limits: ReadonlyMap<string, number>,
+) {
   const rowOf = (each: string) => routed.rows.get(each);
   const volts = railVolts(net) ?? Number.POSITIVE_INFINITY;
   const partOf = (out: string) => {
@@ -157,12 +176,15 @@ export function drawsOn(routed: Routed, net: string, sources: readonly ReadonlyM
   const known = new Map(
     currentsOf(routed).flatMap((each) => (each.net === net ? [[each.pad, each.amps] as const] : [])),
   );
+  const told = toldLoads(routed, net, limits);
   const takers = [...groupBy(padsByNet(routed.board).get(net) ?? [], ({ part }) => part)];
   return new Map(
     takers.flatMap(([part, own]) => {
       const pads = own.map(padName);
+      const isSource = sources.some((source) => source.has(pads[0]!));
+      if (!isSource && pads.some((pad) => told.has(pad))) return pads.map((pad) => [pad, told.get(pad) ?? 0] as const);
       const all = sum(pads.map((pad) => known.get(pad) ?? 0));
-      if (all === 0 || isEnd(part) || sources.some((source) => source.has(pads[0]!))) return [];
+      if (all === 0 || isEnd(part) || isSource) return [];
       const fed = isIc(part.reference) ? fedBy(part, rowOf) : [];
       const given = sum(fed.map((out) => (rowOf(out)?.current ?? 0) * partOf(out)));
       const share = fed.length > 0 ? Math.min(1, given / all) : 1;

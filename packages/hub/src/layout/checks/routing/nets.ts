@@ -7,7 +7,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../../classify/names.js";
-import { isOnlyReported } from "../../classify.js";
+import { isOnlyReported, type PartLoads } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
 import { padCopper } from "./lands.js";
@@ -21,6 +21,8 @@ export interface RoutingInput {
   deltaT: number;
   /** Over the outer layers. */
   mask?: MaskCoat | undefined;
+  /** As the Brief tells them. */
+  loads?: PartLoads | undefined;
 }
 
 export interface Seg {
@@ -61,13 +63,13 @@ export interface Routed extends Omit<RoutingInput, "nets"> {
   astray: Set<string>;
 }
 
-export function routedOf({ board, layout, nets: only, deltaT, mask }: RoutingInput): Routed {
+export function routedOf({ board, layout, nets: only, deltaT, mask, loads }: RoutingInput): Routed {
   const rows = new Map(layout.classes.flatMap((row) => row.nets.map((net) => [net, row] as const)));
   const nets = sortedNames(only ?? rows.keys())
     .filter((name) => name !== "" && copperByNet(board).has(name))
     .map((name) => ({ ...copperOf(board, name), row: rows.get(name) }));
   const layers = copperLayers(board.layers.copper);
-  return { board, layout, deltaT, mask, nets, only, rows, layers, astray: new Set() };
+  return { board, layout, deltaT, mask, loads, nets, only, rows, layers, astray: new Set() };
 }
 
 export function copperOf(board: BoardFile, name: string): NetCopper {
