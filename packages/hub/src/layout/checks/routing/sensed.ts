@@ -131,10 +131,19 @@ function offShunts(
     );
     const off = Math.max(0, ...joints.map((at) => Math.min(...shunts.map(({ shape }) => shapeDistance(shape, at)))));
     if (off <= AT_SHUNT) return [];
+    const isPoured = others.some((other) => isPour(other) && fillHolds(other.poly, pad.at));
+    const isLed = line.flatMap(pointsOf).some((at) => shapeDistance(shunt.shape, at) === 0);
+    const mend = isPoured
+      ? "Shape the area so that it leaves the pin and its way to the shunt free."
+      : `Lead it to the shunt’s own pad${isLed ? ", round that copper" : ""}.`;
     return [
       {
         ...{ net, pad: name, at: pad.at, severity: "info" as const },
-        text: `${name} measures the current through ${refOf(shunt.id)}, but joins the copper that carries it ${off.toFixed(1)} mm from ${shunt.id}, and what that drops there counts, too: a square of 35 µm has 0.5 mΩ, ${Math.round((100 * SQUARE) / ohms)} % of the shunt. Lead a thin track to the shunt’s own pad.`,
+        text: `${name} measures the current through ${refOf(shunt.id)}, but joins the copper that carries it ${off.toFixed(1)} mm from ${shunt.id}, and what that drops there counts, too: a square of 35 µm has 0.5 mΩ, ${Math.round((100 * SQUARE) / ohms)} % of the shunt. ${mend}`,
+        call:
+          isPoured || isLed
+            ? undefined
+            : `pcb_edit with ${removing(net, [name, shunt.id])}, route_step {nets: ["${net}"]}, in this order`,
       },
     ];
   });
