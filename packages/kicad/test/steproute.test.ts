@@ -1179,6 +1179,11 @@ test("a supply's parts that only a tap's thin tracks join are joined by a wide o
   };
   const links = (...items: string[]) => linksIn(spec, ...items);
   expect(links()).toEqual([["C3.1 C2.1 0.8", "U1.1 L1.1 0.8"], []]);
+  // Drawn by hand, they may be a little wider.
+  const wider = thin.map((item) => item.replace("(width 0.2)", "(width 0.3)"));
+  const heavy = { ...spec, geometry: new Map([["A", { width: 1.2, via: { size: 0.6, drill: 0.3 } }]]) };
+  const byHand = routeStep(board(EDGE, ...parts, ...wide, ...wider), heavy, rules).routed;
+  expect(byHand.map(({ from, to }) => [from, to].join(" "))).toContain("U1.1 L1.1");
   const box = { x1: 6, y1: -50, x2: 10, y2: 50 };
   const below = { net: "RF", layer: "F.Cu", polygon: boxCorners(box), box, cost: 50, isClosed: true };
   expect(linksIn({ ...spec, returns: [below] })).toEqual([

@@ -314,11 +314,16 @@ export function search(
 ): SearchResult {
   const { spec, rules, outline, planes } = work;
   const plane = connection.plane ?? planes.get(connection.net);
-  const line = sizeOf(spec, connection.net).padsOnly ? besideOwn(work, connection) : connection;
+  // What flows in copper that a line from a shunt joins on its way would count as well.
+  const isApart = sizeOf(spec, connection.net).padsOnly || isMeasuring(spec, connection);
+  const line = isApart ? besideOwn(work, connection) : connection;
   const found = route(around, line, { ...spec, ...more }, rules, outline, plane, corridors);
   work.states += found.states;
   return found;
 }
+
+const isMeasuring = ({ measuring }: RouteStepSpec, { a, b }: StepConnection): boolean =>
+  b !== undefined && [a, b].some(({ name }) => measuring?.has(name));
 
 /** How much longer a way counts along its own net's tracks, and how far from its ends it may run there, in mm. */
 const ALONG = 2;

@@ -8,18 +8,25 @@ import { sizeOf } from "./search.js";
 import type { RouteStepSpec } from "./types.js";
 
 const SAME = 1e-6;
+/**
+ * How many times as wide as the router draws one a track to a tap may be that somebody drew, and which share of what its
+ * supply needs.
+ */
+const BY_HAND = 1.5;
+const SMALL = 0.25;
 
 /** Why a connection counts as open that tracks join. */
 export const THIN = "only a track as narrow as a signal’s joins them";
 
 type Thin = Pick<RouteStepSpec, "thin" | "geometry">;
 
-/** Whether an item of a net is a track no wider than those to its taps, by the pads among all its items. */
+/** Whether an item of a net is a track about as narrow as those to its taps, by the pads among all its items. */
 export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (item: NetItem) => boolean {
   const pads = items.filter((item) => item.kind === "pad");
   const most = Math.max(0, ...pads.map(({ id }) => spec.thin?.get(id) ?? 0));
   const { width: usual, pinWidth = usual } = sizeOf(spec, net);
   if (most === 0 || most >= usual - SAME) return () => false;
+  const widest = Math.max(most, Math.min(BY_HAND * most, SMALL * usual));
   // A neck is as wide as its pad.
   const fine = pads
     .map(({ shape, box }) => ({ shape, across: Math.min(box.x2 - box.x1, box.y2 - box.y1) }))
@@ -27,7 +34,7 @@ export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (
   const isAtPin = pinTracks(items);
   return (item) =>
     item.kind === "track" &&
-    item.width <= most + SAME &&
+    item.width <= widest + SAME &&
     !isInNeck(item.points, item.width, usual, fine) &&
     !(item.width >= pinWidth - SAME && isAtPin(item.points));
 }
