@@ -177,6 +177,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
     ["em_run", { setup: "RF-1" }, "✗ No RF setup RF-1. The project has none yet."],
     ["em_run", { net: "RF" }, "✗ Give sweep_mhz, or setup: an RF setup (RF-n)."],
+    ["em_plan", { footprint: "U3" }, "✗ Give sweep_mhz and band_mhz, or setup: an antenna setup (RF-n)."],
     ["em_plan", { setup: "RF-1" }, "✗ No RF setup RF-1. The project has none yet."],
     [
       "em_run",

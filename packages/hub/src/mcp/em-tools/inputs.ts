@@ -48,6 +48,8 @@ type CheckInput = z.output<typeof checkInput>;
 export const isAntenna = ({ kind, footprint }: Pick<CheckInput, "kind" | "footprint">): boolean =>
   kind === undefined ? Boolean(footprint) : kind === "antenna";
 
+export const GIVE_BAND = "Give sweep_mhz and band_mhz, or setup: an antenna setup (RF-n).";
+
 export const NAME_THE_NET = "Name the feed’s net.";
 
 export function feedRequest({ net, ends, sweep_mhz, bands_mhz = [], margin }: CheckInput): FeedRequest {

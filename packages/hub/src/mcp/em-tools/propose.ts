@@ -3,7 +3,7 @@
 import { z } from "zod";
 import { withBoardNet } from "../board-tools/nets.js";
 import { READS, type ToolContext, tool } from "../registry.js";
-import { antennaRequest, bandInput, hertz, sweepInput } from "./inputs.js";
+import { antennaRequest, bandInput, GIVE_BAND, hertz, sweepInput } from "./inputs.js";
 import { describeMatch, describeTune } from "./proposals.js";
 import { CLAIMS, longCall } from "./waiting.js";
 
@@ -94,7 +94,7 @@ const setupRequest = async ({ hub }: ToolContext, projectId: string, setupId: st
 
 function matchRequest(input: z.output<typeof matchInput>): object {
   const { sweep_mhz, band_mhz, parts, q_inductor, q_capacitor } = input;
-  if (!sweep_mhz || !band_mhz) throw new Error("Give sweep_mhz and band_mhz, or setup: an antenna setup (RF-n).");
+  if (!sweep_mhz || !band_mhz) throw new Error(GIVE_BAND);
   return { ...antennaRequest({ ...input, sweep_mhz }), parts, q: { inductor: q_inductor, capacitor: q_capacitor } };
 }
 
