@@ -9,7 +9,17 @@ import { diffLayouts, sortNumbered } from "./model/items.js";
 import { findItem, itemsOf, type LayoutItem, type LayoutRecord, LIMITS } from "./model.js";
 import { anchor, edge, layers, outline, passive, region } from "./ops/board.js";
 import type { Draft, LayoutOpsContext } from "./ops/draft.js";
-import { classRow, group, leaveOwned, sharedNets, tellDropped, tellFiner, tellGaps, tellPairs } from "./ops/nets.js";
+import {
+  classRow,
+  group,
+  leaveOwned,
+  sharedNets,
+  tellDropped,
+  tellFiner,
+  tellGaps,
+  tellPairs,
+  tellUnsized,
+} from "./ops/nets.js";
 import { decision, remove, step, waiver } from "./ops/numbered.js";
 
 export type { EdgeReading, LayoutOpsContext } from "./ops/draft.js";
@@ -77,6 +87,7 @@ export function applyLayoutOps(
   tellGaps(draft, ops);
   tellPairs(draft, ops);
   tellFiner(draft, ops);
+  tellUnsized(draft, ops);
   sortNumbered(layout);
   if (errors.length === 0) errors.push(...sharedNets(before, layout).map((text) => ({ text })));
 

@@ -1033,6 +1033,9 @@ describe("proposed classes", () => {
     // A step-up converter's coil carries what comes in.
     const boost = netlistOf({ VBAT: "U1.6:VIN L1.1", SW: "U1.1:SW L1.2", "+5V": "U1.5:VOUT C2.1" });
     expect(railsOf(boost)).toEqual(["5V"]);
+    const tree = { diagrams: [{ id: "tree", mermaid: "a -->|3V3 · 0.4 A| b\na -->|5V · 1 A| c" }], functions: [] };
+    const atSwitch = [buck, boost].map((each) => briefCurrents(tree as unknown as Brief, each).get("SW")?.amps);
+    expect(atSwitch, "as the power tree has the rail behind the coil").toEqual([0.4, undefined]);
   });
 
   it("group buses, connectors and sheets, 16 nets at a time", () => {

@@ -250,7 +250,10 @@ describe("operations", () => {
     const { layout: moved } = apply(emptyLayout(), [{ ...power, nets: ["VIN", "/SDA"] }, adopt]);
     const again = apply(moved, [power, adopt]);
     expect(again.layout.classes.map(({ nets }) => nets.includes("/SDA"))).toEqual([true, false]);
-    expect(again.notes).toEqual(["signal: /SDA stays in pwr_vin; to move it, give both rows their nets."]);
+    const unsized =
+      "pwr_vin has no current yet, which its tracks are sized by and no board is ready to order without (LW-102): give it from the datasheets or the Brief’s power tree.";
+    expect(again.notes).toEqual(["signal: /SDA stays in pwr_vin; to move it, give both rows their nets.", unsized]);
+    expect(apply(moved, [{ ...power, current: 1 }]).notes).not.toContain(unsized);
   });
 
   it("have an adopted class's signals drawn as is proposed, also one that was adopted earlier, but for what is recorded", () => {

@@ -42,19 +42,19 @@ export function briefCurrents(
     if (!need?.unit || typeof value !== "number") continue;
     const own = netlist.nets.map((net) => ({ net, pins: net.nodes.filter((node) => refs.includes(node.ref)) }));
     const switched = own.flatMap(({ net, pins }) => (pins.some(isSwitch) ? net : []));
-    const coupled = switched.length > 0 ? behindCoils(switched, netlist) : [];
-    const switching = new Set(switched.flatMap(({ nodes }) => nodes.flatMap((pin) => (isSwitch(pin) ? pin.ref : []))));
-    // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to
-    // ground.
-    const isFed = ({ name, nodes }: NetlistNet) =>
-      isGround(name) || nodes.some((pin) => switching.has(pin.ref) && fnMatches(pin, CONVERTER_INPUT));
-    const behind = coupled.some(isFed) ? [] : coupled;
+    const behind = steppedDown(switched, netlist);
     // What a switching converter puts out by a pin of its own is the supply of its own circuits.
     const isOutput = (pin: NetlistNode) =>
       fnMatches(pin, OUTPUT_PIN) || (behind.length === 0 && pin.type === "power_out");
     const outputs = own.flatMap(({ net, pins }) => (pins.some(isOutput) ? net : []));
     for (const { name } of new Set([...outputs, ...behind, ...(behind.length > 0 ? switched : [])]))
       keep(ownName(name), inAmps(value, need.unit), `Brief ${id}: Iout ${value} ${need.unit}`);
+  }
+  // A power tree names the rail, whose current all comes through the coil before it.
+  for (const net of netlist.nets.filter(({ nodes }) => nodes.some(isSwitch))) {
+    const rails = steppedDown([net], netlist).map(({ name }) => name);
+    const most = currentOfNets(rails, currents);
+    if (most) keep(ownName(net.name), most.amps, most.from);
   }
   return currents;
 }
@@ -108,6 +108,16 @@ export const currentOfNets = (
   );
 
 const isSwitch = (pin: NetlistNode): boolean => fnMatches(pin, SWITCH_PIN);
+
+/** What converters put out behind the coils at their switch nodes; nothing where one of them steps up or inverts. */
+function steppedDown(switched: readonly NetlistNet[], netlist: Netlist): NetlistNet[] {
+  const coupled = switched.length > 0 ? behindCoils(switched, netlist) : [];
+  const switching = new Set(switched.flatMap(({ nodes }) => nodes.flatMap((pin) => (isSwitch(pin) ? pin.ref : []))));
+  // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to ground.
+  const isFed = ({ name, nodes }: NetlistNet) =>
+    isGround(name) || nodes.some((pin) => switching.has(pin.ref) && fnMatches(pin, CONVERTER_INPUT));
+  return coupled.some(isFed) ? [] : coupled;
+}
 
 const COIL = /^L\d/;
 

@@ -10,6 +10,7 @@ import { USUAL } from "../finepitch.js";
 import { CARRYING, classSpacing, leastWidth, maskedSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import { finerThan, plannedClearance } from "../netclasses.js";
+import { rule } from "../rules.js";
 import {
   add,
   BOUNDS,
@@ -298,6 +299,19 @@ export function tellFiner({ layout, context: { least }, notes }: Draft, ops: rea
     const finer = given.includes(row.id) && finerThan(row, least!);
     if (finer) notes.push(`${row.id}: ${finer}`);
   }
+}
+
+/** Tells of adopted rows that lack the current which their tracks go by: else the order files would be the first to. */
+export function tellUnsized({ layout, notes }: Draft, ops: readonly LayoutOp[]): void {
+  const { kinds } = rule("LW-102").params;
+  const taken = ops.flatMap((op) => (op.op === "class" && op.adopt ? op.id : []));
+  const rows = layout.classes.filter((row) => taken.includes(row.id) && kinds.includes(row.kind));
+  const bare = rows.flatMap(({ id, current }) => (current === null ? id : []));
+  if (bare.length === 0) return;
+  const [have, their] = bare.length > 1 ? ["have", "their"] : ["has", "its"];
+  notes.push(
+    `${firstFew(bare, 6, ", ")} ${have} no current yet, which ${their} tracks are sized by and no board is ready to order without (LW-102): give it from the datasheets or the Brief’s power tree.`,
+  );
 }
 
 /**
