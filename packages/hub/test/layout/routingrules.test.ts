@@ -869,6 +869,19 @@ describe("The rules on routed copper", () => {
     expect([1, 3].map((current) => hitsAt(current).map(isWaived))).toEqual([["LD-1"], [undefined]]);
   });
 
+  it("tell again of a fast net once far more of it has no plane than when that was waived", () => {
+    const clock = row("clk", "clock", ["CLK"]);
+    const saidOver = (gap: number, decisions: LayoutDecision[] = []) => {
+      const planes = [filled("GND", "In1.Cu", "", -10, -10, 5, 80), filled("GND", "In1.Cu", "", 5 + gap, -10, 60, 80)];
+      const board = boardOf(OUTLINE, ...planes, track("CLK", "0 9", "30 9"));
+      return check("routing", { board }, { classes: [clock], decisions }).hits.filter(({ rule }) => rule === "LW-613");
+    };
+    const [{ rule, target, names, off }] = saidOver(0.6) as [RuleHit];
+    const waiver = item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule, target, ...(names && { names }), off });
+    const isWaived = waiversIn({ decisions: [waiver] });
+    expect([0.9, 8].map((gap) => saidOver(gap, [waiver]).map(isWaived))).toEqual([["LD-1"], [undefined]]);
+  });
+
   it("know what a call's own via budget allows beyond the plan's", () => {
     const board = boardOf(...["A", "RF"].flatMap((net) => ["1 1", "2 2", "3 3"].map((at) => via(net, at))));
     const beyond = (budget: number, steps: RoutingStep[] = []) =>

@@ -509,7 +509,7 @@ export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray 
     const isOff = (planes: readonly Plane[]) => (at: Point) =>
       isFree(at) && !planes.some((plane) => plane.holds(at)) && !lands.cutOut(at);
     const bare = place ? sum(over.map(({ seg, planes }) => lengthWhere(seg, isOff(planes)))) : 0;
-    if (place) found.push({ ...place, bare });
+    if (place) found.push({ ...place, bare, off: bareOff({ length: bare }) });
   }
   for (const alike of groupBy(found, ({ layer, isClose }) => `${layer} ${isClose}`).values()) {
     const { layer, isClose } = alike[0]!;
@@ -541,6 +541,7 @@ interface Beside {
   isClose: boolean;
   /** How much of the line, in mm, has no plane next to it. */
   bare?: number;
+  off?: number;
 }
 
 /** The first place along some tracks that is close to an edge, else the first beside one. */
