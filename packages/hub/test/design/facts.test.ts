@@ -310,6 +310,8 @@ describe("What an agent reads of its edit", () => {
     expect(didLine(["track A: 1 segment", "z".repeat(250), ...idle], [], idle)).toBe(
       `${idle.join("; ")}; and 2 more steps`,
     );
+    const closed = "rule area X on F.Cu. No track reaches U2's own pads: leave a way to them with points";
+    expect(didLine(["moved R1", "x".repeat(250), closed])).toBe(`moved R1; ${closed}; and 1 more step`);
     const nearer = ["J1", "J2"].map(
       (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
     );

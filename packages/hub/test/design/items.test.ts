@@ -279,6 +279,14 @@ it("draws the area round a printed antenna from its pads on, out to the board's 
     false,
     false,
   ]);
+  const kept = (x: number) =>
+    `(zone (layers "F.Cu" "B.Cu") (keepout (tracks not_allowed) (vias not_allowed) (pads allowed) (copperpour not_allowed) (footprints allowed)) (polygon (pts (xy ${x} 1) (xy ${x + 5} 1) (xy ${x + 5} 5) (xy ${x} 5))))`;
+  const module = (x: number) => areaOf("U1", undefined, 15, `(descr "module with antenna") ${kept(x)}`);
+  expect(await module(17), "of a module the end that it keeps free, not its pads").toEqual([
+    { x1: 17, y1: 1, x2: 22, y2: 5 },
+    true,
+    false,
+  ]);
   expect(await areaOf("NT1"), "of any other part its courtyard").toEqual([
     { x1: 9, y1: 1, x2: 17, y2: 8 },
     true,

@@ -1,6 +1,7 @@
 // What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { CLOSED_IN } from "@gavrovesk/kicad/pcbops";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
@@ -213,7 +214,7 @@ export function didLine(
   const [ids, rest] = stepsDone(summary.filter((line) => !apart.has(line)));
   const done = ids.length > 0 ? [`${ids.join(", ")} done.`] : [];
   const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(rest)];
-  const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED);
+  const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED) || line.includes(CLOSED_IN);
   let room = DID_MAX - sum([...told.filter(isSure), ...done].map((line) => line.length + 2));
   const shown = told.filter((line, i) => {
     if (isSure(line)) return true;

@@ -3,7 +3,7 @@
 
 import { type BoardFile, type FootprintInfo, norm180, shapeDistance, toIU } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline, boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, footprintOf, hasRuleArea, refuseLocked } from "@gavrovesk/kicad/pcbops";
 import { followPads } from "@gavrovesk/kicad/pcbsync";
 import {
@@ -285,17 +285,33 @@ function changesOf(
 
 /**
  * An area round an antenna lets the line in that feeds it; the router keeps others out. Of one that its footprint draws
- * in copper it is the room that the antenna needs free: its courtyard holds the pads, which need ground under them.
+ * in copper it is the room that the antenna needs free: its courtyard holds the pads, which need ground under them. Of a
+ * radio module it is the end that its footprint keeps free, for the same reason.
  */
 function roundAntenna(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
   const { around, rules, ...area } = op;
   const part = around && board.footprint(around.ref);
-  if (!part || edgeKind(part, 0)?.kind !== "antenna") return op;
+  if (!part) return op;
+  if (edgeKind(part, 0)?.kind !== "antenna") {
+    const end = antennaEnd(board, part);
+    if (!end) return op;
+    const free = keepoutIn(board, grow(end, around.margin ?? 0), end);
+    return { ...area, rules: { pads: "allowed", ...rules }, points: boxCorners(free) };
+  }
   const printed = printedRoom(board, part, around.margin);
   if (!printed) return { ...op, rules: { tracks: "allowed", ...rules } };
   const free =
     around.margin === undefined ? drawnKeepout(board, printed) : keepoutIn(board, printed.free, printed.room);
   return { ...area, rules: { tracks: "allowed", pads: "allowed", ...rules }, points: boxCorners(free) };
+}
+
+/** Null for a part that is no module with an antenna, and for one whose pads lie in what its footprint keeps free. */
+function antennaEnd(board: BoardFile, part: FootprintInfo): Box | null {
+  const own = ruleAreas(board, [part]).filter(({ ref, no }) => ref !== null && no.pour);
+  const written = board.text.slice(part.node.start, part.node.end);
+  if (edgeKind(part, own.length, written)?.kind !== "antenna") return null;
+  const end = boxOf(own.flatMap(({ points }) => points));
+  return part.pads.some(({ at: [x, y] }) => x > end.x1 && x < end.x2 && y > end.y1 && y < end.y2) ? null : end;
 }
 
 const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }) => ({
