@@ -1113,13 +1113,18 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
 });
 
 test("a pin that measures a current is led to its shunt's own pad, also where the supply's area lies nearer", () => {
-  const parts = [part("R1", 0, 0, ["A", 0, 0]), part("J1", 8, 3, ["A", 0, 0]), part("U1", 12, 0, ["A", 0, 0])];
+  const parts = [part("R1", 0, 0, ["A", 0, 0]), part("J1", 8, 2, ["A", 0, 0]), part("U1", 12, 0, ["A", 0, 0])];
   const file = board(EDGE, ...parts, filled("A", "F.Cu", "area", -2, -4, 9, 4));
   const taps = { taps: new Map([["U1.1", ["R1.1"]]]), thin: new Map([["U1.1", 0.15]]), layers: ["F.Cu"] };
   const ends = (more: Partial<RouteStepSpec>) =>
     routeStep(file, step(["A"], { ...taps, ...more }), rules).routed.map(({ from, to, width }) => [from, to, width]);
   expect(ends({ measuring: new Set(["U1.1"]) })).toEqual([["U1.1", "R1.1", 0.15]]);
   expect(ends({})).toEqual([["U1.1", "", 0.15]]);
+  // It turns away from the track that carries the current, along which the shortest way runs.
+  const wide = '(segment (start 0 0) (end 12 3) (width 1.2) (layer "F.Cu") (net "A"))';
+  const length = (more: Partial<RouteStepSpec>) =>
+    routeStep(board(EDGE, ...parts, wide), step(["A"], { ...taps, ...more }), rules).routed.map((way) => way.length);
+  expect(length({ measuring: new Set(["U1.1"]) })[0]).toBeGreaterThan(length({})[0]! + 0.5);
 });
 
 test("a tap hangs on a track of its supply that passes near, rather than on a pad that its way would run along to", () => {
