@@ -71,10 +71,13 @@ export function placeServing(
   for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
     placeCapacitor(ref, anchor);
   atAnchors("bootstrap");
-  // What only measures a shunt has it right there. A converter's own stands where its coil leaves room.
+  // What only measures a shunt has it right there. One that also switches the current needs its capacitors first.
   const switches = (chip: string) => pinsOfPart(t, chip).some((pin) => isSwitchPin(t, pin));
   const isMonitored = ({ ref, anchor }: PassiveRole) =>
-    anchor !== null && shuntsAt(progress.shared, anchor.ref).includes(ref) && !switches(anchor.ref);
+    anchor !== null &&
+    shuntsAt(progress.shared, anchor.ref).includes(ref) &&
+    !netsOf(t, ref).some(t.isGround) &&
+    !switches(anchor.ref);
   place(serving("series").filter(isMonitored));
   // An RF line's match stands in the line's way, before what serves the pins beside it.
   const inMatch = (role: PassiveRole["role"]) =>
