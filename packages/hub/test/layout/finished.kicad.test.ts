@@ -33,7 +33,7 @@ test("of StickHub few things are said, and new faults are", async () => {
   expect(
     Object.fromEntries([...groupBy(known, ({ rule }) => rule)].map(([rule, hits]) => [rule, hits.length])),
   ).toEqual({
-    ...{ "LW-102": 1, "LW-303": 1, "LW-502": 1, "LW-602": 16, "LW-607": 1, "LW-610": 2 },
+    ...{ "LW-102": 1, "LW-303": 1, "LW-502": 1, "LW-602": 15, "LW-607": 1, "LW-610": 2 },
     ...{ "LW-611": 1, "LW-706": 1 },
   });
 
