@@ -92,7 +92,7 @@ test("KiCad has the nets and footprints that the schematic's changes ask for", (
     "renamed R3 R1",
     "renamed R1 R3",
     "re-linked R1 to its schematic symbol",
-    "set do not populate, not excluded from BOM on R1",
+    "set do not populate on R1",
     "set Value, Rating on R1",
     "removed Maker on R1",
     "added net NEW",

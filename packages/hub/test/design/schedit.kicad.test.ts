@@ -112,6 +112,7 @@ describe.concurrent("one edit", () => {
     );
 
     writeFileSync(join(root, sch!), read(sch!).replace('"Note" "fits"', `"Note" "\${FILEPATH}"`));
+    const older = read(sch!);
     for (const Value of ["1k", "2k"]) {
       const { summary } = done(await edit(null, [{ op: "set_fields", target: "R3", fields: { Value } }]));
       expect(
@@ -119,6 +120,10 @@ describe.concurrent("one edit", () => {
         "not R1, too",
       ).toEqual(["board: set Value on R3"]);
     }
+    // The sheet alone went back to what it was.
+    writeFileSync(join(root, sch!), older);
+    const again = done(await edit(null, [{ op: "set_fields", target: "R3", fields: { Value: "2k" } }]));
+    expect([again.files, again.summary.filter((line) => line.startsWith("board: "))]).toEqual([[sch], []]);
     expect(done(await edit(null, [{ op: "disconnect", pin: "R13.2" }])).summary).toContain(
       "The board still has the old connections of R13.2; sync it, or update the PCB from the schematic in KiCad.",
     );

@@ -284,18 +284,23 @@ export function setFields(sync: Sync, { ref, fields }: SetFootprintFieldsOp): vo
   const own = fieldsOf(footprint.node);
   const last = own.at(-1);
   const edit = new TextEdit(board.text);
+  // What the board has so already is not told as done.
+  const [set, removed]: [string[], string[]] = [[], []];
   for (const [name, value] of fields) {
     const field = own.find((field) => nameOf(field) === name);
-    const old = field?.items.filter((item) => item.kind === "atom")[1];
     if (value === null) {
-      if (field && !MANDATORY.includes(name)) edit.remove(field);
-    } else if (old) edit.replace(old, quote(value));
+      if (!field || MANDATORY.includes(name)) continue;
+      edit.remove(field);
+      removed.push(name);
+      continue;
+    }
+    if (field && atomsOf(field)[1] === value) continue;
+    const old = field?.items.filter((item) => item.kind === "atom")[1];
+    if (old) edit.replace(old, quote(value));
     else if (last) edit.insertAfter(last, addedField(name, value, placementOf(footprint), sync.uuid(), sync.style));
+    set.push(name);
   }
   commit(sync, edit);
-  const names = [...fields.keys()];
-  const set = names.filter((name) => fields.get(name) !== null);
-  const removed = names.filter((name) => fields.get(name) === null && !MANDATORY.includes(name));
   if (set.length > 0) sync.summary.push(`set ${set.join(", ")} on ${ref}`);
   if (removed.length > 0) sync.summary.push(`removed ${removed.join(", ")} on ${ref}`);
 }
@@ -333,9 +338,12 @@ export function setFlags(sync: Sync, { ref, dnp, excludeFromBom }: SetFootprintF
     edit.insertAfter(before, attr);
   }
   commit(sync, edit);
+  const had = atomsOf(old);
   const said = [
-    dnp !== undefined && (dnp ? "do not populate" : "populate"),
-    excludeFromBom !== undefined && `${excludeFromBom ? "" : "not "}excluded from BOM`,
-  ];
-  sync.summary.push(`set ${said.filter(Boolean).join(", ")} on ${ref}`);
+    dnp !== undefined && dnp !== had.includes("dnp") && (dnp ? "do not populate" : "populate"),
+    excludeFromBom !== undefined &&
+      excludeFromBom !== had.includes("exclude_from_bom") &&
+      `${excludeFromBom ? "" : "not "}excluded from BOM`,
+  ].filter(Boolean);
+  if (said.length > 0) sync.summary.push(`set ${said.join(", ")} on ${ref}`);
 }

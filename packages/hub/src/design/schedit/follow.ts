@@ -132,7 +132,8 @@ export function followOn(
   if (ops.length === 0) return { footprints, notes, edit: null };
   try {
     const { text: edited, summary } = editBoard(board, ops, project === undefined ? {} : { project });
-    return { footprints, notes, edit: { text: edited, summary } };
+    // KiCad's save may have taken an earlier change back in the sheet alone.
+    return { footprints, notes, edit: edited === text ? null : { text: edited, summary } };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { footprints, notes, edit: { refused: error.message } };
