@@ -177,6 +177,8 @@ export interface EventFields {
       maybe?: readonly string[];
       /** The versions that a restore led to, where some of that was taken back, or chats' changes, where all was. */
       tookBack?: readonly string[];
+      /** Those of them of which no file has anything left. */
+      tookAll?: readonly string[];
     };
   };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */

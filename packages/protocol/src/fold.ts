@@ -647,7 +647,7 @@ const MAX_OUTSIDE = 1000;
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
-  { before, files, at, tree, maybe, tookBack }: Omit<ProjectOutside, "after">,
+  { before, files, at, tree, maybe, tookBack, tookAll }: Omit<ProjectOutside, "after">,
   after: string,
 ): Pick<ProjectState, "outside" | "outsideGone"> {
   const earlier = outside.find((change) => change.before === before);
@@ -655,7 +655,11 @@ function withOutside(
   if (files.length === 0) return { outside: others };
   const by = maybe ?? earlier?.maybe;
   // An older event names only one.
-  const more = { ...(by && { maybe: by }), ...(tookBack && { tookBack: [tookBack].flat() }) };
+  const more = {
+    ...(by && { maybe: by }),
+    ...(tookBack && { tookBack: [tookBack].flat() }),
+    ...(tookAll && { tookAll }),
+  };
   const all = [...others, { before, after, files, at: earlier?.at ?? at, tree, ...more }];
   const gone = all.at(-MAX_OUTSIDE - 1);
   return { outside: all.slice(-MAX_OUTSIDE), ...(gone && { outsideGone: gone.at }) };

@@ -228,6 +228,8 @@ export interface ProjectOutside {
   maybe?: readonly string[];
   /** The versions that a restore led to, where some of that was taken back, or chats' changes, where all was. */
   tookBack?: readonly string[];
+  /** Those of them of which no file has anything left. */
+  tookAll?: readonly string[];
 }
 
 /** A change of which these files may hold a part. */

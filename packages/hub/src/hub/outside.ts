@@ -4,13 +4,14 @@
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { overKicad } from "@gavrovesk/protocol/documents";
+import { approvalsOf, overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { unique } from "@gavrovesk/protocol/lists";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import {
   entryOf,
   ownFiles,
+  type ProjectOutside,
   type RestoreRecord,
   type Step,
   type ThreadItem,
@@ -29,7 +30,7 @@ import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
 import { followSaved } from "./spicemodels.js";
 import { holdsChange, lacksChange } from "./texts.js";
-import { approvalsIn, chatsOf } from "./writers.js";
+import { chatsOf } from "./writers.js";
 
 /**
  * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time.
@@ -215,17 +216,8 @@ interface Told {
 /** The changes that have an Undo of their own, whoever made them. */
 function toldChanges(hub: Hub, projectId: string): Told[] {
   const { outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
-  const approvals = approvalsIn(hub, projectId).map(({ step, ...approval }) => ({ ...approval, after: step }));
-  const steps = ownSteps(hub, projectId).map(({ step }) => ({
-    before: step.parent,
-    after: step.commit,
-    at: step.at,
-    files: ownFiles([step]),
-  }));
-  return [...outside, ...swaps, ...applies, ...approvals, ...steps].flatMap(({ before, after, at, files }) =>
-    before && after && at !== undefined
-      ? [{ before, after, at, files: files.map((file) => (typeof file === "string" ? file : file.path)) }]
-      : [],
+  return [...outside, ...swaps, ...applies, ...chatsChanges(hub, projectId)].flatMap(({ before, after, at, files }) =>
+    before && after && at !== undefined ? [{ before, after, at, files }] : [],
   );
 }
 
@@ -234,6 +226,30 @@ interface OwnStep {
   by: string;
   step: Step;
 }
+
+/** What a chat changed in one of its steps, or by staged changes that were approved. */
+interface ChatsChange {
+  by: string;
+  before: string | null;
+  after: string;
+  at: number | undefined;
+  files: readonly string[];
+}
+
+const chatsChanges = (hub: Hub, projectId: string): ChatsChange[] => [
+  ...ownSteps(hub, projectId).map(({ by, step }) => ({
+    by,
+    before: step.parent,
+    after: step.commit,
+    at: step.at,
+    files: ownFiles([step]),
+  })),
+  ...chatsOf(hub, projectId).flatMap((chat) =>
+    approvalsOf([chat]).flatMap(({ before = null, step, at, files }) =>
+      step ? { by: chat.id, before, after: step, at, files: files.map(({ path }) => path) } : [],
+    ),
+  ),
+];
 
 /** Those that chats made in their turns: what they record between these is somebody else's. */
 const ownSteps = (hub: Hub, projectId: string): OwnStep[] =>
@@ -247,7 +263,7 @@ async function changedSince(
   hub: Hub,
   projectId: string,
   now: string,
-): Promise<{ before: string; files: string[]; at?: number; tookBack?: string[] } | null> {
+): Promise<({ before: string; files: string[]; at?: number } & TakenBack) | null> {
   const project = requireProject(hub, projectId);
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
@@ -270,6 +286,8 @@ async function changedSince(
   return { before, files, ...(at < hub.startedAt && { at }), ...tookBack };
 }
 
+type TakenBack = Pick<ProjectOutside, "tookBack" | "tookAll">;
+
 /**
  * Finds the restores of which a save has taken some back, and the chats' changes of which it has left nothing: an
  * editor that no lock tells of may still have had the file as it was before that.
@@ -278,9 +296,15 @@ async function changeTakenBack(
   hub: Hub,
   projectId: string,
   { before, after, files }: Omit<Told, "at">,
-): Promise<{ tookBack?: string[] }> {
+): Promise<TakenBack> {
   const project = requireProject(hub, projectId);
   const found: string[] = [];
+  /** The files that each of them changed, without those that have nothing of it any more. */
+  const left = new Map<string, Set<string>>();
+  const isGone = (path: string, version: string, paths: readonly string[]) => {
+    if (!left.has(version)) left.set(version, new Set(paths));
+    left.get(version)!.delete(path);
+  };
   const until = Date.now() + NAMING_MS;
   for (const path of files) {
     const read = async (version: string | null) =>
@@ -291,10 +315,25 @@ async function changeTakenBack(
         .catch(() => null));
     const save = { path, after, read };
     const restore = await restoredLast(hub, project, before, path);
-    if (!restore) found.push(...(await stepsTakenBack(save, await stepsUpTo(hub, projectId, before, path), until)));
-    else if (await isRestoreTakenBack(save, restore)) found.push(restore.after!);
+    if (!restore) {
+      for (const change of await changesTakenBack(save, await changesUpTo(hub, projectId, before, path), until)) {
+        found.push(change.after);
+        isGone(path, change.after, change.files);
+      }
+      continue;
+    }
+    const taken = await restoreTakenBack(save, restore);
+    if (taken) found.push(restore.after!);
+    if (taken === "all")
+      isGone(
+        path,
+        restore.after!,
+        restore.files.map((file) => file.path),
+      );
   }
-  return found.length > 0 ? { tookBack: unique(found) } : {};
+  const tookBack = unique(found);
+  const tookAll = tookBack.filter((version) => left.get(version)?.size === 0);
+  return { ...(tookBack.length > 0 && { tookBack }), ...(tookAll.length > 0 && { tookAll }) };
 }
 
 /** A file that somebody saved outside Vesk, and the version that has it so. */
@@ -304,34 +343,38 @@ interface SavedFile {
   read: (version: string | null) => Promise<Buffer | "" | null>;
 }
 
-async function isRestoreTakenBack({ path, after, read }: SavedFile, restore: RestoreRecord): Promise<boolean> {
+async function restoreTakenBack(
+  { path, after, read }: SavedFile,
+  restore: RestoreRecord,
+): Promise<"some" | "all" | null> {
   const [was, made, is] = await Promise.all([restore.before, restore.after!, after].map(read));
-  if (!was || !made || !is) return false;
+  if (!was || !made || !is) return null;
   const texts = [String(is), String(was), String(made)] as const;
   // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
-  if (isNewer(...texts) || (await isRewritten(path, given(made), given(was)))) return false;
-  return (await holdsChange(path, ...texts)) === false;
+  if (isNewer(...texts) || (await isRewritten(path, given(made), given(was)))) return null;
+  if ((await holdsChange(path, ...texts)) !== false) return null;
+  return (await lacksChange(path, ...texts)) ? "all" : "some";
 }
 
-/** Each chat is named once, by its newest change. The save found the file as the first of these steps had left it. */
-async function stepsTakenBack(
+/** Each chat is named once, by its newest change. The save found the file as the first of these changes had left it. */
+async function changesTakenBack(
   { path, after, read }: SavedFile,
-  steps: readonly OwnStep[],
+  changes: readonly ChatsChange[],
   until: number,
-): Promise<string[]> {
-  const found = new Map<string, string>();
-  if (steps.length === 0) return [];
+): Promise<ChatsChange[]> {
+  const found = new Map<string, ChatsChange>();
+  if (changes.length === 0) return [];
   const is = String((await read(after)) ?? "");
   let had: string | undefined;
-  for (const { by, step } of steps) {
-    if (found.has(by)) continue;
-    const [was, made] = (await Promise.all([step.parent, step.commit].map(read))).map((data) => String(data ?? ""));
+  for (const change of changes) {
+    if (found.has(change.by)) continue;
+    const [was, made] = (await Promise.all([change.before, change.after].map(read))).map((data) => String(data ?? ""));
     if (!is || !was || !made || isNewer(is, was, made)) break;
     had ??= made;
     // What the person has changed again of an agent's work is no news to them.
     if (!(await lacksChange(path, is, was, made))) break;
     // It may have been undone before, or have been changed again.
-    if (made === had || (await holdsChange(path, had, was, made))) found.set(by, step.commit);
+    if (made === had || (await holdsChange(path, had, was, made))) found.set(change.by, change);
     if (Date.now() > until) break;
   }
   return [...found.values()];
@@ -341,16 +384,16 @@ async function stepsTakenBack(
 const isNewer = (is: string, was: string, made: string): boolean => isOlder(made, is) && !isOlder(was, is);
 
 /** The changes that chats made to a file, the newest first; none where it has changed since the last of them. */
-async function stepsUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<OwnStep[]> {
-  const made = ownSteps(hub, projectId)
-    .filter(({ step }) => ownFiles([step]).includes(path))
-    .sort((a, b) => (b.step.at ?? 0) - (a.step.at ?? 0));
-  const last = made[0]?.step;
+async function changesUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<ChatsChange[]> {
+  const made = chatsChanges(hub, projectId)
+    .filter(({ files }) => files.includes(path))
+    .sort((a, b) => (b.at ?? 0) - (a.at ?? 0));
+  const last = made[0];
   if (!last) return [];
   // The person may have deleted the history that had it.
   const since = await hub
     .history(projectId)
-    .diffRaw(last.commit, now)
+    .diffRaw(last.after, now)
     .catch(() => null);
   return !since || since.some((file) => file.path === path) ? [] : made;
 }

@@ -100,12 +100,12 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
 }
 
 /**
- * Whether a sheet or board saved since has nothing of the change from `before` to `after`;
+ * Whether a file saved since has nothing of the change from `before` to `after`;
  * false where that can't be told.
  */
 export async function lacksChange(path: string, text: string, before: string, after: string): Promise<boolean> {
   const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
-  return kind !== undefined && (text === before || ask(isAllGone, kind, text, before, after));
+  return text === before || (kind !== undefined && ask(isAllGone, kind, text, before, after));
 }
 
 /**

@@ -114,6 +114,39 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual([sheetOf("b"), false]);
 });
 
+it("tells that approved changes, or what brought them back, were taken back outside, and whether all was", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const design = (value: string) => ({
+    "amp.kicad_pcb": `(kicad_pcb (gr_text "${value}" (at 0 0) (layer "F.SilkS") (uuid "t")))`,
+    "amp.kicad_sch": sheetOf(value),
+  });
+  save(scene, design("22uF"));
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  await edit(scene, threadId, design("47uF"));
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  const { step } = scene.events("DraftClosed")[0]!;
+  const copyBack = async (files: Record<string, string>) => {
+    save(scene, files);
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    return hub.state.projects[projectId]!.outside!.at(-1)!;
+  };
+  const bringBack = async ({ before, after }: { before: string; after: string }) => {
+    const restored = await hub.restore(projectId, before, { undo: true, after });
+    if (!restored.ok) throw new Error("Not restored.");
+    return restored.after;
+  };
+  const copied = await copyBack(design("22uF"));
+  expect(copied).toMatchObject({ tookBack: [step], tookAll: [step] });
+  const back = await bringBack(copied);
+  const { "amp.kicad_sch": sheet } = design("22uF");
+  const half = await copyBack({ "amp.kicad_sch": sheet });
+  expect(half).toMatchObject({ tookBack: [back] });
+  expect(half).not.toHaveProperty("tookAll");
+  const again = await bringBack(half);
+  expect(await copyBack({ "amp.kicad_sch": sheet })).toMatchObject({ tookBack: [again], tookAll: [again] });
+});
+
 it("tells a chat nothing that others saved since its staged changes began as taken back", async () => {
   const hangs = { turns: [[{ hang: "polite" as const }]] };
   const scene = await stage({ watch: false, script: hangs, kicadRunning: async () => true });

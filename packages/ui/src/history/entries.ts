@@ -1,6 +1,7 @@
 // The rows of the History panel: everything that changed a project, worked out from the folded state alone.
 
 import {
+  approvalsOf,
   filesOfTurn,
   isTakenBack,
   leftApart,
@@ -350,7 +351,14 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       turn.steps.length > 1
         ? steps.map((step, i) => {
             const uncalled = atWork || i < steps.length - 1 ? changedText(step) : "End of reply";
-            return stepEntry(step, counted.indexOf(step) + 1, reply, steps[i - 1]?.commit ?? turn.base!, at, uncalled);
+            return stepEntry(
+              step,
+              counted.indexOf(step) + 1,
+              reply,
+              steps[i - 1]?.commit ?? turn.base!,
+              at,
+              uncalled,
+            );
           })
         : undefined,
     ...(!atWork && back),
@@ -452,15 +460,20 @@ function takeBack(
 
 /** What the person saved in KiCad, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
-  (project.outside ?? []).map(({ before, after, tree, files, at, maybe, tookBack = [] }) => {
+  (project.outside ?? []).map(({ before, after, tree, files, at, maybe, tookBack = [], tookAll = [] }) => {
     const id = `outside-${at}`;
     const undone = undoneBy(project, before, after, at);
     const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
     const by = one && `Maybe by ${more.length > 0 ? chatsText([one, ...more]) : chatLabel(one)}`;
     const restore = project.restores.find(({ after }) => after && tookBack.includes(after));
-    const [theirs, ...others] = chats.filter(({ steps }) => steps.some(({ commit }) => tookBack.includes(commit)));
+    const [theirs, ...others] = chats.filter(
+      (chat) =>
+        chat.steps.some(({ commit }) => tookBack.includes(commit)) ||
+        approvalsOf([chat]).some(({ step }) => step && tookBack.includes(step)),
+    );
     const back = [
-      restore && `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`,
+      restore &&
+        `Took back ${tookAll.includes(restore.after!) ? "" : "some of "}your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`,
       theirs &&
         (others.length > 0
           ? `Took back changes by ${chatsText([theirs, ...others])}`

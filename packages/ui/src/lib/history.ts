@@ -210,18 +210,29 @@ export const apartLines = (parts: readonly PartApart[]): string[] =>
   parts.map(({ ref, how }) => `${ref} ${how.join("; ")}`);
 
 /** The version that a change led to, or the last Undo or Redo of it. */
-function lastMade(restores: readonly RestoreRecord[], { after }: Redo): string | null | undefined {
+function lastMade(restores: readonly RestoreRecord[], { after }: Pick<Redo, "after">): string | null | undefined {
   const made = [after];
   for (const restore of restores) if (restore.undid && made.includes(restore.undid)) made.push(restore.after);
   return made.at(-1);
 }
 
-/** The last save outside Vesk that took back one of these versions of a reply, unless that save has been undone. */
-export const savedOver = (project: ProjectState, steps: readonly string[]): ProjectOutside | undefined =>
-  project.outside?.findLast(
-    ({ before, after, at, tookBack }) =>
-      tookBack?.some((version) => steps.includes(version)) && undoneBy(project, before, after, at) === null,
+/**
+ * The last save outside Vesk that took back one of the versions of a change that is in the design, or the Redo that
+ * brought it back there, unless that save has been undone. `isAll`: nothing is left of that version.
+ */
+export function savedOver(
+  project: ProjectState,
+  versions: readonly string[],
+): { save: ProjectOutside; isAll: boolean } | undefined {
+  const after = versions.at(-1) ?? null;
+  const last = lastMade(restoresInEffect(project), { after });
+  const standing = last && last !== after ? [last] : versions;
+  const isOf = (taken: readonly string[] = []) => taken.some((version) => standing.includes(version));
+  const save = project.outside?.findLast(
+    ({ before, after, at, tookBack }) => isOf(tookBack) && undoneBy(project, before, after, at) === null,
   );
+  return save && { save, isAll: isOf(save.tookAll) };
+}
 
 /**
  * The files that an Undo leaves alone, as they have other changes, the person's or a chat's, made meanwhile or since;

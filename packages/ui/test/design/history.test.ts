@@ -565,14 +565,25 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   expect(rows(project({ outside: [{ ...outside[0]!, tookBack: ["c4"] }], restores: earlier }))[0]).toBe(
     "Changed outside Gavro Vesk | 3 files · Took back some of your Undo | Undo c4",
   );
-  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: ["c2"] }] }))[0]).toBe(
-    "Changed outside Gavro Vesk | 3 files · Took back a change by Chat “Route” | Undo c4",
+  const all = { tookBack: ["c4"], tookAll: ["c4"] };
+  expect(rows(project({ outside: [{ ...outside[0]!, ...all }], restores: earlier }))[0]).toBe(
+    "Changed outside Gavro Vesk | 3 files · Took back your Undo | Undo c4",
   );
+  // A step of its reply, or its staged changes.
+  for (const version of ["c2", "c3"])
+    expect(rows(project({ outside: [{ ...outside[0]!, tookBack: [version] }] }))[0]).toBe(
+      "Changed outside Gavro Vesk | 3 files · Took back a change by Chat “Route” | Undo c4",
+    );
   // The reply says so, too, until that save is undone.
   const over = [{ ...outside[0]!, tookBack: ["c2"] }];
-  expect(savedOver(project({ outside: over }), ["c1", "c2"])).toEqual(over[0]);
+  expect(savedOver(project({ outside: over }), ["c1", "c2"])).toEqual({ save: over[0], isAll: false });
   expect(savedOver(project({ outside: over }), ["c1"])).toBeUndefined();
   expect(savedOver(project({ outside: over, restores }), ["c1", "c2"])).toBeUndefined();
+  // Once it was undone and done again, only what took back that Redo counts.
+  const redone = [restore(5, { to: "c1", undid: "c2", undo: true }), restore(6, { to: "b5", undid: "a5" })];
+  expect(savedOver(project({ outside: over, restores: redone }), ["c2"])).toBeUndefined();
+  const later = { ...outside[0]!, tookBack: ["a6"], tookAll: ["a6"] };
+  expect(savedOver(project({ outside: [later], restores: redone }), ["c2"])).toEqual({ save: later, isAll: true });
   expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
     `Undone · 1 file | Changed outside Gavro Vesk, ${shortDate(7)} | Redo b8`,
     "Changed outside Gavro Vesk | 3 files | Redo b8",

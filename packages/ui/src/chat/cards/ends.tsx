@@ -64,14 +64,17 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = lostNow(project, item, undone);
   const lacking = lost.length > 0 && !undone?.part ? lackingFiles(project, item) : [];
+  // What KiCad's save took back is told by its files.
+  const over = approved && step && !undone && lost.length === 0 ? savedOver(project, [step]) : undefined;
   const replies = approvedTurns(thread, item).length;
   return (
     <div className="turn-end">
-      <span className={classes("badge", approved && !undone && lost.length === 0 && "ok")}>
+      <span className={classes("badge", approved && !undone && !over && lost.length === 0 && "ok")}>
         {approved
           ? `Applied: ${keptFiles(stagedFiles(item), lost)}${replies > 1 ? ` of ${replies} replies` : ""}`
           : "Discarded"}
       </span>
+      {over && <SavedOverNote at={over.save.at} isAll={over.isAll} />}
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
           Some of it may have stayed in {left.join(", ")}
@@ -138,12 +141,7 @@ export function TurnEndItem({
               : ENDING_TAGS[ending.kind]}
           </span>
         )}
-        {over && (
-          <span className="warn" title="History lists that save, whose Undo brings this back">
-            {ownSteps(thread, item.turnId).length > 1 ? "Some of it taken" : "Taken"} back by the save of{" "}
-            {timeText(onClock(over.at), timeNow())}
-          </span>
-        )}
+        {over && <SavedOverNote at={over.save.at} isAll={over.isAll && ownSteps(thread, item.turnId).length === 1} />}
         {place && turn?.base && (
           <WayBack
             change={{ commit: turn.base, after: turn.steps.at(-1) ?? null }}
@@ -160,6 +158,12 @@ export function TurnEndItem({
     </>
   );
 }
+
+const SavedOverNote = ({ at, isAll }: { at: number; isAll: boolean }) => (
+  <span className="warn" title="History lists that save, whose Undo brings this back">
+    {isAll ? "Taken" : "Some of it taken"} back by the save of {timeText(onClock(at), timeNow())}
+  </span>
+);
 
 interface WayBackProps {
   change: Redo;
