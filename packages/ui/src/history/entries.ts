@@ -302,7 +302,9 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   const own = filesOfTurn(chat, turnId);
   // A reply may go on for long after its last change, and one that was cut off ends with the next start. What others
   // did stands where it began: a restore of the version before it takes back all rows above.
-  const at = steps.at(own.length > 0 ? -1 : 0)?.at ?? end.at;
+  const recordedAt = steps.at(own.length > 0 ? -1 : 0)?.at ?? end.at;
+  // Its last version may only have what the person saved since.
+  const at = (own.length > 0 && steps.findLast((step) => ownFiles([step]).length > 0)?.at) || recordedAt;
   const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
   // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
@@ -344,7 +346,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       tree: reply.steps.get(last)?.tree,
       before: turn.base,
       files: paths,
-      at,
+      at: recordedAt,
       ...meanwhileOf(steps),
     },
     steps:
@@ -356,7 +358,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
               counted.indexOf(step) + 1,
               reply,
               steps[i - 1]?.commit ?? turn.base!,
-              at,
+              recordedAt,
               uncalled,
             );
           })

@@ -396,6 +396,14 @@ test("a reply in which others changed the design offers the version before it", 
     "Move R1 | Chat “Route” | Restore",
   ]);
 
+  // What the person saved after the chat's last change is newer than that.
+  const followed = [
+    { ...CHAT.steps[1]!, at: 5 },
+    { ...others("a.kicad_pcb"), commit: "c2", at: 9 },
+  ];
+  const [reply] = projectHistoryEntries(project(), { t: { ...CHAT, steps: followed, items: CHAT.items.slice(0, 3) } });
+  expect([reply!.at, reply!.version!.at]).toEqual([5, 9]);
+
   // Two chats at work have both recorded one save.
   const idle = { ...CHAT, steps: [others("a.kicad_pcb")], turns: { one: { base: "c0", steps: ["c1"] } } };
   const items = CHAT.items.slice(0, 3);
