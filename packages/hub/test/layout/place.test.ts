@@ -2853,21 +2853,23 @@ it("tells of a header behind its chip, and of a clamp behind the regulator that 
   const nets = {
     "+24V": "J2.1 D1.1 U1.1:VIN:power_in",
     "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
-    GND: "J2.2 D1.2 U1.3:GND:power_in U2.2:GND:power_in",
+    CANH: "J2.3 D2.1 U2.5:CANH:bidirectional",
+    GND: "J2.2 D1.2 D2.2 U1.3:GND:power_in U2.2:GND:power_in",
     SWDIO: "U2.3:PA13:bidirectional J1.1",
     SWCLK: "U2.4:PA14:bidirectional J1.2",
   };
   const netlist = netlistOf(nets, { D1: { value: "SMBJ28A" } });
   const board = boardOf(
     OUTLINE,
-    part("J2", "4 8", ["+24V", "0 0"], ["GND", "0 3"]),
+    part("J2", "4 8", ["+24V", "0 0"], ["GND", "0 3"], ["CANH", "0 6"]),
     part("U1", "20 8", ["+24V", "-2 0"], ["+5V", "2 0"], ["GND", "0 3"]),
     part("D1", "40 8", ["+24V", "-1 0"], ["GND", "1 0"]),
-    part("U2", "30 28", ["+5V", "-4 -4"], ["GND", "-4 4"], ["SWDIO", "4 -1"], ["SWCLK", "4 1"]),
+    part("D2", "40 16", ["CANH", "-1 0"], ["GND", "1 0"]),
+    part("U2", "30 28", ["+5V", "-4 -4"], ["GND", "-4 4"], ["SWDIO", "4 -1"], ["SWCLK", "4 1"], ["CANH", "4 -4"]),
     part("J1", "12 28", ["SWDIO", "0 -1"], ["SWCLK", "0 1"]),
   );
   const { rows } = modelsOf(netlist);
-  const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf(), rows, ["J1", "D1"]);
+  const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf(), rows, ["J1", "D1", "D2"]);
   const told = toldOn(board);
   expect(told).toEqual([
     expect.stringMatching(

@@ -84,7 +84,11 @@ export class SupplyWay {
     return this.inTurn(refs).flatMap((ref): Behind[] => {
       const from = this.feederOf(ref);
       if (from === undefined || !before.includes(from)) return [];
-      const net = netsOf(t, ref).find((each) => !t.isGround(each) && netsOf(t, from).includes(each))!;
+      const next = netsOf(t, this.chain[this.chain.indexOf(from) + 1]!);
+      const isOnWay = (net: string) => !t.isGround(net) && netsOf(t, from).includes(net) && next.includes(net);
+      const net = netsOf(t, ref).find(isOnWay);
+      // A terminal may have a bus's lines beside the supply, with clamps of their own.
+      if (net === undefined) return [];
       const source = padsOn(from, [net]);
       const [far, near] = [leastBetween(source, padsOn(ref, [net])), leastBetween(source, input)];
       const isBehind = Number.isFinite(far) && far > near + BEHIND;
