@@ -54,7 +54,9 @@ it("adopts the proposed classes, writes them for KiCad, and takes the rows back 
   const turnId = hub.liveTurn(threadId)!;
   // Without a target nothing is solved, which would take most of a minute.
   const adopted = await record(agent, ...proposed.map((id) => ({ op: "class", id, adopt: true, target: null })));
-  expect(adopted).toBe(`Layout rev 1: added ${proposed.join(", ")}.`);
+  const [added, unsized] = adopted.split("\n");
+  expect(added).toBe(`Layout rev 1: added ${proposed.join(", ")}.`);
+  expect(unsized).toContain("pwr_vin have no current yet");
   const hitRules = async () => rowsOf(await call("layout_check", { group: "classes" })).map(([rule]) => rule);
   expect(await hitRules()).toContain("LW-106");
   expect(await edit(agent, { op: "netclasses" })).toContain("KiCad read back: 45 nets");
