@@ -220,6 +220,10 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await apply.click();
   await page.getByText(/^Applied: /).waitFor();
   expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
+
+  // The sheet alone is copied back from before it, and the board keeps the value.
+  writeFileSync(sheet, before);
+  await page.getByText(/^Some of it taken back by the save of /).waitFor();
 });
 
 test("a new part's pictures that failed to come are asked for again", async () => {
