@@ -16,10 +16,10 @@ const NO_CLIENT_METHODS = { fs: { readTextFile: false, writeTextFile: false }, t
 /** After this long a silence, what the program said between turns is a whole message. */
 const PAUSE_MS = 1000;
 
-/** One program process and what is known of it. */
 const OTHER_PROTOCOL =
   "Does it speak the Agent Client Protocol? Many programs need an argument for that, such as “acp”.";
 
+/** One program process and what is known of it. */
 interface Connection {
   proc: AgentProcess;
   rpc: JsonRpc;

@@ -61,7 +61,7 @@ const asAdmittance = {
   from: (y: Complex) => div(sub(ONE, y), add(ONE, y)),
 };
 
-/** Near a resonance that is like a series one the impedance runs straight and its reactance rises, else the admittance. */
+/** Near a series resonance the impedance runs straight and its reactance rises, near a parallel one the admittance. */
 function smoother(a: Complex, b: Complex) {
   const read = [asImpedance, asAdmittance].map((as) => {
     const [start, end] = [as.to(a), as.to(b)];

@@ -104,7 +104,7 @@ export function powerWay(t: NetTopology): PowerWay {
   const outputs = new Set([...entered].flatMap(sharedOut));
   const isBrought = (net: string) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net) && !outputs.has(net);
 
-  /** Whether a way leads over a shunt to a supply that another connector brings: the load whose current that tells hangs there. */
+  /** Whether a way leads over a shunt to another connector's supply: the load whose current that tells hangs there. */
   const isMeasuredOut = (way: readonly Stretch[], entry: string) =>
     way.some(
       ({ ref, net }) =>

@@ -230,7 +230,7 @@ export function didLine(
 
 const STEP_DONE = /^(RS-\d+) done\.$/;
 
-/** The routing steps that are done, apart from the other lines: one may finish several, and who misses that calls them. */
+/** The routing steps that are done, apart from the rest: one may finish several, and who misses that calls them. */
 function stepsDone(lines: readonly string[]): [ids: string[], rest: string[]] {
   const ids = lines.flatMap((line) => STEP_DONE.exec(line)?.[1] ?? []);
   return [ids, lines.filter((line) => !STEP_DONE.test(line))];

@@ -93,7 +93,7 @@ function isFed(t: NetTopology, { ref, fn, net, node }: NetPin): boolean {
     .some((end) => end.ref !== ref && !(partIs(t, end.ref, isRes) && netsOf(t, end.ref).some(t.isGround)));
 }
 
-/** What a receiver feeds its antenna's amplifier by: a few ohms limit the current there, with the capacitor behind them. */
+/** What a receiver feeds its antenna's amplifier by: a few ohms limit that current, with the capacitor behind them. */
 const ANTENNA_SUPPLY = /(?:^|_)(?:RF|ANT)(?:_|$)/i;
 
 /**

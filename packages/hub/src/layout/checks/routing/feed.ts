@@ -157,9 +157,9 @@ export function surelyFeeding<Source extends ReadonlyMap<string, number>>(
 }
 
 /**
- * What some pads of a net surely take, in A by REF.PIN, as the Brief or the rows of what they lead to tell it. A terminal may take
- * little of what its net carries, and a chip less than it gives at a lower voltage. A driver or a switch hands its supply
- * on, to nets whose names tell no voltage.
+ * What some pads of a net surely take, in A by REF.PIN, as the Brief or the rows of what they lead to tell it. A
+ * terminal may take little of what its net carries, and a chip less than it gives at a lower voltage. A driver or a
+ * switch hands its supply on, to nets whose names tell no voltage.
  */
 export function drawsOn(
   routed: Routed,

@@ -1,6 +1,7 @@
 // Tells of converters that measure their output elsewhere (LW-601): a feedback pin or its divider that
 // hangs on the rail beside a load regulates what the tracks and the load leave there. One with tracks of its own that
-// lead far round only picks up noise. So does it of chips that measure a current beside its shunt. The router's answer tells the same of what it drew.
+// lead far round only picks up noise. The same is told of chips that measure a current, but not at its shunt's own pads.
+// The router's answer tells it of what it drew.
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { islandsByNet, islandsOf, isPour, type NetItem } from "@gavrovesk/kicad/connectivity";
@@ -95,7 +96,7 @@ export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: Wide
 /** What a square of copper of 35 µm has, in Ω, and from which share of a shunt's on it matters. */
 const SQUARE = 0.0005;
 const MATTERS = 0.01;
-/** How far off its shunt's pad a line may join the copper that leads the current there, in mm, and where it is looked at. */
+/** How far off its shunt's pad a line may join the copper that leads the current there, in mm. */
 const AT_SHUNT = 2;
 const STEP = 0.1;
 
