@@ -38,7 +38,7 @@ const ELSEWHERE = 1;
 export const isAtAnchor = (
   part: Pick<FootprintInfo, "at" | "side">,
   { position, side }: LayoutRecord["anchors"][number],
-): boolean => position !== null && distance(part.at, position) <= ELSEWHERE && part.side === side;
+): boolean => !!position && distance(part.at, position) <= ELSEWHERE && part.side === side;
 
 /** The parts that stand where somebody wanted them, be it by a move's reason or by the plan's anchor. */
 export const placedAsWanted = (
