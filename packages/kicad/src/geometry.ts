@@ -4,6 +4,7 @@
 // reads as zero, empty or null.
 
 import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { Point } from "@gavrovesk/protocol/point";
 import {
   arcThrough,
@@ -74,7 +75,10 @@ export interface RuleArea {
 
 export interface FabAttributes {
   type: "smd" | "through_hole" | "other";
+  /** As its mark or its value says. */
   dnp: boolean;
+  /** Only its value says so. */
+  unmarked: boolean;
   excludeFromBom: boolean;
   excludeFromPos: boolean;
   boardOnly: boolean;
@@ -394,14 +398,16 @@ export function holes(footprints: readonly FootprintInfo[]): PadHole[] {
 }
 
 /** How a footprint counts for fabrication. */
-export function fabAttributes(footprint: Pick<FootprintInfo, "node">): FabAttributes {
+export function fabAttributes(footprint: Pick<FootprintInfo, "node" | "value">): FabAttributes {
   const node = glance(footprint.node);
   const words = atomsOf(child(node, "attr"));
   const flag = (name: string) => words.includes(name) || firstOf(node, name) === "yes";
   const [type] = words;
+  const { dnp = false, unmarked = false } = unfittedBy(flag("dnp"), footprint.value);
   return {
     type: type === "smd" || type === "through_hole" ? type : "other",
-    dnp: flag("dnp"),
+    dnp,
+    unmarked,
     excludeFromBom: flag("exclude_from_bom"),
     excludeFromPos: flag("exclude_from_pos_files"),
     boardOnly: flag("board_only"),

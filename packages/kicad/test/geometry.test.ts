@@ -51,6 +51,7 @@ test("courtyards, holes and fabrication attributes come from the footprints", ()
       (pad "" np_thru_hole circle (at 0 1) (size 2 2) (drill 2) (layers "*.Cu"))
       (pad "2" smd rect (at 0 0) (size 2 2) (drill 0) (layers "F.Cu")))`,
     '(footprint "B" (at 0 0))',
+    '(footprint "C" (at 0 0) (property "Value" "100n/DNP") (attr smd))',
   );
   expect(courtyards(parts)).toEqual([
     { ref: "J1", side: "front", box: { x1: 8, y1: 8, x2: 12, y2: 12 } },
@@ -60,10 +61,11 @@ test("courtyards, holes and fabrication attributes come from the footprints", ()
     { ref: "J1", pad: "1", at: [11, 10], drill: 0.8, plated: true },
     { ref: "J1", pad: "", at: [10, 11], drill: 2, plated: false },
   ]);
-  const none = { dnp: false, excludeFromBom: false, excludeFromPos: false, boardOnly: false };
+  const none = { dnp: false, unmarked: false, excludeFromBom: false, excludeFromPos: false, boardOnly: false };
   expect(parts.footprints().map(fabAttributes)).toEqual([
     { ...none, type: "smd", dnp: true, boardOnly: true },
     { ...none, type: "other" },
+    { ...none, type: "smd", dnp: true, unmarked: true },
   ]);
 });
 

@@ -30,9 +30,24 @@ const VALUE_LIKE =
 export const varies = (text: string): boolean =>
   /(?<![a-z])(?:[NP]TC|LDR|VDR|thermistor|varistor)(?![a-z])/i.test(text);
 
-/** Whether a part's value says that nobody is to fit it: "DNP", "100n DNP". Many write it there and set no mark. */
-export const saysUnfitted = (value: string): boolean =>
-  /(?<![a-z])(?:DNP|DNF|DNI|do not (?:populate|place|fit))(?![a-z])/i.test(value);
+export interface Unfitted {
+  /** Nobody fits it: KiCad's own "do not populate" says so, or its value. */
+  dnp?: true;
+  /** Only its value says so, "100n DNP". What copies KiCad's marks takes `partFlags`. */
+  unmarked?: true;
+}
+
+const SAYS_UNFITTED = /(?<![a-z])(?:DNP|DNF|DNI|do not (?:populate|place|fit))(?![a-z])/i;
+
+/** Whatever reads parts from a file decides by this whether they are fitted: many write it in the value alone. */
+export const unfittedBy = (isMarked: boolean, value: string): Unfitted =>
+  isMarked ? { dnp: true } : SAYS_UNFITTED.test(value) ? { dnp: true, unmarked: true } : {};
+
+/** KiCad's own marks of a part. */
+export const partFlags = ({ dnp, unmarked, excludeFromBom }: Unfitted & { excludeFromBom?: true }) => ({
+  dnp: dnp === true && !unmarked,
+  excludeFromBom: excludeFromBom === true,
+});
 
 /** Null for a text that is no component value. */
 export function valueNumber(text: string): number | null {

@@ -10,7 +10,6 @@ import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
-import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
 import { halfHoles, sideOf } from "../layout/edges.js";
@@ -114,9 +113,8 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
  * Why the board itself keeps a part out of the BOM and the placement file. All others go into them by their numbers.
  */
 export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
-  const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
-  if (dnp) return "DNP";
-  if (saysUnfitted(footprint.value)) return "DNP by its value";
+  const { dnp, unmarked, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
+  if (dnp) return unmarked ? "DNP by its value" : "DNP";
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
   if (isBare(footprint)) return "no solder paste on its pads";
   if (excludeFromPos) return "excluded from placement files";

@@ -7,7 +7,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
-import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
 import { isPartRef, partNumber, valueFindings } from "./assembly.js";
@@ -171,8 +171,7 @@ const BY_SCHEMATIC: readonly (LeftOffReason | undefined)[] = [
   "excluded from BOM and placement",
 ];
 
-const isLeftOut = ({ dnp, excludeFromBom, value }: NetlistPart) =>
-  Boolean(dnp || excludeFromBom || saysUnfitted(value));
+const isLeftOut = ({ dnp, excludeFromBom }: NetlistPart) => Boolean(dnp || excludeFromBom);
 
 function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: string): Gap[] {
   const gaps: Gap[] = [];
@@ -181,7 +180,8 @@ function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: stri
     gaps.push({ text: `${itemName(placed.footprint)} → ${itemName(part.footprint)}`, ofPads: true });
   const isOut = BY_SCHEMATIC.includes(placed.out);
   if (isLeftOut(part)) {
-    const how = part.dnp ? "“do not place”" : part.excludeFromBom ? "excluded from the BOM" : part.value;
+    const marks = partFlags(part);
+    const how = marks.dnp ? "“do not place”" : marks.excludeFromBom ? "excluded from the BOM" : part.value;
     if (!placed.out) gaps.push({ text: `fitted → ${how}`, ...(ordered !== "" && { ofOrder: true }) });
   } else if (isOut) {
     if (own !== "") gaps.push({ text: `${placed.out} → fitted`, ofOrder: true });

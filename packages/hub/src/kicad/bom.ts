@@ -3,6 +3,7 @@
 import { join } from "node:path";
 import { DISTRIBUTORS, distributorPart, makerOf, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { exportText } from "./export.js";
 import type { Kicad } from "./register.js";
 
@@ -27,7 +28,7 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
         return number === "" ? [] : [[id, number]];
       }),
     );
-    const dnp = fitted ? !fitted.has(ref) : variable !== "";
+    const { dnp = false } = unfittedBy(fitted ? !fitted.has(ref) : variable !== "", value);
     return { ref, value, footprint, symbol, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp, suppliers };
   });
 }

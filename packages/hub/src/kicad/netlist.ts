@@ -8,6 +8,7 @@ import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { readFile, readOrNull, stepAfter } from "../files.js";
 import { giveWay } from "../giveway.js";
 import { MB } from "../run.js";
@@ -283,7 +284,7 @@ function partOf(
   if (lib !== ":") part.lib = lib;
   Object.assign(part, symbols.get(lib));
   const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
-  if (properties.has("dnp")) part.dnp = true;
+  Object.assign(part, unfittedBy(properties.has("dnp"), part.value));
   if (properties.has("exclude_from_bom")) part.excludeFromBom = true;
   const [own = "", ...units] = atoms(child(comp, "tstamps"));
   if (own !== "") {

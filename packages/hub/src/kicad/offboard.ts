@@ -5,6 +5,7 @@ import { instancesOf } from "@gavrovesk/protocol/kicad/compare";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { readOrNull } from "../files.js";
 import { offThread } from "../threads.js";
 import { readHierarchy } from "./project.js";
@@ -55,6 +56,5 @@ function partOf(symbol: SexprList, ref: string, sheet: string, isSheetUnfitted: 
   const [lib] = atoms(child(symbol, "lib_id"));
   const part: NetlistPart = { ref, value: Value, footprint: Footprint, sheet, fields };
   if (lib) part.lib = lib;
-  if (isSheetUnfitted || isUnfitted(symbol)) part.dnp = true;
-  return part;
+  return Object.assign(part, unfittedBy(isSheetUnfitted || isUnfitted(symbol), Value));
 }

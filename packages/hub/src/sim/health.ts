@@ -3,7 +3,6 @@
 import { basename } from "node:path";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import { NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
@@ -53,7 +52,7 @@ function judge(
   if (circuit.missing.includes(part.ref))
     return verdict("missing", "Left out", joined(["no model: left out of every simulation", modelWants(part)], "; "));
   if (!element) return withoutElement(part, circuit);
-  if (part.dnp || saysUnfitted(part.value))
+  if (part.dnp)
     return verdict("excluded", "DNP", "do not populate: left out of runs unless a bench asks for them (options.dnp)");
   const { letter } = element;
   const tail = element.tail.join(" ");

@@ -2,6 +2,7 @@ import { syncOps } from "@gavrovesk/hub/design/pcbedit/sync";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { expect, test } from "vitest";
 
 /** A footprint by reference, value, symbol path and the nets of its pads. */
@@ -115,6 +116,12 @@ test("has nets and pads follow the schematic", async () => {
     { op: "set_pad_nets", ref: "R3", padNets: new Map([["1", null]]) },
     { op: "set_flags", ref: "R3", dnp: true },
   ]);
+});
+
+test("marks no part on the board that only its value says isn't fitted", async () => {
+  const value = "1k DNP";
+  const { ops } = await plan([placed("R1", value, "a", "A")], [part("R1", value, "a", "A")], unfittedBy(false, value));
+  expect(ops).toEqual([]);
 });
 
 test("joins no part that is gone to another net, which has got the name of its own", async () => {

@@ -29,6 +29,7 @@ import { describeMatch } from "@gavrovesk/hub/mcp/em-tools/proposals";
 import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type {
   AntennaRequest,
@@ -530,7 +531,7 @@ const slot = (ref: string, topology: MatchSlot["topology"], value: string, dnp?:
     footprint: "0402",
     pads: ["1", "2"] as [string, string],
   },
-  ...(dnp && { dnp }),
+  ...unfittedBy(dnp === true, value),
 });
 
 test("the values that a board has are read, unless they make no network", () => {

@@ -7,7 +7,7 @@ import { expect, it } from "vitest";
 import { copyOf } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 
-it("tells which parts aren't fitted, whatever a field called DNP says, and finds part numbers by any of their names", async () => {
+it("tells which parts aren't fitted, by their mark or their value and whatever a field called DNP says, and finds part numbers by any of their names", async () => {
   const root = copyOf("ecc83");
   const sch = "ecc83-pp.kicad_sch";
   let text = readFileSync(join(root, sch), "utf8");
@@ -17,11 +17,14 @@ it("tells which parts aren't fitted, whatever a field called DNP says, and finds
     const before = text.slice(0, at).replace(/\(dnp no\)(?![\s\S]*\(dnp no\))/, `(dnp ${dnp})`);
     text = before + fields + text.slice(at);
   }
+  const at = text.indexOf('(property "Value" "', text.indexOf('(property "Reference" "R4"'));
+  text = text.slice(0, at) + text.slice(at).replace('"Value" "', '"Value" "DNP ');
   writeFileSync(join(root, sch), text);
-  const bom = (await exportBom(KICAD, root, sch)).filter(({ ref }) => /^R[123]$/.test(ref));
+  const bom = (await exportBom(KICAD, root, sch)).filter(({ ref }) => /^R[1-4]$/.test(ref));
   expect(bom.map(({ ref, dnp, mpn, symbol }) => [ref, dnp, mpn, symbol])).toEqual([
     ["R1", false, "RC-1", "R"],
     ["R2", true, "RC-1", "R"],
     ["R3", false, "", "R"],
+    ["R4", true, "", "R"],
   ]);
 });

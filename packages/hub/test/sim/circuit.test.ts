@@ -21,6 +21,7 @@ import { genericParts, readCircuit, strayNodes } from "@gavrovesk/hub/sim/spice/
 import { nodeTokens, readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { planModelPins, withBulk } from "@gavrovesk/hub/sim/vendor/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import { expect, it } from "vitest";
@@ -108,7 +109,8 @@ it.each([
 });
 
 it("leaves a part out that is not fitted by its value alone", () => {
-  const parts = netlist.parts.map((part) => (part.ref === "R1" ? { ...part, value: "10k DNP" } : part));
+  const unfitted = unfittedBy(false, "10k DNP");
+  const parts = netlist.parts.map((part) => (part.ref === "R1" ? { ...part, ...unfitted } : part));
   const { excluded } = render({}, null, { ...design, netlist: { ...netlist, parts } });
   expect(excluded).toContainEqual({ ref: "R1", why: "do not populate" });
 });

@@ -3,7 +3,7 @@
 
 import type { Box } from "../box.js";
 import { groupBy, sortedNames, unique } from "../lists.js";
-import type { SymbolPart } from "../partvalue.js";
+import type { SymbolPart, Unfitted } from "../partvalue.js";
 import { firstFew, joined, plural } from "../text.js";
 
 /** A KiCad design: three files with one stem. */
@@ -254,7 +254,7 @@ export interface BomRow {
   suppliers: Record<string, string>;
 }
 
-export interface NetlistPart {
+export interface NetlistPart extends Unfitted {
   ref: string;
   value: string;
   footprint: string;
@@ -269,7 +269,6 @@ export interface NetlistPart {
   prefix?: string;
   /** Where its symbol comes with part numbers. */
   symbol?: SymbolPart;
-  dnp?: true;
   excludeFromBom?: true;
   /** The uuids from the root sheet down to the symbol. */
   path?: string;

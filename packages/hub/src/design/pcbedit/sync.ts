@@ -10,6 +10,7 @@ import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import { boardFields, type Netlist, type NetlistPart, pathsOf } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import { footprintsDiffer } from "@gavrovesk/protocol/swap";
 import { firstOf } from "../../fab/rules.js";
 import { waitingRow } from "./waiting.js";
@@ -314,7 +315,7 @@ export function updates(
   if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
 
   const attributes = atomsOf(child(glance(placed.node), "attr"));
-  const { dnp, excludeFromBom } = flagsOf(part);
+  const { dnp, excludeFromBom } = partFlags(part);
   const flags = {
     ...(attributes.includes("dnp") !== dnp && { dnp }),
     ...(attributes.includes("exclude_from_bom") !== excludeFromBom && { excludeFromBom }),
@@ -322,11 +323,6 @@ export function updates(
   if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
   return ops;
 }
-
-const flagsOf = ({ dnp, excludeFromBom }: NetlistPart) => ({
-  dnp: Boolean(dnp),
-  excludeFromBom: Boolean(excludeFromBom),
-});
 
 const addition = (part: NetlistPart, libText: string, at: [number, number], pins: Pins): BoardOp => {
   const { ref, footprint, value, path, sheetName, sheetFile } = part;
@@ -344,6 +340,6 @@ const addition = (part: NetlistPart, libText: string, at: [number, number], pins
     ...(sheetName !== undefined && { sheetname: sheetName }),
     ...(sheetFile !== undefined && { sheetfile: sheetFile }),
     padNets: pins.get(ref) ?? new Map(),
-    flags: flagsOf(part),
+    flags: partFlags(part),
   };
 };

@@ -10,6 +10,7 @@ import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import { firstOf } from "../../fab/rules.js";
 import { keptOnBoard, reconnected } from "./changes.js";
 
@@ -58,9 +59,10 @@ export function boardFollows(
     // Its new number would seem to be for that.
     else if (onBoard.get(ref) !== part.value && [...fields.keys()].some(isSourcingField))
       outdated.push(`${ref} (${onBoard.get(ref)} → ${part.value})`);
+    const [had, { dnp, excludeFromBom }] = [partFlags(old), partFlags(part)];
     const flags = {
-      ...(old.dnp !== part.dnp && { dnp: part.dnp === true }),
-      ...(old.excludeFromBom !== part.excludeFromBom && { excludeFromBom: part.excludeFromBom === true }),
+      ...(had.dnp !== dnp && { dnp }),
+      ...(had.excludeFromBom !== excludeFromBom && { excludeFromBom }),
     };
     if (Object.keys(flags).length > 0) ops.push({ op: "set_flags", ref, ...flags });
   }

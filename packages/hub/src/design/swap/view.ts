@@ -5,6 +5,7 @@ import { blank, pinLabel, type SwapPlan, uniqueByNumber } from "@gavrovesk/kicad
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import { padsWithoutPin, pinsWithoutPad } from "@gavrovesk/protocol/swap";
 
 export interface Problems {
@@ -106,5 +107,5 @@ export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: r
 /** A part's flags as the netlist has them; null for a part that it lacks. */
 export function flagsOf({ parts }: Netlist, ref: string): { dnp: boolean; excludeFromBom: boolean } | null {
   const part = parts.find((each) => each.ref === ref);
-  return part ? { dnp: part.dnp === true, excludeFromBom: part.excludeFromBom === true } : null;
+  return part ? partFlags(part) : null;
 }

@@ -328,18 +328,17 @@ function shuntAt(parts: readonly Part[], node: string, series: readonly MatchSlo
 
 const refsOf = (found: readonly { part: Part }[]): string => found.map(({ part }) => part.ref).join(" and ");
 
-const slotOf = (
-  { footprint, ref, kind }: Part,
-  topology: MatchSlot["topology"],
-  a: PadInfo,
-  b: PadInfo,
-): MatchSlot => ({
-  ref,
-  // A capacitor's place may hold an inductor.
-  kind: kindOfValue(footprint.value) ?? kind,
-  topology,
-  value: footprint.value,
-  ...(fabAttributes(footprint).dnp && { dnp: true }),
-  footprint: sizeCode(footprint.libId) || itemName(footprint.libId),
-  pads: [a.number, b.number],
-});
+const slotOf = ({ footprint, ref, kind }: Part, topology: MatchSlot["topology"], a: PadInfo, b: PadInfo): MatchSlot => {
+  const { dnp, unmarked } = fabAttributes(footprint);
+  return {
+    ref,
+    // A capacitor's place may hold an inductor.
+    kind: kindOfValue(footprint.value) ?? kind,
+    topology,
+    value: footprint.value,
+    ...(dnp && { dnp }),
+    ...(unmarked && { unmarked }),
+    footprint: sizeCode(footprint.libId) || itemName(footprint.libId),
+    pads: [a.number, b.number],
+  };
+};

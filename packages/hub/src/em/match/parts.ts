@@ -4,6 +4,7 @@ import { distributorOf, isSourcingField, MAKER_FIELDS, MPN_FIELDS } from "@gavro
 import { sizeCode } from "@gavrovesk/protocol/kicad/libid";
 import { passiveNamed, passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import type {
   MatchOp,
   MatchSlot,
@@ -151,9 +152,9 @@ const holds = (slot: MatchSlot, value: number, own: Fields): boolean =>
 
 /** Only what differs: a part that has the value already is somebody's choice. */
 function opsOf(slot: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
-  const { ref: target, kind, dnp } = slot;
+  const { ref: target, kind } = slot;
   const isLeftOff = setting.fit === "dnp";
-  const ops: MatchOp[] = Boolean(dnp) === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
+  const ops: MatchOp[] = partFlags(slot).dnp === isLeftOff ? [] : [{ op: "set_flags", target, dnp: isLeftOff }];
   const own = fieldsOf(target, shelf);
   if (isLeftOff || kind !== setting.kind || holds(slot, setting.value, own)) return ops;
   ops.push({ op: "set_fields", target, fields: Object.fromEntries(newFields(setting, own, shelf.names)) });

@@ -1,7 +1,6 @@
 // The L, π and T networks that match a load, how well each does with real parts, and which the board has room for.
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
-import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { MATCH_RANK, PART_SPREAD } from "@gavrovesk/protocol/sim";
 import type { EmResponse, MatchJudgement, MatchResult, MatchSlot, SlotSetting } from "@gavrovesk/protocol/wire/em";
@@ -258,7 +257,7 @@ export const labelOf = (elements: readonly MatchElement[]): string =>
   elements.map(({ topology, kind }) => `${topology} ${kind}`).join(" – ");
 
 export const isEmptyPlace = ({ value, dnp }: Pick<MatchSlot, "value" | "dnp">): boolean =>
-  dnp === true || saysUnfitted(value) || /^(?:nc|nf)?$/i.test(value.trim());
+  dnp === true || /^(?:nc|nf)?$/i.test(value.trim());
 
 /** The network as the board's values stand; null when they make none that can be worked out. */
 export function currentNetwork(slots: readonly MatchSlot[]): MatchElement[] | null {

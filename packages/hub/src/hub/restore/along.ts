@@ -10,6 +10,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { zones } from "@gavrovesk/kicad/zones";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
+import { partFlags } from "@gavrovesk/protocol/partvalue";
 import {
   followedNets,
   match,
@@ -142,11 +143,7 @@ function placedParts(board: BoardFile, netlist: Netlist): Map<string, Placed> {
           footprint,
           part,
           marks: marksOn(footprint),
-          drawn: marksOf(
-            new Map([...boardFields(part), ["Value", part.value]]),
-            Boolean(part.dnp),
-            Boolean(part.excludeFromBom),
-          ),
+          drawn: marksOf(new Map([...boardFields(part), ["Value", part.value]]), partFlags(part)),
           pins: pins.get(part.ref) ?? NO_PINS,
           astray: new Set(ops.flatMap((op) => (op.op === "set_pad_nets" ? [...op.padNets.keys()] : []))),
         },

@@ -7,6 +7,7 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { properties, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
+import type { partFlags } from "@gavrovesk/protocol/partvalue";
 import type { RestorePlan } from "../../design/restore.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
@@ -106,14 +107,21 @@ const [DNP, NOT_IN_BOM] = FLAGS;
 /** A part's fields and flags on the board. */
 export function marksOn({ properties, node }: FootprintInfo): Map<string, string> {
   const flags = atomsOf(child(glance(node), "attr"));
-  return marksOf(properties, flags.includes("dnp"), flags.includes("exclude_from_bom"));
+  return marksOf(properties, { dnp: flags.includes("dnp"), excludeFromBom: flags.includes("exclude_from_bom") });
 }
 
 const marksIn = (symbol: CstList): Map<string, string> =>
-  marksOf(properties(symbol), firstOf(symbol, "dnp") === "yes", firstOf(symbol, "in_bom") === "no");
+  marksOf(properties(symbol), {
+    dnp: firstOf(symbol, "dnp") === "yes",
+    excludeFromBom: firstOf(symbol, "in_bom") === "no",
+  });
 
-export const marksOf = (fields: ReadonlyMap<string, string>, dnp: boolean, notInBom: boolean): Map<string, string> =>
-  new Map([...[...fields].filter(([name]) => !OWN.has(name)), [DNP, `${dnp}`], [NOT_IN_BOM, `${notInBom}`]]);
+export const marksOf = (fields: ReadonlyMap<string, string>, flags: ReturnType<typeof partFlags>) =>
+  new Map([
+    ...[...fields].filter(([name]) => !OWN.has(name)),
+    [DNP, `${flags.dnp}`],
+    [NOT_IN_BOM, `${flags.excludeFromBom}`],
+  ]);
 
 /** Gives a board's parts other marks, and answers whose. */
 function marked(board: BoardFile, marksFor: (part: FootprintInfo) => [name: string, text: string | null][]) {

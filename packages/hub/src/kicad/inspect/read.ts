@@ -6,6 +6,7 @@ import { atomsOf, type CstList, child, childrenOf, glance, parseCst, textOf } fr
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { embeddedName, firstAtom, instanceRefs, properties } from "@gavrovesk/kicad/schematic";
 import { num } from "@gavrovesk/protocol/kicad/sexpr";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
 import { readFile } from "../../files.js";
 import { said } from "../../library/scan.js";
@@ -56,8 +57,9 @@ const referencesOf = (placed: CstList): (string | undefined)[] => [
 
 function factsOf(placed: CstList): Omit<PlacedSymbol["facts"], "sheet"> {
   const fields = properties(placed);
+  const value = fields.get("Value") ?? "";
   return {
-    value: fields.get("Value") ?? "",
+    value,
     footprint: fields.get("Footprint") ?? "",
     libId: firstAtom(placed, "lib_id") || null,
     datasheet: said(fields.get("Datasheet")) || null,
@@ -65,7 +67,7 @@ function factsOf(placed: CstList): Omit<PlacedSymbol["facts"], "sheet"> {
     fields: [...fields].flatMap(([name, value]) =>
       name && !SKIP_FIELDS.has(name) && said(value) ? { name, value } : [],
     ),
-    dnp: firstAtom(placed, "dnp") === "yes",
+    dnp: unfittedBy(firstAtom(placed, "dnp") === "yes", value).dnp === true,
     inBom: firstAtom(placed, "in_bom") !== "no",
   };
 }

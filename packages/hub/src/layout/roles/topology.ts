@@ -142,7 +142,8 @@ export function topology(
 }
 
 /** A netlist's parts as though all were fitted. */
-export const allFitted = ({ parts }: Pick<Netlist, "parts">): NetlistPart[] => parts.map(({ dnp: _, ...part }) => part);
+export const allFitted = ({ parts }: Pick<Netlist, "parts">): NetlistPart[] =>
+  parts.map(({ dnp: _, unmarked: _only, ...part }) => part);
 
 export const pinRef = ({ ref, pin, fn }: PinRef): PinRef => ({ ref, pin, fn });
 

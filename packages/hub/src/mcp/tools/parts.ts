@@ -6,7 +6,7 @@ import { isUnsurePair, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
 import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { placeOfPart } from "@gavrovesk/protocol/partvalue";
+import { partFlags, placeOfPart } from "@gavrovesk/protocol/partvalue";
 import { allOf, bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { type PartPlace, placesOn } from "../../kicad/places.js";
@@ -86,14 +86,12 @@ function offBoardText(parts: readonly NetlistPart[]): string {
 }
 
 /** What the board has otherwise: it is made, and the order files go by it. */
-function behind(
-  { ref, value, footprint, dnp }: NetlistPart,
-  board: PartPlace,
-  pins: readonly { pin: string; net: NetlistNet }[],
-): string {
+function behind(part: NetlistPart, board: PartPlace, pins: readonly { pin: string; net: NetlistNet }[]): string {
+  const { ref, value, footprint } = part;
+  const { dnp } = partFlags(part);
   // KiCad's netlist has no text variables left.
   const others = [board.value !== value && !board.value.includes("${") && (board.value || "no value")];
-  if (board.dnp !== Boolean(dnp)) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
+  if (board.dnp !== dnp) others.push(board.dnp ? "it marked “do not populate”" : "it populated");
   const moved = pins.flatMap(({ pin, net }) => {
     const other = otherNet(board, pin, net);
     return other === null ? [] : `pin ${pin} on ${other}`;

@@ -22,6 +22,7 @@ import { bodyBox } from "@gavrovesk/kicad/swap";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { round2, round4 } from "@gavrovesk/protocol/rounding";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -111,10 +112,8 @@ export function describeSheet(
       [atomsOf(child(symbol, "at"))[2] ?? "0", labelled("mirror ", firstAtom(symbol, "mirror"))],
       ", ",
     );
-    const value = valueAsFitted({
-      value: properties(symbol).get("Value") ?? "",
-      dnp: firstAtom(symbol, "dnp") === "yes",
-    });
+    const drawn = properties(symbol).get("Value") ?? "";
+    const value = valueAsFitted({ value: drawn, ...unfittedBy(firstAtom(symbol, "dnp") === "yes", drawn) });
     parts.push([(refs || "?") + unit, value, id, spot(at), rotation]);
   }
   const labels = LABELS.flatMap(([kind, note]) =>

@@ -3,7 +3,7 @@
 // this what is wrong, and `writeDeck` writes it down.
 
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { quantity, saysUnfitted, varies } from "@gavrovesk/protocol/partvalue";
+import { quantity, varies } from "@gavrovesk/protocol/partvalue";
 import { inBenchScope, NO_MODEL, NOT_POPULATED, NOT_SIMULATED } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchElement } from "@gavrovesk/protocol/sim/document";
 import { isSpiceValue, parseSpiceNumber } from "@gavrovesk/protocol/spice";
@@ -299,12 +299,12 @@ function exclusionFinder(design: ModelledDesign, bench: Bench, modelOf: ModelFin
   const missing = new Set(circuit.missing);
   return (ref: string): string | null => {
     const part = parts.get(ref);
-    const { sheet, dnp, value = "" } = part ?? {};
+    const { sheet, dnp } = part ?? {};
     if (bench.exclude.includes(ref)) return LEFT_OUT;
     if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
     const lacks = unwanted.has(ref) ? NOT_SIMULATED : missing.has(ref) && !modelOf(ref) ? NO_MODEL : null;
     if (lacks) return part && needsNoModel(part) ? NEEDS_NONE : lacks;
-    return (dnp || saysUnfitted(value)) && !bench.options.dnp ? NOT_POPULATED : null;
+    return dnp && !bench.options.dnp ? NOT_POPULATED : null;
   };
 }
 

@@ -2,6 +2,7 @@
 // lengths mm, and values of parts H and F.
 
 import type { MatchElement } from "../../matching.js";
+import type { Unfitted } from "../../partvalue.js";
 import type { Point } from "../../point.js";
 import type { PartSwapRequest } from "../parts.js";
 import type { OfBoard } from "../runs.js";
@@ -79,12 +80,11 @@ export interface TuneResult extends OfBoard {
 // Matching
 
 /** A part of the network on the board. */
-export interface MatchSlot {
+export interface MatchSlot extends Unfitted {
   ref: string;
   kind: "C" | "L" | "R";
   topology: "series" | "shunt";
   value: string;
-  dnp?: true;
   /** Its size code, such as "0402", or else its footprint's name. */
   footprint: string;
   /** In series the source's side first; in shunt the signal's pad first. */
