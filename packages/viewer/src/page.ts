@@ -29,21 +29,32 @@ export interface SheetPlace {
   number: string;
   /** Of all pages. */
   count: number;
+  /** The project's text variables. */
+  variables?: readonly (readonly [name: string, value: string])[];
 }
 
 /** As KiCad shows a sheet that is opened by itself. */
 export const ALONE: SheetPlace = { path: "/", uuidPath: "", number: "1", count: 1 };
 
 /**
- * The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them.
+ * A file's variables: its title block's, and the project's, which a board has as KiCad last copied them.
  */
-export function fileVariables(root: Form, fileName: string, { path, number, count }: SheetPlace): Variables {
+export function fileVariables(
+  root: Form,
+  fileName: string,
+  { path, number, count, variables = [] }: SheetPlace,
+): Variables {
   const block = part(root, "title_block");
+  const copied = children(root, "property").map((property) => [wordAt(property, 0), wordAt(property, 1)] as const);
+  const project = new Map([...variables, ...copied]);
+  // A title may itself be the project's variable of that name.
+  const filled = (text: string) => shownText(text, (name) => project.get(name));
   const values = new Map([
-    ["TITLE", wordOf(block, "title")],
-    ["ISSUE_DATE", wordOf(block, "date")],
-    ["REVISION", wordOf(block, "rev")],
-    ["COMPANY", wordOf(block, "company")],
+    ...project,
+    ["TITLE", filled(wordOf(block, "title"))],
+    ["ISSUE_DATE", filled(wordOf(block, "date"))],
+    ["REVISION", filled(wordOf(block, "rev"))],
+    ["COMPANY", filled(wordOf(block, "company"))],
     ["PAPER", wordOf(root, "paper")],
     ["FILENAME", fileName],
     ["SHEETPATH", path],
@@ -52,8 +63,8 @@ export function fileVariables(root: Form, fileName: string, { path, number, coun
   ]);
   for (let i = 1; i <= 9; i++) values.set(`COMMENT${i}`, "");
   for (const comment of block ? children(block, "comment") : [])
-    values.set(`COMMENT${wordAt(comment, 0)}`, wordAt(comment, 1));
-  for (const property of children(root, "property")) values.set(wordAt(property, 0), wordAt(property, 1));
+    values.set(`COMMENT${wordAt(comment, 0)}`, filled(wordAt(comment, 1)));
+  for (const [name, value] of copied) values.set(name, value);
   return (name) => values.get(name);
 }
 

@@ -47,6 +47,12 @@ test("texts get the variables that the file knows, and a reference its unit's le
   expect(texts("sch", SHEET)).toEqual(expect.arrayContaining(["U1B", "Sheet: /", "Id: 1/1"]));
   const place = { path: "/Power/", uuidPath: "/0", number: "2", count: 3 };
   expect(texts("sch", SHEET, place)).toEqual(expect.arrayContaining(["Sheet: /Power/", "Id: 2/3"]));
+  const titled = SHEET.replace("(kicad_sch", '$& (title_block (title "${TITLE} ${PART}"))');
+  const variables = [
+    ["TITLE", "Radio"],
+    ["PART", "mixer"],
+  ] as const;
+  expect(texts("sch", titled, { ...place, variables })).toContain("Title: Radio mixer");
   // On a sheet with several uses, the part of the one that is shown, else the one that the file names.
   const uses = ["U7", "U1"].map((ref, i) => `(path "/${i}" (reference "${ref}") (unit 2))`).join("");
   const shared = SHEET.replace('(uuid "gate")', `$& (instances (project "a" ${uses}))`);

@@ -156,11 +156,16 @@ async function readSheets(root: string, sch: string, major: number) {
 }
 
 function numberedPages({ top, uses }: Hierarchy) {
-  const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
+  // KiCad 6 lists all pages in the root sheet, by the uuids below it.
+  const listed = new Map(
+    (top ? children(child(top, "sheet_instances") ?? top, "path") : []).map((path) => [atoms(path)[0], path]),
+  );
   return uses.map((use) => {
-    const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
-    const number = use.sheet ? firstOf(instanceAt(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
-    return { use, number: number?.trim() ?? "", level: use.uuidPath.split("/").length };
+    const [, root = "", below] = /^(\/[^/]*)(.*)/.exec(use.uuidPath) ?? [];
+    const above = root + below?.slice(0, below.lastIndexOf("/"));
+    const page = (use.sheet && instanceAt(use.sheet.form, above)) ?? listed.get(below || "/");
+    const number = firstOf(page, "page")?.trim() ?? (use.sheet ? "" : "1");
+    return { use, number, level: use.uuidPath.split("/").length };
   });
 }
 

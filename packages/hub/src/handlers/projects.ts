@@ -8,6 +8,7 @@ import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
 import { discoverDesigns, listSchematics, looseFiles, oldBoard, unreadSheets, unusedSheets } from "../kicad/designs.js";
+import { projectVars, readProject } from "../kicad/project.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
@@ -35,7 +36,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
-      const none = { schematics: [], unused: [], unread: [], sheets: 0, pages: [] };
+      const none = { schematics: [], unused: [], unread: [], sheets: 0, pages: [], variables: [] };
       if (!main) return { designs, ...none, loose: await looseFiles(root), oldBoard: null };
       const schematics = await listSchematics(root, main);
       const pages = await hub
@@ -55,6 +56,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
         pages: pages ?? [],
         loose: [],
         oldBoard: await oldBoard(root, main),
+        variables: [...projectVars(await readProject(root, main.pro), main.pro)],
       };
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),

@@ -16,7 +16,7 @@ export interface ProjectMethods {
    * several times has as many pages. `unused` are the files that merely lie in its folder,
    * `unread` those that KiCad's command-line tool leaves out (`unreadText`). `loose` are the
    * files of a folder without any design (`looseText`), `oldBoard` is the first design's
-   * (`oldBoardText`).
+   * (`oldBoardText`), and so are the text `variables`.
    */
   "project.designs": {
     params: { projectId: string };
@@ -29,6 +29,7 @@ export interface ProjectMethods {
       pages: SheetPage[];
       loose: string[];
       oldBoard: string | null;
+      variables: [name: string, value: string][];
     };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };

@@ -21,7 +21,7 @@ import {
 import type { DesignIndex } from "../../lib/design-index.js";
 import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
-import type { DesignStageProps } from "../inputs.js";
+import type { DesignInfo, DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
 import type { Place } from "./camera.js";
 import { DesignBar } from "./DesignBar.js";
@@ -64,7 +64,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const ownPages = props.info.pages.filter((page) => page.file === file);
   const page = ownPages.find(({ path }) => path === view.page) ?? ownPages[0];
   const apart = [...props.info.unused, ...props.info.unread].includes(file);
-  const place = useSheetPlace(page, props.info.sheets);
+  const place = useSheetPlace(page, props.info);
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
   const begun = /^before:(.+)/.exec(view.base)?.[1];
@@ -247,9 +247,9 @@ function Stage(props: DesignStageProps & { file: string }) {
 }
 
 /** A board has no page. */
-function useSheetPlace(page: SheetPage | undefined, count: number): SheetPlace | undefined {
-  const { path = "", uuidPath = "", number = "" } = page ?? {};
-  return useMemo(() => (path ? { path, uuidPath, number, count } : undefined), [path, uuidPath, number, count]);
+function useSheetPlace(page: SheetPage | undefined, { sheets, variables }: DesignInfo): SheetPlace | undefined {
+  const place = page && JSON.stringify({ ...page, count: sheets, variables });
+  return useMemo(() => (place ? JSON.parse(place) : undefined), [place]);
 }
 
 /** Says why parts show as bare pads: KiCad's own 3D models are a package of their own. */
