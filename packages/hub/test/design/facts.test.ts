@@ -295,19 +295,19 @@ describe("What an agent reads of its edit", () => {
       "moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times); and 1 more step",
     );
     const went = "remove_copper copper serving C1: 2 track segments and 0 vias removed";
-    expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], [went])).toBe(
+    expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], { unasked: [went] })).toBe(
       `${went}; placed C1 at 1, 2; and 1 more step`,
     );
     const all = ["", ", with 3 teardrops"].map(
       (more, i) => `remove_copper copper serving C${i}: 1 track segment and ${i} vias removed${more}`,
     );
-    expect(didLine([...all, "placed C0 at 1, 2", "placed C1 at 3, 4"], all)).toBe(
+    expect(didLine([...all, "placed C0 at 1, 2", "placed C1 at 3, 4"], { unasked: all })).toBe(
       "remove_copper copper serving C0, C1: 2 track segments and 1 via removed, with 3 teardrops; placed C0, C1",
     );
     const idle = ["C8.1", "C9.1"].map(
       (pad) => `remove_copper A: no copper to remove between ${pad} and ${"C".repeat(200)}`,
     );
-    expect(didLine(["track A: 1 segment", "z".repeat(250), ...idle], [], idle)).toBe(
+    expect(didLine(["track A: 1 segment", "z".repeat(250), ...idle], { idle })).toBe(
       `${idle.join("; ")}; and 2 more steps`,
     );
     const closed = "rule area X on F.Cu. No track reaches U2's own pads: leave a way to them with points";
@@ -315,7 +315,7 @@ describe("What an agent reads of its edit", () => {
     const nearer = ["J1", "J2"].map(
       (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
     );
-    expect(didLine(["x".repeat(250), ...nearer, "placed J1 at 1, 2", "placed J2 at 9, 2"], nearer)).toBe(
+    expect(didLine(["x".repeat(250), ...nearer, "placed J1 at 1, 2", "placed J2 at 9, 2"], { unasked: nearer })).toBe(
       `${nearer[0]}, J2; placed J1, J2; and 1 more step`,
     );
     expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
@@ -323,8 +323,8 @@ describe("What an agent reads of its edit", () => {
     );
     const set = ["Tolerance on R1", "Tolerance on R2", "Value on C1"].map((what) => `sync: set ${what}`);
     expect(didLine(set)).toBe("sync: set Tolerance on R1, R2; sync: set Value on C1");
-    const drawn = ["RS-7 done.", "RS-8 done.", "RS-9 active: 1 connection open.", "z".repeat(290)];
-    expect(didLine(["track A: 1 segment", ...drawn])).toBe(
+    const drawn = ["RS-9 active: 1 connection open.", "z".repeat(290)];
+    expect(didLine(["track A: 1 segment", ...drawn], { done: ["RS-7", "RS-8"] })).toBe(
       "track A: 1 segment; RS-9 active: 1 connection open; and 1 more step; RS-7, RS-8 done.",
     );
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);

@@ -123,8 +123,10 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const counts = step.counts ?? boardCounts(delta.before, delta.after);
   const facts = factsLines(delta, counts, edited.start, edited.board, rules, places !== null);
   // Steps that share a ground are many: what has changed would be lost among them.
-  const outcomes = routing.flatMap(({ about, text, isOld }) => (about === "outcome" && !isOld ? text : []));
-  return { did: didLine([...edited.summary, ...outcomes], edited.unasked, edited.idle), facts };
+  const outcomes = routing.filter(({ about, isOld }) => about === "outcome" && !isOld);
+  const summary = [...edited.summary, ...outcomes.flatMap(({ text, done }) => (done ? [] : text))];
+  const done = outcomes.flatMap(({ done }) => done ?? []);
+  return { did: didLine(summary, { ...edited, done }), facts };
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */

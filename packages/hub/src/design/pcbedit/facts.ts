@@ -199,19 +199,20 @@ const SHOWN_VIAS = 8;
 /** How the line begins that tells what happened to parts that no operation has named: it is never left out. */
 export const TEXT_MOVED = "reference text moved clear of other parts";
 
-/**
- * What the operations did, in one line; what there is no room for is counted.
- * @param unasked those that tell what no operation says, such as copper that went with a part. They come first.
- * @param idle those by which an operation says that it changed nothing. Counted, they would pass for steps done.
- */
-export function didLine(
-  summary: readonly string[],
-  unasked: readonly string[] = [],
-  idle: readonly string[] = [],
-): string {
+interface Apart {
+  /** Those lines that tell what no operation says, such as copper that went with a part. They come first. */
+  unasked?: readonly string[];
+  /** Those by which an operation says that it changed nothing. Counted, they would pass for steps done. */
+  idle?: readonly string[];
+  /** The routing steps that are done, by their ids: one edit may finish several, and who misses that calls them. */
+  done?: readonly string[];
+}
+
+/** What the operations did, in one line; what there is no room for is counted. */
+export function didLine(summary: readonly string[], { unasked = [], idle = [], done: ids = [] }: Apart = {}): string {
   const undone = summedUp(idle);
   const apart = new Set([...unasked, ...idle]);
-  const [ids, rest] = stepsDone(summary.filter((line) => !apart.has(line)));
+  const rest = summary.filter((line) => !apart.has(line));
   const done = ids.length > 0 ? [`${ids.join(", ")} done.`] : [];
   const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(rest)];
   const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED) || line.includes(CLOSED_IN);
@@ -226,14 +227,6 @@ export function didLine(
   const lines = [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : []), ...done];
   // Some are whole sentences.
   return lines.map((line, i) => (i < lines.length - 1 ? line.replace(/\.$/, "") : line)).join("; ");
-}
-
-const STEP_DONE = /^(RS-\d+) done\.$/;
-
-/** The routing steps that are done, apart from the rest: one may finish several, and who misses that calls them. */
-function stepsDone(lines: readonly string[]): [ids: string[], rest: string[]] {
-  const ids = lines.flatMap((line) => STEP_DONE.exec(line)?.[1] ?? []);
-  return [ids, lines.filter((line) => !STEP_DONE.test(line))];
 }
 
 const CLEARED =

@@ -73,7 +73,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   }
   if (writes.length === 0) {
     // What went and was drawn again just so must not read as done.
-    const did = didLine(edited.summary, edited.unasked, edited.idle);
+    const did = didLine(edited.summary, edited);
     const told = edited.touched
       ? [`What this call did cancels out, so that the board is as it was: ${did}`]
       : summary();

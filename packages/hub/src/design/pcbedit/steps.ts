@@ -48,6 +48,8 @@ export interface StepLine {
   text: string;
   /** Of a step that the edit left as it was, and did not draw. */
   isOld?: boolean;
+  /** The step's id, where all there is to say is that it is done. */
+  done?: string;
 }
 
 /** Impedance on target over a solid reference, and the via budget. */
@@ -124,7 +126,8 @@ function stepFacts(
   // Why it still lacks something may be what KiCad doesn't count, such as a pour that floats.
   const isAsked = drawn?.has(id) || (isFirst && !done);
   const isOld = !isAsked && had === has && done === (step.state === "done");
-  const tell = (about: StepLine["about"], text: string) => lines.push({ about, text, ...(isOld && { isOld }) });
+  const tell = (about: StepLine["about"], text: string, more?: Pick<StepLine, "done">) =>
+    lines.push({ about, text, ...(isOld && { isOld }), ...more });
   tell("open", `Unconnected (${id} nets): ${had ?? "—"} → ${has}${after ? "" : " (Vesk’s reading)"}.`);
   const isNew = (text: string) => !told.has(text);
   const [measures, rules] = [impedance.filter(isNew), broken.filter(isNew).slice(0, 6)];
@@ -150,7 +153,8 @@ function stepFacts(
   else if (!done && shorted.length > 0)
     tell("outcome", `${id} active: ${opens}, and KiCad finds ${shorted.join(", ")} shorted to other nets.`);
   else if (!done) tell("outcome", `${id} active: ${opens}${lackOf(board, step)}.`);
-  else tell("outcome", has === 0 ? `${id} done.` : `${id} done, as its zones are filled, with ${opens}.`);
+  else if (has === 0) tell("outcome", `${id} done.`, { done: id });
+  else tell("outcome", `${id} done, as its zones are filled, with ${opens}.`);
   return {
     refuse: blocking.length > 0 ? `Not done: ${blocking.map(({ text }) => text).join(" ")} Nothing was written.` : null,
     routing: {
