@@ -6,6 +6,7 @@
 import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { Point } from "@gavrovesk/protocol/point";
+import { eachLine } from "@gavrovesk/protocol/scanlines";
 import {
   arcThrough,
   type BoardFile,
@@ -433,38 +434,20 @@ export function polygonArea(points: readonly (readonly [x: number, y: number])[]
 
 /** The area that polygons cover together, added up in strips: of a plane's it is right within a hundredth. */
 export function unionArea(polygons: readonly (readonly Point[])[]): number {
-  const { y1, y2 } = boxOf(polygons.flat());
-  const count = Math.max(FEWEST_STRIPS, Math.ceil((y2 - y1) / WIDEST_STRIP));
-  const height = (y2 - y1) / count;
-  if (!(height > 0)) return 0;
-  const covered = Array.from({ length: count }, (): [from: number, to: number][] => []);
-  for (const points of polygons) {
-    const crossings = new Map<number, number[]>();
-    let [x, y] = points[points.length - 1]!;
-    for (const [nextX, nextY] of points) {
-      const [low, high] = [Math.min(y, nextY), Math.max(y, nextY)].map((at) => Math.ceil((at - y1) / height - 0.5));
-      for (let strip = low!; strip < high! && strip < count; strip++) {
-        const at = x + ((nextX - x) * (y1 + (strip + 0.5) * height - y)) / (nextY - y);
-        const others = crossings.get(strip);
-        if (others) others.push(at);
-        else crossings.set(strip, [at]);
-      }
-      [x, y] = [nextX, nextY];
-    }
-    for (const [strip, ends] of crossings) {
-      ends.sort((a, b) => a - b);
-      for (let i = 1; i < ends.length; i += 2) covered[strip]!.push([ends[i - 1]!, ends[i]!]);
-    }
-  }
+  const { x1, y1, x2, y2 } = boxOf(polygons.flat());
+  const lines = Math.max(FEWEST_STRIPS, Math.ceil((y2 - y1) / WIDEST_STRIP));
+  const pitch = (y2 - y1) / lines;
+  if (!(pitch > 0)) return 0;
   let length = 0;
-  for (const spans of covered) {
-    let reached = Number.NEGATIVE_INFINITY;
-    for (const [from, to] of spans.sort(([a], [b]) => a - b)) {
-      length += Math.max(0, to - Math.max(from, reached));
-      reached = Math.max(reached, to);
-    }
-  }
-  return length * height;
+  const along = { left: x1, top: y1, pitch, lines, width: x2 - x1, unit: 1 };
+  eachLine(
+    polygons.map((ring) => [ring]),
+    along,
+    (_, spans, count) => {
+      for (let i = 0; i < count; i += 2) length += spans[i + 1]! - spans[i]!;
+    },
+  );
+  return length * pitch;
 }
 
 /** Whether a point lies inside a polygon, by the even-odd rule. */

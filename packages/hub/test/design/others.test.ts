@@ -529,6 +529,10 @@ test("of a supply that makes room only as a whole, and takes a longer way then, 
   expect(closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, settings, undefined, { swap })).toBe(
     'The router has found ways for all of these where they are drawn together, in one call: remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. A then takes 66 mm of track instead of 20. Some of A was drawn by hand, and would be drawn anew.',
   );
+  const lacking = vi.fn<RouteAfter>(async () => best.result);
+  const whole = { ...best.result, failed: [{ ...shut, inWay: ["0 0>10 0", "10 0>20 0"] }] };
+  await swapFor({ result: whole, inVain }, settings, lacking, new AbortController().signal, {});
+  expect(lacking, "once where the ways between its pads are all of it").toHaveBeenCalledTimes(1);
 });
 
 test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", async () => {

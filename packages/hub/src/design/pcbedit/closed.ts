@@ -6,6 +6,7 @@ import { type CopperItem, removalsOf } from "@gavrovesk/kicad/route";
 import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sum, unique } from "@gavrovesk/protocol/lists";
+import { plainOrder } from "@gavrovesk/protocol/order";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
@@ -99,7 +100,9 @@ export async function swapFor(
   const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
   const offers = new Map<string, Pick<Swap, "moved" | "removals">>();
   const offer = (moved: string[], removals: readonly Removal[]) => {
-    const key = removals.map(({ op }) => op).join();
+    // All of a short net may be what lies between two pads.
+    const uuids = removals.flatMap(({ copper }) => copper.map(({ uuid }) => uuid));
+    const key = uuids.sort(plainOrder).join();
     if (removals.length > 0 && !offers.has(key)) offers.set(key, { moved, removals });
   };
   for (const { moved, gone } of swaps) {

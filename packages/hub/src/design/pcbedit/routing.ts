@@ -253,7 +253,8 @@ async function draw(
   const sized = { ...spec, geometry: sizes };
   const drawAnew = async (routes: RoutedConnection[]) => {
     try {
-      return await toolsOn(found.gone.length > 0 ? await without(found.gone) : board, sized).draw(routes);
+      const start = found.gone.length > 0 ? draws(board, removing(found.gone)) : board;
+      return await toolsOn(start, sized).draw(routes);
     } catch (error) {
       // What was drawn already stands, with all its ways.
       if (signal.aborted) throw error;
