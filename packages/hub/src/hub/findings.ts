@@ -27,6 +27,7 @@ import { ifKnown } from "../docstore/service.js";
 import type { Hub } from "../hub.js";
 import { knownChecks } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
+import { isNetConflict, isRenaming, renamedNets } from "../kicad/renamed.js";
 import { namedOhms } from "../layout/classify/rows.js";
 import { within } from "../within.js";
 import { oldFillErrors } from "./oldfills.js";
@@ -106,8 +107,10 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     unmadeNets(hub, projectId),
     hub.em().then((em) => em.installStatus()),
   ]);
-  const unlike = drc.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
-  const conflicts = unlike.filter((one) => netWithoutPad(one) === undefined).length;
+  const unlike = drc.filter((one) => isNetConflict(one) && one.severity === "warning" && isLive(one));
+  const others = unlike.filter((one) => netWithoutPad(one) === undefined);
+  const renamed = others.length > 0 ? await renamedOnBoard(hub, known) : new Set<string>();
+  const conflicts = others.filter((one) => !isRenaming(one, renamed)).length;
   const unpadded = unlike.filter(netWithoutPad);
   const refs = sortedNames(unpadded.flatMap(({ items }) => items.flatMap((item) => partIn(item) ?? [])));
   const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
@@ -138,6 +141,14 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
     running,
     emerge,
   };
+}
+
+async function renamedOnBoard(hub: Hub, { root, design, kicad }: ChecksNow): Promise<Set<string>> {
+  const [board, netlist] = await Promise.all([
+    hub.plots().info(kicad, root, design, "board"),
+    ifKnown(() => hub.netlists().get(root, design.sch!)),
+  ]);
+  return renamedNets(board?.kind === "board" ? board.pads : [], netlist?.nets ?? []);
 }
 
 async function unmadeNets(hub: Hub, projectId: string): Promise<PlannedNetStatus[]> {

@@ -122,6 +122,27 @@ describe("Ready", () => {
     expect(said({ target: "J6" })).toEqual([]);
   });
 
+  it("takes a net that only has another name for the same, and one that lost or gained a pin for another", () => {
+    const netlist = netlistOf({ "Net-(U1-A)": "U1.1 R1.1", B: "U1.2", C: "R1.2", D: "U1.3 R1.3" });
+    const board = boardOf(
+      OUTLINE,
+      part("U1", "5 5", ["Net-(R1-Pad1)", "0 0"], ["BC", "1 0"], ["D", "2 0"]),
+      part("R1", "9 9", ["Net-(R1-Pad1)", "0 0"], ["BC", "1 0"], ["OLD", "2 0"]),
+    );
+    const pads = [
+      "1 [Net-(R1-Pad1)] of R1",
+      "1 [Net-(R1-Pad1)] of U1",
+      "2 [BC] of U1",
+      "2 [BC] of R1",
+      "3 [OLD] of R1",
+    ];
+    const findings = pads.map((pad) => finding("parity", "net_conflict", [`Pad ${pad} on F.Cu`]));
+    expect(check("ready", { board, netlist, checks: { findings, problems: [] } }).said(3)).toEqual([
+      "error net_conflict: net_conflict: 3 differences, the first: net_conflict (Pad 2 [BC] of U1 on F.Cu)",
+      "info net_conflict (name): net_conflict: 2 differences in the net's name alone, the first: net_conflict (Pad 1 [Net-(R1-Pad1)] of R1 on F.Cu)",
+    ]);
+  });
+
   it("tells ERC's errors by type, parity by part, and footprints that do not load", () => {
     const findings = [
       finding("erc", "pin_to_pin", ["Symbol U1 Pin 2"], { file: "amp.kicad_sch" }),

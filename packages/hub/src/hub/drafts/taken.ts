@@ -11,6 +11,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
+import { NO_NET, renaming } from "../../kicad/renamed.js";
 import { readAlike } from "../restore/format.js";
 import { inThread } from "../thread.js";
 
@@ -103,28 +104,13 @@ function padChanges(from: string, to: string): Map<string, string[]> {
     old: was!.get(pad) ?? NO_NET,
     now: is!.get(pad) ?? NO_NET,
   }));
-  const ends = (side: "old" | "now", other: "old" | "now") =>
-    new Map(
-      [...groupBy(moves, (move) => move[side])].map(([net, all]) => [net, new Set(all.map((one) => one[other]))]),
-    );
-  const [became, came] = [ends("old", "now"), ends("now", "old")];
-  const isRenamed = ({ old, now }: (typeof moves)[number]) => {
-    const sources = came.get(now)!;
-    return (
-      old !== NO_NET &&
-      now !== NO_NET &&
-      became.get(old)!.size === 1 &&
-      sources.size === 1 + Number(sources.has(NO_NET))
-    );
-  };
+  const isRenamed = renaming(moves);
   const moved = moves.filter((move) => move.old !== move.now && !isRenamed(move));
   const byPart = groupBy(moved, ({ pad }) => pad.split("\n")[0]!);
   return new Map(
     [...byPart].map(([ref, all]) => [ref, all.map(({ pad, old, now }) => `pad ${pad.split("\n")[1]} ${old} → ${now}`)]),
   );
 }
-
-const NO_NET = "—";
 
 /** By reference and number. */
 const netsOfPads = (board: string): Map<string, string> =>

@@ -9,6 +9,7 @@ import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
+import { isNetConflict, isRenaming, renamedNets } from "../../kicad/renamed.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -111,10 +112,11 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     return out.skip("LW-003", "No board yet: open the PCB Editor in KiCad’s project window, which creates it.");
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
+  const renamed = compared.some(isNetConflict) ? renamedOn(facts) : new Set<string>();
   const named = compared.map((finding, i) => {
     const part = findingRef(finding);
     const name = findingPad(finding) ?? part ?? `${finding.type} ${i + 1}`;
-    const slight = slightOf(facts.board, finding);
+    const slight = slightOf(facts.board, finding, renamed);
     const severity = slight ? "info" : paritySeverity(facts.board, finding);
     return { finding, slight, severity, name, part, at: findingAt(finding), cause: slight?.cause ?? finding.type };
   });
@@ -135,6 +137,15 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   out.fact("Parity", compared.length > 0 ? plural(compared.length, "item") : "in step");
 }
 
+const renamedOn = ({ board, netlist }: LayoutFacts): Set<string> =>
+  renamedNets(
+    board
+      ?.footprints()
+      .flatMap(({ reference: ref, pads }) => pads.flatMap(({ number: pad, net }) => (net ? { ref, pad, net } : []))) ??
+      [],
+    netlist?.nets ?? [],
+  );
+
 const partOf = (board: BoardFile | null, finding: Finding) =>
   board ? partsOf(board).get(findingRef(finding) ?? "") : undefined;
 
@@ -142,8 +153,13 @@ const partOf = (board: BoardFile | null, finding: Finding) =>
  * The cause under which a difference is only noted, since it changes nothing. Among a hundred footprints from a renamed
  * library nobody would see the one that is another footprint.
  */
-function slightOf(board: BoardFile | null, finding: Finding): { cause: string; words: string } | null {
+function slightOf(
+  board: BoardFile | null,
+  finding: Finding,
+  renamed: ReadonlySet<string>,
+): { cause: string; words: string } | null {
   const { type, description } = finding;
+  if (isRenaming(finding, renamed)) return { cause: `${type} (name)`, words: " in the net's name alone" };
   const [, own, wanted] = MISMATCH.exec(description) ?? [];
   if (own !== undefined && isSameFootprint(own, wanted!))
     return { cause: `${type} (library)`, words: " in the library's name alone" };
