@@ -6,6 +6,7 @@ import type { SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import type { CheckReport, Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { PartHealth } from "@gavrovesk/protocol/wire/library";
 import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
@@ -44,7 +45,7 @@ export interface LayoutFacts extends NetSettings {
   classSource: "pcbnew" | "netlist" | null;
   checks: CheckReport | null;
   /** How the libraries have the design's parts. */
-  health: readonly { ref: string; footprint: "ok" | "none" | "missing-lib" | "not-found" }[] | null;
+  health: readonly Pick<PartHealth, "ref" | "footprint">[] | null;
   brief: Brief | null;
   /** What parts turn to heat, in W, as far as the project's thermal cases tell. */
   watts?: ReadonlyMap<string, number>;

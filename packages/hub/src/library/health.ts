@@ -24,15 +24,15 @@ export async function partsHealth(
   isSourced: IsSourced,
 ): Promise<PartHealth[]> {
   // One after the other, and each name once: a large board has a thousand parts of a hundred kinds.
-  const symbols = new Map<string, boolean>();
+  const symbols = new Map<string, PartHealth["symbol"]>();
   const footprints = new Map<string, FootprintHealth>();
   const health: PartHealth[] = [];
   for (const { ref, lib = "", footprint, fields } of parts) {
-    if (!symbols.has(lib)) symbols.set(lib, await libraries.hasSymbol(lib));
+    if (!symbols.has(lib)) symbols.set(lib, await symbolHealth(lib, libraries));
     if (!footprints.has(footprint)) footprints.set(footprint, await footprintHealth(footprint, libraries, variables));
     health.push({
       ref,
-      symbol: symbols.get(lib) ? "library" : "embedded",
+      symbol: symbols.get(lib)!,
       ...footprints.get(footprint)!,
       datasheet: Object.entries(fields).some(
         ([name, value]) => name.toLowerCase() === "datasheet" && PLACE.test(value),
@@ -47,6 +47,11 @@ export async function partsHealth(
   return health;
 }
 
+async function symbolHealth(id: string, libraries: DesignLibraries): Promise<PartHealth["symbol"]> {
+  if (libraries.entry("symbol", id)?.status === "unsupported") return "unread";
+  return (await libraries.hasSymbol(id)) ? "library" : "embedded";
+}
+
 async function footprintHealth(
   id: string,
   libraries: DesignLibraries,
@@ -55,6 +60,7 @@ async function footprintHealth(
   if (id === "") return { footprint: "none", model: "none" };
   const status = libraries.entry("footprint", id)?.status ?? "missing";
   if (status === "missing" || status === "unresolved") return { footprint: "missing-lib", model: "unknown" };
+  if (status === "unsupported") return { footprint: "unread", model: "unknown" };
   const scan = scanFootprint((await libraries.footprint(id)) ?? "", id);
   if (!scan) return { footprint: "not-found", model: "unknown" };
   return { footprint: "ok", model: await modelState(scan.models, variables) };

@@ -243,6 +243,12 @@ it("judges parts and libraries without an index", async () => {
     { nickname: "Gone", status: "missing", scope: "project", used: true },
     { nickname: "Idle", used: false },
   ]);
+  // KiCad reads libraries of its older formats; Vesk doesn't.
+  put(folder, {
+    "sym-lib-table": libTable("sym", { Own: "own.lib" }).replace("Kicad", "Legacy"),
+    "fp-lib-table": libTable("fp", { Own: "own.mod" }).replace("Kicad", "Legacy"),
+  });
+  expect((await made.health({ parts, nets: [] }, folder))[0]).toMatchObject({ symbol: "unread", footprint: "unread" });
 });
 
 it("finds a model where KiCad looks", async () => {

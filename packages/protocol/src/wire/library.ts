@@ -136,9 +136,9 @@ export interface LibraryProblem {
 
 export interface PartHealth {
   ref: string;
-  /** "embedded": only the schematic's own copy exists. */
-  symbol: "library" | "embedded";
-  footprint: "ok" | "missing-lib" | "not-found" | "none";
+  /** "embedded": only the schematic's own copy exists. "unread": KiCad can read the library, Vesk can't. */
+  symbol: "library" | "unread" | "embedded";
+  footprint: "ok" | "unread" | "missing-lib" | "not-found" | "none";
   /** "unknown": the footprint was not found, or KiCad's own models are not installed. */
   model: "ok" | "missing" | "none" | "unknown";
   datasheet: boolean;

@@ -69,6 +69,13 @@ const NO_FLAG = "power_pin_not_driven";
 const isMistyped = (finding: Finding): boolean =>
   finding.type === "pin_not_driven" && /^(?:R|C|L|FB|F|D|LED)\d/.test(findingRef(finding) ?? "");
 
+const NOT_READ = {
+  unread: ": Vesk can't read a library of this format",
+  "missing-lib": ": the library is missing",
+  "not-found": " is not in its library",
+  none: "",
+};
+
 function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { health, netlist, board } = facts;
   if (!health) return out.skip("LW-002", "Parts health needs kicad-cli and the library index.");
@@ -79,7 +86,7 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord)
   for (const { ref, footprint: state } of health.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
     if (!fitted.has(ref) || state === "ok") continue;
     const id = wanted.get(ref) || "its footprint";
-    const reason = state === "missing-lib" ? `${id}: the library is missing` : `${id} is not in its library`;
+    const reason = `${id}${NOT_READ[state]}`;
     if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`, { names: ["none"] });
     else if (!isSameFootprint(embedded.get(ref), id))
       out.hit("LW-002", ref, `${reason}, and the board has no copy.`, { names: [id] });

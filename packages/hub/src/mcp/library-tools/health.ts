@@ -11,8 +11,15 @@ import { text } from "../answers.js";
 import { designOf, netlistOf, partsOf, table } from "../design.js";
 import { READS, tool } from "../registry.js";
 
-const SYMBOL = { library: "in library", embedded: "embedded only" };
-const FOOTPRINT = { ok: "ok", "missing-lib": "library missing", "not-found": "not in its library", none: "none set" };
+const UNREAD = "library of a format that Vesk can’t read";
+const SYMBOL = { library: "in library", unread: UNREAD, embedded: "embedded only" };
+const FOOTPRINT = {
+  ok: "ok",
+  unread: UNREAD,
+  "missing-lib": "library missing",
+  "not-found": "not in its library",
+  none: "none set",
+};
 const MODEL = { ok: "ok", missing: "file missing", none: "none", unknown: "?" };
 
 export const partsHealth = tool(

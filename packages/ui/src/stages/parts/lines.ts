@@ -24,13 +24,17 @@ export const bomGroups = (rows: readonly SourcedBomRow[]): BomGroup[] =>
     return { key, refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers, sourced };
   });
 
+const UNREAD = mark(false, true, "Library of a format that Vesk can’t read");
+
 // Each from best to worst.
 const SYMBOL = {
   library: mark(true, false, "Symbol in an installed library"),
+  unread: UNREAD,
   embedded: mark(false, false, "Symbol embedded in schematic; library not installed"),
 };
 const FOOTPRINT = {
   ok: mark(true, false, "Footprint in an installed library"),
+  unread: UNREAD,
   none: mark(false, true, "No footprint set"),
   "not-found": mark(false, false, "Footprint not found in its library"),
   "missing-lib": mark(false, false, "Footprint library not found"),
