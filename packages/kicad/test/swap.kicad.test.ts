@@ -573,6 +573,12 @@ test.each<[string, Record<string, string>, Record<string, string | null>, string
     {},
     ["Datasheet", "Description", "MPN", "Mouser Part Number", "MPN_ALT", "Simulation model", "Value"],
   ],
+  [
+    "a number that names the new one is its own, as where a part gets its earlier symbol back",
+    { Value: "L7805C", Datasheet: "https://maker/l78.pdf", Description: "5 V, 1.5 A" },
+    { ...GONE, Datasheet: "https://maker/l78.pdf", Description: "5 V, 1.5 A" },
+    [],
+  ],
 ])("what is true of the old part alone does not pass for the new one's: %s", (_, offered, changed, kept) => {
   const fields = { ...OLD_PART, ...OLD_MODEL, Description: "5 V" };
   const { project } = drawn([{ ...place("Device:R", "U1", 101.6, 101.6), value: "7805", fields } as SheetOp]);

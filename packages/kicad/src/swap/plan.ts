@@ -2,8 +2,16 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
-import { footprintFilter } from "@gavrovesk/protocol/kicad/libid";
-import { isAmount, otherPackage, outgrownNumbers, symbolsNumbers, tellsPart } from "@gavrovesk/protocol/partvalue";
+import { footprintFilter, itemName } from "@gavrovesk/protocol/kicad/libid";
+import {
+  isAmount,
+  namesValue,
+  otherPackage,
+  outgrownNumbers,
+  quantity,
+  symbolsNumbers,
+  tellsPart,
+} from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -334,7 +342,7 @@ function unitErrors(plan: PinPlan, old: LibrarySymbol, now: LibrarySymbol): stri
 
 /** Warnings about what is still the old part's: numbers that would buy that one, and its datasheet. */
 function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
-  const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
+  const fields = changed(own, changes);
   const value = changes.find(({ name }) => name === "Value");
   const [was, now] = [value?.from ?? "", value?.to ?? ""];
   const footprint = fields.get("Footprint") ?? "";
@@ -344,8 +352,8 @@ function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: rea
       `${numberField(fields, name)} kept as ${number}, the number of the ${was} part; set the new one's.`,
   );
   if (outgrown.length === 0) {
-    const [old, changed] = [own, fields].map((each) => ({ footprint: each.get("Footprint") ?? "", fields: each }));
-    const { from, numbers } = otherPackage(old!, changed!);
+    const [old, next] = [own, fields].map((each) => ({ footprint: each.get("Footprint") ?? "", fields: each }));
+    const { from, numbers } = otherPackage(old!, next!);
     for (const [name, number] of numbers)
       warnings.push(
         `${numberField(fields, name)} kept as ${number}, the number of the part in ${from}; set the new one's.`,
@@ -374,7 +382,7 @@ function broughtNumbers(
   offered: ReadonlyMap<string, string>,
   changes: readonly FieldChange[],
 ): string[] {
-  const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
+  const fields = changed(own, changes);
   const value = fields.get("Value") ?? "";
   const symbol = { value: offered.get("Value") ?? "", numbers: partNumbers(offered) };
   return symbolsNumbers({ ref, value, fields }, symbol).map(
@@ -398,7 +406,9 @@ function keptFields(
     own.get(name) !== offered.get(name) &&
     !changes.some((change) => change.name === name) &&
     !asked.has(name);
-  for (const [name, value] of own) if (tellsPart(name) && isKept(name)) warnings.push(keptAs(name, value));
+  const isBought = boughtAs(own, changes, request.lib);
+  for (const [name, value] of own)
+    if (tellsPart(name) && isKept(name) && !(isBought && isSourcingField(name))) warnings.push(keptAs(name, value));
   const model = [...own.keys()].filter((name) => isModelField(name) && isKept(name));
   if (model.length) warnings.push(`Simulation model kept (${model.join(", ")}); update it for the new part.`);
   if (isKept("Footprint")) {
@@ -411,6 +421,23 @@ function keptFields(
     warnings.push(`Value kept as ${value}; set the new part's value.`);
   return warnings;
 }
+
+/**
+ * Whether a kept number names the new part, as where a part gets its earlier symbol back: it vouches for all. One that
+ * says more of the old part, the DGK of THVD1400DGKR, is that one's.
+ */
+function boughtAs(own: ReadonlyMap<string, string>, changes: readonly FieldChange[], lib: string): boolean {
+  const bought = new Set(partNumbers(changed(own, changes)).map(([, number]) => number));
+  const value = changes.find(({ name }) => name === "Value");
+  const names = [itemName(lib), value?.to ?? ""].filter((name) => quantity(name) === null);
+  const old = value?.from ?? "";
+  const isNew = (number: string) => (now: string) =>
+    namesValue(number, now) && !(old.length > now.length && namesValue(number, old));
+  return partNumbers(own).some(([, number]) => bought.has(number) && names.some(isNew(number)));
+}
+
+const changed = (own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): Map<string, string> =>
+  new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
 
 const isBlank = (value = ""): boolean => value === "" || value === "~";
 
