@@ -79,7 +79,13 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   tellOnce(out, layout, ["LW-610", "branches"], aside, (all) => `${withMore(all)}; ${rest}`);
   const info = () => ({ severity: "info" as const });
   tellOnce(out, layout, ["LW-610", "unfitted"], empty, (all) => `${withMore(all)}.`, info);
-  tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
+  tellOnce(
+    out,
+    layout,
+    ["LW-610", "vias"],
+    before,
+    (all) => `${withMore(all)}; a surge should meet the ESD part first.`,
+  );
 }
 
 /** How far from a connector the line meets an ESD part, by the ways found to its pads. */
