@@ -626,7 +626,7 @@ Before ordering
       },
       {
         text: "Still running when these notes were made: Impedance (Review).",
-        short: "Was still running: Impedance",
+        short: "Still running: Impedance",
       },
       {
         text: "To run on the design as it is now: Layout rules, SB-2 Ripple and TH-1 Full load (Review and Simulate).",
@@ -663,7 +663,7 @@ Before ordering
     const later = orderNotes({ ...told, design: { ...told.design, running: new Set(["RF-1", "SB-2"]) } }).missing;
     expect(later.slice(7, 10).map(({ short }) => short)).toEqual([
       "No antenna analysis: AE3",
-      "Was still running: Impedance, SB-2, RF-1",
+      "Still running: Impedance, SB-2, RF-1",
       "To run: Layout rules, TH-1",
     ]);
     const feed = { kind: "feed" as const, setupId: "RF-2", name: "GNSS", subject: "/GNSS_ANT" };

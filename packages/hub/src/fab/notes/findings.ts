@@ -176,7 +176,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     antennas,
     emerge ? DETUNED : DETUNED + NO_EMERGE,
   );
-  notKnown(form, input, "Still running when these notes were made", "Was still running", running);
+  notKnown(form, input, "Still running when these notes were made", "Still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
   notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
   openQuestions(form, input, input.design.questions);
