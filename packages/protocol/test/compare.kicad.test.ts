@@ -305,6 +305,17 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   const outlined = cathode.replace(/\)$/, ' (render_cache "K" 0 (polygon (pts (xy 1 0)))))');
   expect(toldOfDiode(anode, outlined)).toEqual([]);
   expect(toldOfDiode(anode.replace("A", "K"), cathode.replace("K", "A"))).toEqual(["changed ?: edited"]);
+  // A footprint of KiCad 6, and as KiCad 9 saves it.
+  const old = `(property "Sheetfile" "a.kicad_sch") (property "MPN" "X") (fp_text reference "D1" (at 1 0) (layer "F.SilkS"))
+    (fp_text value "LED" (at 0 0 unlocked) (layer "F.Fab") hide) (fp_line (start 0 0) (end 1 1) (layer "F.Fab") (width 0.1))
+    (pad "1" smd rect locked (at 0 0) (size 1 1) (layers "F.Cu" "F.Paste" "F.Mask"))`;
+  const saved = `(property "Reference" "D1" (at 1 0 0) (layer "F.SilkS")) (property "Value" "LED" (at 0 0 0) (layer "F.Fab") (hide yes))
+    (property "MPN" "X" (at 5 5 0) (layer "F.Fab") (hide yes)) (sheetfile "a.kicad_sch")
+    (fp_line (start 0 0) (end 1 1) (stroke (width 0.1) (type solid)) (layer "F.Fab"))
+    (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu" "F.Mask" "F.Paste"))`;
+  const toldOfOld = (now: string) => withoutRedrawn(compareTexts("pcb", diode(old), diode(now))!).map(words);
+  expect(toldOfOld(saved)).toEqual([]);
+  expect(toldOfOld(saved.replace('"D1"', '"D2"'))).toEqual(["changed D2 (LED): Reference D1 → D2"]);
   // KiCad 9 writes a way of the via's own, KiCad 10 also that it has none.
   const via = (tenting: string) => `(kicad_pcb (via (at 0 0) ${tenting} (uuid "v")))`;
   const toldOfVia = (from: string, to: string) =>

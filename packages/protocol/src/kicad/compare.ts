@@ -169,7 +169,7 @@ const VIA_DETAILS = [
 
 function formChanges(before: SexprList, after: SexprList): string {
   const details: string[] = [];
-  const sides = (name: string) => [before, after].map((form) => atoms(child(form, name)).join(" ")) as [string, string];
+  const sides = (name: string) => [before, after].map((form) => valuesIn(form, name).join(" ")) as [string, string];
   const differs = (name: string) => {
     const [old, now] = sides(name);
     return old !== now;
@@ -196,6 +196,14 @@ function formChanges(before: SexprList, after: SexprList): string {
   return joined([...details, fieldChanges(before, after, ["Value", "Footprint"])], ", ");
 }
 
+/** Up to KiCad 6 a line's width stood by itself, and a text that isn't turned has no angle up to KiCad 7. */
+function valuesIn(form: SexprList, name: string): readonly string[] {
+  const values = atoms(
+    child(form, name) ?? (name === "width" ? child(child(form, "stroke") ?? form, name) : undefined),
+  );
+  return name === "at" && values.length === 2 ? [...values, "0"] : values;
+}
+
 /** Older KiCads write "~" for nothing. */
 export const written = <Text extends string | undefined>(text: Text) => (text === "~" ? "" : text);
 
@@ -213,10 +221,14 @@ function fieldChanges(before: SexprList, after: SexprList, told: readonly string
     new Map([
       ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),
       ...children(form, "property").map((field) => atoms(field).slice(0, 2).map(written) as [string, string]),
+      ["Reference", propertyValue(form, "Reference") ?? ""],
     ]);
   const [old, now] = [known(before), known(after)];
   const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
-    (name) => !told.includes(name) && !name.startsWith("ki_") && (old.get(name) ?? "") !== (now.get(name) ?? ""),
+    (name) =>
+      !told.includes(name) &&
+      !/^(?:ki_|Sheet(?:file|name)$)/.test(name) &&
+      (old.get(name) ?? "") !== (now.get(name) ?? ""),
   );
   return changed.map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`).join(", ");
 }

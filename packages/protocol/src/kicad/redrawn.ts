@@ -29,9 +29,11 @@ export function withoutRedrawn(changes: readonly ItemChange[]): ItemChange[] {
 /** By their ids they belong to their parts on the board and to the sheets below them. */
 const TIED_BY_ID = new Set(["symbol", "sheet"]);
 
-/** A symbol whose own text is the same has other pins. */
+/** A symbol may have other pins though its own text says the same. */
 const sameBefore = ({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined =>
-  detail === EDITED && before.text !== after.text && shapeOf(before) === shapeOf(after) ? before : undefined;
+  (detail === EDITED || after.kind !== "symbol") && before.text !== after.text && shapeOf(before) === shapeOf(after)
+    ? before
+    : undefined;
 
 /** What an item is drawn by, without its ids and a zone's fill: the same from each KiCad. */
 function shapeOf(item: ItemState): string {
@@ -51,28 +53,57 @@ function fillOf({ kind, text }: ItemState): string {
  * another font where its own isn't installed.
  */
 const USUAL =
-  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
+  /^(?:|in_pos_files|fields_autoplaced|unlocked|\((?:uuid|tstamp|tedit|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
 
 /** The same in the lists of one name alone. */
 const USUAL_IN: ReadonlyMap<string, RegExp> = new Map([
-  // KiCad 8 has a field for the footprint's own name.
-  ["footprint", /^\(property Footprint /],
+  // KiCad 8 has a field for the footprint's own name, KiCad 7 the pads of a net tie.
+  ["footprint", /^\((?:property Footprint|net_tie_pad_groups) /],
   // Only a track that is tuned by time has a delay to reach.
   ["generated", /^\(target_delay/],
 ]);
+
+const OLD_WORDS: ReadonlySet<string> = new Set(["pad locked", "at unlocked"]);
 
 const OFF: ReadonlySet<string | undefined> = new Set(["", "no", "none"]);
 
 /** Empty for what is off and for an empty field, and a word for what is on: older KiCads have no list there. */
 function plain(list: SexprList): string {
-  const { name, items } = list;
+  const { items } = list;
+  const name = RENAMED.get(list.name) ?? list.name;
   if (name === "tenting") return tenting(list);
+  // Lines had only a width up to KiCad 6.
+  const width = name === "stroke" && SOLID.has(atoms(child(list, "type"))[0]) ? child(list, "width") : undefined;
+  if (width) return plain(width);
   const parts = partsOf(list);
+  const field = fieldName(name, parts[0]);
+  if (field !== undefined) return fieldText(field, parts);
   // KiCad 9 leaves a footprint's hidden texts out when it saves.
   if (name === "fp_text" && parts.indexOf("hide", 2) > 0) return "";
   const only = parts.length === 1 ? parts[0] : undefined;
-  if ((items.length > 0 && parts.length === 0) || OFF.has(only) || (name === "property" && parts[1] === "")) return "";
-  return parts.length === 0 || only === "yes" ? name : `(${[name, ...parts].join(" ")})`;
+  if ((items.length > 0 && parts.length === 0) || OFF.has(only)) return "";
+  return parts.length === 0 || only === "yes" || (name === "fill" && only === "solid")
+    ? name
+    : `(${[name, ...parts].join(" ")})`;
+}
+
+const RENAMED: ReadonlyMap<string, string> = new Map([["solder_paste_ratio", "solder_paste_margin_ratio"]]);
+
+const SOLID: ReadonlySet<string | undefined> = new Set([undefined, "solid", "default"]);
+
+/** Up to KiCad 7 a footprint's reference and value were texts of it. */
+function fieldName(list: string, first = ""): string | undefined {
+  const text = list === "fp_text" ? /^(?:reference|value)$/.exec(first)?.[0] : undefined;
+  return list === "property" ? first : text && text[0]!.toUpperCase() + text.slice(1);
+}
+
+/** A hidden field without its place, which those of older boards lack; empty for an empty field. */
+function fieldText(name: string, [, value = "", ...drawn]: readonly string[]): string {
+  if (value === "") return "";
+  // They were fields up to KiCad 7.
+  if (/^Sheet(?:file|name)$/.test(name)) return `(${name.toLowerCase()} ${value})`;
+  const isHidden = drawn.includes("hide") || !drawn.some((part) => part.startsWith("(at "));
+  return `(property ${[name, value, ...(isHidden ? [] : drawn)].join(" ")})`;
 }
 
 /**
@@ -92,10 +123,14 @@ function tenting(list: SexprList): string {
  */
 function partsOf({ name, items }: SexprList): string[] {
   const first = items.findIndex(isList);
-  const values = items
-    .slice(0, first < 0 ? items.length : first)
-    .map((item, i) => (name === "at" && i === 2 ? fullTurns(item as string) : valueIn(item as string)));
-  const rest = items.slice(values.length).flatMap((item) => {
+  // Pads can't be locked any more, and whether a text keeps upright has a list of its own.
+  const written = items.slice(0, first < 0 ? items.length : first) as string[];
+  const values = written
+    .filter((item) => !OLD_WORDS.has(`${name} ${item}`))
+    .map((item, i) => (name === "at" && i === 2 ? fullTurns(item) : valueIn(item)));
+  if (name === "at" && values.length === 2) values.push("0");
+  if (name === "layers") values.sort();
+  const rest = items.slice(written.length).flatMap((item) => {
     if (!isList(item)) return item;
     return item.name === "effects" ? partsOf(item) : plain(item);
   });
