@@ -144,12 +144,17 @@ export class PanelService {
     const former = made ?? standing;
     // The assembly type is the profile's, and no setting of a panel.
     const own = former && { ...former.settings, assembly: settings.assembly };
+    const proposedFor = (id: string) => proposeSettings(board?.facts ?? null, fabOf(id), settings.assembly);
+    const byFab = defaults && isDeepStrictEqual(own, proposedFor(standing?.fab ?? LEGACY_FAB));
     return {
       settings,
       defaults,
       // A later trial with other settings is not what the page and its settings speak of.
       ...judged(settings, builds[0]),
-      standing: own && !isDeepStrictEqual(own, settings) ? { settings: own, ...judged(own, standing) } : null,
+      standing:
+        own && !isDeepStrictEqual(own, settings)
+          ? { settings: own, ...(byFab && { byFab }), ...judged(own, standing) }
+          : null,
       planError,
       kikit: kikit.status,
       saved,

@@ -73,6 +73,19 @@ test("settings that are set back count as Vesk's own again", async () => {
   expect(await panels.set(projectId, { text, rails })).toMatchObject({ defaults: true, settings: first.settings });
 });
 
+test("settings that differ from the last build's by the chosen fab alone are told from what somebody has set", async () => {
+  const { call, panels, projectId } = await demo("ecc83/ecc83-pp");
+  const { settings } = await panels.status(projectId);
+  const build = { id: "b1", at: 1, key: "k", ok: true, sourceSha: "s", seconds: 1, kikit: "1", kicad: "9" };
+  const rest = { summary: null, drc: null, findings: [], log: null, files: {} };
+  mkdirSync(join(panels.cacheDir(projectId), build.id), { recursive: true });
+  writeBuild(panels.cacheDir(projectId), { ...build, ...rest, settings, fab: "generic" });
+  await call("fab_profile_set", { fab: "jlcpcb" });
+  expect((await panels.status(projectId)).standing).toMatchObject({ settings, byFab: true });
+  await panels.set(projectId, { text: "A" });
+  expect((await panels.status(projectId)).standing).not.toHaveProperty("byFab");
+});
+
 test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
   const { call, stage, hub, root, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   // Only parts with a number are placed.

@@ -131,8 +131,11 @@ export interface PanelStatus extends JudgedPanel {
   otherVesk: boolean;
   /** Somebody has changed the saved panel's board itself, or its clearances. */
   edited: boolean;
-  /** The saved panel, else the last build, where other settings than its own are set: those may only be tried. */
-  standing: (JudgedPanel & { settings: PanelSettings }) | null;
+  /**
+   * The saved panel, else the last build, where other settings than its own are set: those may only be tried. With
+   * `byFab` nobody has set any, and it is another fab for which Vesk proposes others.
+   */
+  standing: (JudgedPanel & { settings: PanelSettings; byFab?: true }) | null;
   building: boolean;
   boardSha: string | null;
 }

@@ -65,6 +65,8 @@ test.each([
   const lastBuild = { id: "1", sourceSha: "a", fab: "x" };
   const status = { lastBuild, saved: { buildId }, buildCurrent: fab === "x", boardSha: "a" };
   expect(savedTrouble(status as PanelStatus, fab)).toBe(trouble);
+  const standing = { byFab: true };
+  expect(savedTrouble({ ...status, standing } as PanelStatus, fab)).toBe(trouble);
 });
 
 test("the hub's reasons are shortened for a person", () => {

@@ -65,7 +65,8 @@ export function panelFreshness(
 export function savedTrouble(status: PanelStatus, fab: string | undefined): string | null {
   const { saved, stale, edited, otherSettings, otherVesk, standing, lastBuild } = status;
   if (edited && !stale) return "Saved panel changed since Vesk built it";
-  if (standing && !stale) return "Other settings than the saved panel’s: set them back, or rebuild and save";
+  if (standing && !standing.byFab && !stale)
+    return "Other settings than the saved panel’s: set them back, or rebuild and save";
   if (stale || otherSettings) return "Saved panel out of date: rebuild and save";
   if (otherVesk)
     return "Another version of Vesk built the saved panel, and may fill zones differently: rebuild and save";

@@ -76,7 +76,7 @@ function PanelPlanSummary({ status, profile, disabled, onProfile, onPatch }: Pla
     const { version: _, assembly: __, ...settings } = standing!.settings;
     onPatch(settings);
   };
-  const Settings = standing && (
+  const Settings = standing && !standing.byFab && (
     <>
       Other than the {saved ? "saved panel’s" : "last build’s"}{" "}
       <button type="button" className="link" disabled={disabled} onClick={setBack}>
