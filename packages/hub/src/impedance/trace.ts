@@ -14,8 +14,10 @@ import {
 } from "@gavrovesk/kicad/netpath";
 import { type Obstacle, obstacles } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import { grow } from "@gavrovesk/protocol/box";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
+import { oldBoardText } from "@gavrovesk/protocol/kicad/loose";
 import { isGround, netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -113,6 +115,8 @@ export function traceDesign(
         pairs: row.pairs.filter((pair) => pair.every(isFree)),
       }));
   const from = controlledLines(rows).length === 0 ? "none" : rows === classes ? "layout" : "proposal";
+  // Lines are followed from one part's pad to another's.
+  if (board && from !== "none" && board.version < FORMATS.board[8]) throw new Error(oldBoardText(board.file));
   return board && ({ from, traced: traceLines(board, rows, choice) } as const);
 }
 

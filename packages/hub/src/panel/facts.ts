@@ -11,6 +11,7 @@ import { arcPoints } from "@gavrovesk/kicad/route";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { boardNames } from "@gavrovesk/kicad/stackup";
 import { numberOf } from "@gavrovesk/kicad/util";
+import { kicadOf } from "@gavrovesk/kicad/versions";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { layerLabel } from "@gavrovesk/protocol/kicad/layers";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -90,6 +91,8 @@ export interface PanelFacts {
   thickness: number;
   /** The major version of the KiCad that wrote the board. */
   kicad: number;
+  /** The same in words, also of boards from before KiCad 8. */
+  format: string;
   footprints: number;
   /** Its rings, the cut-outs' among them. */
   outline: Ring[];
@@ -140,6 +143,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     copperLayers: board.layers.copper,
     thickness: numberOf(atomsOf(child(general, "thickness"))[0], 1.6),
     kicad: boardMajor(board),
+    format: kicadOf("board", board.version),
     footprints: footprints.length,
     outline: closedRings(joinLooseEnds(chords)).rings,
     straight: forEdges((edge) => cutRuns(chords, box, middle, edge)),

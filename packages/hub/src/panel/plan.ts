@@ -33,7 +33,7 @@ export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab):
 }
 
 function makePlan(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
-  const { name, width, height, copperLayers, thickness, kicad, footprints, overhang, antennas } = facts;
+  const { name, width, height, copperLayers, thickness, kicad, format, footprints, overhang, antennas } = facts;
   const { role } = edgeLinks(settings);
   const size = panelSize(facts, settings);
   const panel = { width: size.width, height: size.height, boards: settings.layout.rows * settings.layout.cols };
@@ -47,7 +47,7 @@ function makePlan(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPl
     settings.tabs.type === "clear-edge" && settings.cuts.type !== "vcut" ? tabsFor(out, facts, settings) : null;
   if (settings.tabs.type === "fixed" && settings.cuts.type !== "vcut") fixedTabFindings(out, facts, settings);
   return {
-    board: { name, width, height, copperLayers, thickness, kicad, footprints },
+    board: { name, width, height, copperLayers, thickness, kicad, format, footprints },
     panel,
     overhang,
     antennas: EDGES.flatMap((edge) => {

@@ -14,4 +14,4 @@ export function looseText(files: readonly string[]): string {
 
 /** Of a board that KiCad 7 or earlier saved. */
 export const oldBoardText = (board: string): string =>
-  `${board} is of KiCad 7 or earlier, and Vesk can’t read which parts are on it: layout rules, the BOM and the placement file go without them. Open it in KiCad and save it once.`;
+  `${board} is of KiCad 7 or earlier, and Vesk can’t read which parts are on it: layout rules, impedances, the BOM and the placement file go without them. Open it in KiCad and save it once.`;

@@ -153,6 +153,8 @@ export interface PanelPlan {
     thickness: number;
     /** The major version that wrote it. */
     kicad: number;
+    /** What wrote it, in words: "KiCad 9", "an older KiCad". */
+    format: string;
     footprints: number;
   };
   panel: { width: number; height: number; boards: number };

@@ -12,6 +12,7 @@ import { designSheets, readSheets } from "../../design/sheets.js";
 import type { Hub } from "../../hub.js";
 import { type CheckReport, drcProblems, knownDrc, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
+import { within } from "../../within.js";
 import { logFailure } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { boardDrc, checksKicad } from "../edits/faults.js";
@@ -175,9 +176,12 @@ export async function readSupplies(
   );
 }
 
+/** How long an Undo holds the project to learn what DRC said of the board that it took away. A large one takes minutes. */
+const COMPARE_MS = 30_000;
+
 /**
- * To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. That
- * it has open connections is no reason, as most boards do that somebody works on.
+ * Nobody waits for DRC unless the board that is back is known to have errors. That it has open connections is no reason,
+ * as most boards do that somebody works on.
  * @param isTold whether the schematic has errors to tell of, beside which those count that are gone from the board
  */
 async function drcErrors(
@@ -191,11 +195,12 @@ async function drcErrors(
   const now = await knownEither(root, design, kicad);
   const errors = now ? await errorsIn(hub, root, design, now) : [];
   if (!now || (errors.length === 0 && !(await isTold()))) return ALIKE;
-  const was = await inVersion(hub, projectId, before, [], async (folder) => {
+  const comparing = inVersion(hub, projectId, before, [], async (folder) => {
     const known = await knownEither(folder, design, kicad);
     const drc = known ?? (errors.some(isDrcError) ? await boardDrc(folder, design, kicad) : null);
     return drc && { drc, errors: await errorsIn(hub, folder, design, drc) };
   });
+  const was = await within(comparing, COMPARE_MS);
   if (!was || drcProblems(was.drc).length > 0) return ALIKE;
   return { fresh: errorsBeyond(was.drc.findings, errors), gone: errorsBeyond(now.findings, was.errors) };
 }

@@ -85,7 +85,7 @@ function footprintNamed(board: BoardFile, ref: string | null): FootprintInfo {
 // The board as a whole
 
 export function summary(board: BoardFile, classes: readonly string[], openInKicad: readonly string[]): string {
-  const { box, width, height, copperLayers: layers, kicad } = panelFactsOf(board);
+  const { box, width, height, copperLayers: layers, format } = panelFactsOf(board);
   const parts = board.footprints();
   const inside = parts.filter(({ at }) => isIn(box, at)).length;
   const locked = parts.filter((part) => part.locked).map(({ reference }) => reference);
@@ -103,7 +103,7 @@ export function summary(board: BoardFile, classes: readonly string[], openInKica
 
   const drawn = zones(board).filter(({ teardrop }) => !teardrop);
   return [
-    `# ${board.file}: KiCad ${kicad || "?"} format`,
+    `# ${board.file}: ${format} format`,
     `Copper: ${layers} layers. Outline: ${mm(width)} × ${mm(height)} mm at (${place([box.x1, box.y1], 2)})–(${place([box.x2, box.y2], 2)})${shapeOf(board)}.`,
     `Footprints: ${parts.length}, ${inside} inside the outline, ${parts.length - inside} outside (staged); ${back} on the back; locked: ${locked.join(", ") || "none"}.`,
     `Tracks: ${[...lengths].map(([layer, length]) => `${layer} ${mm(length, 0)} mm`).join(", ") || "none"}. Vias: ${[...vias].map(([size, count]) => `${count} × ${size} mm`).join(", ") || "none"}.`,

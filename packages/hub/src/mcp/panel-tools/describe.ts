@@ -56,7 +56,7 @@ export function describeStatus(status: PanelStatus): string {
 }
 
 const planLine = ({ board, panel }: PanelPlan) =>
-  `Board ${board.name}: ${size(board)}, ${board.copperLayers} layers, KiCad ${board.kicad} format. Panel ${size(panel)}, ${plural(panel.boards, "board")}.`;
+  `Board ${board.name}: ${size(board)}, ${board.copperLayers} layers, ${board.format} format. Panel ${size(panel)}, ${plural(panel.boards, "board")}.`;
 
 function kikitWords({ state, version, kicad, where, install, error }: KikitStatus): string {
   if (state === "ready") return `${version} for KiCad ${kicad?.version} (${WHERE[where ?? "kicad"]})`;

@@ -107,7 +107,7 @@ export function planTerms({ board, panel, tabs, overhang, antennas }: PanelPlan,
     return mm > 0 && `${refs.join(", ")} ${refs.length > 1 ? "up to " : ""}${mmLabel(mm)} (${edge})`;
   });
   return {
-    Board: dotted(board.name, sizeText(board), plural(board.copperLayers, "layer"), `KiCad ${board.kicad} format`),
+    Board: dotted(board.name, sizeText(board), plural(board.copperLayers, "layer"), `${board.format} format`),
     Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
     "Tabs per board": tabs && unique(tabs.boards).join(" or "),
     "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
