@@ -399,12 +399,14 @@ export function holes(footprints: readonly FootprintInfo[]): PadHole[] {
 }
 
 /** How a footprint counts for fabrication. */
-export function fabAttributes(footprint: Pick<FootprintInfo, "node" | "value">): FabAttributes {
+export function fabAttributes(footprint: Pick<FootprintInfo, "node" | "value" | "properties">): FabAttributes {
   const node = glance(footprint.node);
   const words = atomsOf(child(node, "attr"));
   const flag = (name: string) => words.includes(name) || firstOf(node, name) === "yes";
   const [type] = words;
-  const { dnp = false, unmarked = false } = unfittedBy(flag("dnp"), footprint.value);
+  const { dnp = false, unmarked = false } = unfittedBy(flag("dnp"), footprint.value, {
+    DNP: footprint.properties.get("DNP"),
+  });
   return {
     type: type === "smd" || type === "through_hole" ? type : "other",
     dnp,

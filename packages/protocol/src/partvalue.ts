@@ -33,15 +33,25 @@ export const varies = (text: string): boolean =>
 export interface Unfitted {
   /** Nobody fits it: KiCad's own "do not populate" says so, or its value. */
   dnp?: true;
-  /** Only its value says so, "100n DNP". What copies KiCad's marks takes `partFlags`. */
+  /** Only its value says so, "100n DNP", or a field "DNP". What copies KiCad's marks takes `partFlags`. */
   unmarked?: true;
 }
 
 const SAYS_UNFITTED = /(?<![a-z])(?:DNP|DNF|DNI|do not (?:populate|place|fit))(?![a-z])/i;
 
-/** Whatever reads parts from a file decides by this whether they are fitted: many write it in the value alone. */
-export const unfittedBy = (isMarked: boolean, value: string): Unfitted =>
-  isMarked ? { dnp: true } : SAYS_UNFITTED.test(value) ? { dnp: true, unmarked: true } : {};
+/**
+ * Whatever reads parts from a file decides by this whether they are fitted: many write it in the value alone, and up to
+ * KiCad 6, which had no mark for it, many gave a field of this name.
+ */
+export function unfittedBy(
+  isMarked: boolean,
+  value: string,
+  { DNP: field = "" }: { DNP?: string | undefined } = {},
+): Unfitted {
+  if (isMarked) return { dnp: true };
+  const isSaid = SAYS_UNFITTED.test(value) || SAYS_UNFITTED.test(field) || /^(?:yes|true|x|1)$/i.test(field);
+  return isSaid ? { dnp: true, unmarked: true } : {};
+}
 
 /** KiCad's own marks of a part. */
 export const partFlags = ({ dnp, unmarked, excludeFromBom }: Unfitted & { excludeFromBom?: true }) => ({

@@ -284,7 +284,7 @@ function partOf(
   if (lib !== ":") part.lib = lib;
   Object.assign(part, symbols.get(lib));
   const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
-  Object.assign(part, unfittedBy(properties.has("dnp"), part.value));
+  Object.assign(part, unfittedBy(properties.has("dnp"), part.value, fields));
   if (properties.has("exclude_from_bom")) part.excludeFromBom = true;
   const [own = "", ...units] = atoms(child(comp, "tstamps"));
   if (own !== "") {

@@ -56,5 +56,5 @@ function partOf(symbol: SexprList, ref: string, sheet: string, isSheetUnfitted: 
   const [lib] = atoms(child(symbol, "lib_id"));
   const part: NetlistPart = { ref, value: Value, footprint: Footprint, sheet, fields };
   if (lib) part.lib = lib;
-  return Object.assign(part, unfittedBy(isSheetUnfitted || isUnfitted(symbol), Value));
+  return Object.assign(part, unfittedBy(isSheetUnfitted || isUnfitted(symbol), Value, fields));
 }

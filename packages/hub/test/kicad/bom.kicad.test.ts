@@ -7,13 +7,17 @@ import { expect, it } from "vitest";
 import { copyOf } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 
-it("tells which parts aren't fitted, by their mark or their value and whatever a field called DNP says, and finds part numbers by any of their names", async () => {
+it("tells which parts aren't fitted, by their mark, their value or a field called DNP, and finds part numbers by any of their names", async () => {
   const root = copyOf("ecc83");
   const sch = "ecc83-pp.kicad_sch";
   let text = readFileSync(join(root, sch), "utf8");
-  for (const [ref, dnp] of Object.entries({ R1: "no", R2: "yes" })) {
+  for (const [ref, dnp, said] of [
+    ["R1", "no", "No"],
+    ["R2", "yes", "No"],
+    ["R3", "no", "DNP"],
+  ] as const) {
     const at = text.indexOf('(property "Value"', text.indexOf(`(property "Reference" "${ref}"`));
-    const fields = '(property "DNP" "No" (at 0 0 0)) (property "Manufacturer_Part_Number" "RC-1" (at 0 0 0)) ';
+    const fields = `(property "DNP" "${said}" (at 0 0 0)) (property "Manufacturer_Part_Number" "RC-1" (at 0 0 0)) `;
     const before = text.slice(0, at).replace(/\(dnp no\)(?![\s\S]*\(dnp no\))/, `(dnp ${dnp})`);
     text = before + fields + text.slice(at);
   }
@@ -24,7 +28,7 @@ it("tells which parts aren't fitted, by their mark or their value and whatever a
   expect(bom.map(({ ref, dnp, mpn, symbol }) => [ref, dnp, mpn, symbol])).toEqual([
     ["R1", false, "RC-1", "R"],
     ["R2", true, "RC-1", "R"],
-    ["R3", false, "", "R"],
+    ["R3", true, "RC-1", "R"],
     ["R4", true, "", "R"],
   ]);
 });
