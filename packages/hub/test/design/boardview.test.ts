@@ -3,7 +3,7 @@ import { boardChange } from "@gavrovesk/hub/design/swap/boardchange";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
-import { boardOf, part, track } from "../../../kicad/test/copper.js";
+import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
 
 it("names a place to route to once, however many tracks ended there", () => {
   const board = boardOf();
@@ -45,6 +45,23 @@ it("takes along the tracks that lead to a pad alone which is on another net now,
     expect.stringContaining("(4.00, 5.00) on F.Cu, A, now on pad 1 (B); KiCad moves copper"),
     expect.stringContaining("(6.00, 5.00) on F.Cu, B, now on pad 2 (A); KiCad moves copper"),
   ]);
+});
+
+it("leaves a ground's via its net that a larger pad comes to lie on, and says nothing of it once the pad is gone", () => {
+  const pads = (size: number) => `(pad "1" smd rect (at 0 0) (size ${size} ${size}) (layers "F.Cu"))`;
+  const swapped = (board: BoardFile, fpTo: string, size: number) => {
+    const change = boardChange({
+      ...{ board, refs: ["Q1"], newSymbol: false, fpTo, asked: "footprint", fields: [] },
+      ...{ fpText: `(footprint "P" (version 20241229) (layer "F.Cu") ${pads(size)})` },
+      ...{ pins: () => new Map([["1", { net: "OUT" }]]), renames: new Map(), values: () => null, flags: () => null },
+    });
+    if ("error" in change) throw new Error(change.error);
+    return { board: new BoardFile(board.file, change.edit.text), open: boardView(change, ["Q1"]).unconnected };
+  };
+  const larger = swapped(boardOf(part("Q1", "5 5", ["OUT", "0 0"]), via("GND", "8 5")), "L:Large", 8);
+  const back = swapped(larger.board, "L:Small", 1);
+  expect([larger, back].map(({ board }) => copperItems(board).map(({ net }) => net))).toEqual([["GND"], ["GND"]]);
+  expect(back.open).toEqual([]);
 });
 
 it("sends a part back to its old place only where that is free", () => {

@@ -116,6 +116,8 @@ export interface CopperPad {
 export interface PadContact {
   end: CopperEnd;
   layer: string;
+  /** False where it only lies on pads of other nets. */
+  isOwn: boolean;
 }
 
 /** What lies closer than this, in mm, meets. */
@@ -143,7 +145,7 @@ export function touchingEnds(board: BoardFile, footprint: FootprintInfo, ends = 
     if (!near(end.at, box, end.width)) continue;
     const meeting = pads.filter((pad) => meets(end, pad));
     const layer = end.layers.find((layer) => meeting.some(({ layers }) => layers.has(layer)));
-    if (layer !== undefined) contacts.push({ end, layer });
+    if (layer !== undefined) contacts.push({ end, layer, isOwn: meeting.some(({ net }) => net === end.net) });
   }
   return contacts;
 }
@@ -172,10 +174,10 @@ export function stillUnconnected(
   contacts: readonly PadContact[],
 ): UnconnectedCopper[] {
   const pads = copperPads(board, footprint);
-  return contacts.flatMap(({ end, layer }) => {
+  return contacts.flatMap(({ end, layer, isOwn }) => {
     const { kind, uuid, at, net } = end;
     const meeting = pads.filter((pad) => end.layers.some((layer) => pad.layers.has(layer)) && meets(end, pad));
-    if (meeting.some((pad) => pad.net === net)) return [];
+    if (meeting.some((pad) => pad.net === net) || (meeting.length === 0 && !isOwn)) return [];
     const copper: UnconnectedCopper = { kind, uuid, at, layer, net: net ?? "" };
     const [pad] = meeting;
     if (pad) copper.pad = { number: pad.number, net: pad.net };

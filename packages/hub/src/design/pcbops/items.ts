@@ -541,7 +541,11 @@ export function freshShorts<T extends Short>(
 
 /** A board on which pads of some parts have other nets now, with the tracks and vias along that lead to these alone. */
 export const withLeads = (start: BoardFile, board: BoardFile, refs: readonly string[]): BoardFile =>
-  followPads(board, new Set(refs.flatMap((ref) => freshShorts(shortsAt, start, board, ref).map(({ net }) => net))));
+  followPads(
+    start,
+    board,
+    new Set(refs.flatMap((ref) => freshShorts(shortsAt, start, board, ref).map(({ net }) => net))),
+  );
 
 /**
  * Of some tracks and vias those of other nets that a part's pads and holes lie on, or are nearer to than the router may
