@@ -418,6 +418,15 @@ describe("The rules on routed copper", () => {
     part("Q1", "8 0", ["GND", "0 0"], ["LAMP-", "0 4"]),
     ...vias.map((at) => via("GND", at)),
   ];
+  /** A supply's terminal on the ground's plane, a via that leads a chip there, and a transistor that none does yet. */
+  const ENTRY = [
+    filled("GND", "B.Cu", "ground", -10, -10, 30, 10),
+    part("J1", "0 0", ["GND", "0 0", 1, THROUGH], ["A", "0 5"]),
+    part("F1", "0 20", ["A", "0 0"], ["B", "0 5"]),
+    part("U1", "9 0", ["GND", "0 0"], ["B", "0 5"]),
+    part("Q1", "20 0", ["GND", "0 0"], ["B", "0 5"]),
+    via("GND", "9 0"),
+  ];
   /**
    * A supply's socket, a regulator and what it feeds, and a transistor, each on a thin track to the ground on the back.
    */
@@ -742,6 +751,8 @@ describe("The rules on routed copper", () => {
     [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it."],
     [608, "a change of layer beside a pour", GROUND, [filled("GND", "B.Cu", "ground", 10, -10, 30, 10), track("GND", "0 0", "5 0", { width: 3 }), via("GND", "5 0"), track("GND", "5 0", "12 0", { width: 3, layer: "B.Cu" })], expect.stringContaining("the net carries 6.5 A through each layer change")],
     [608, "a lamp's way back through one via", LAMP, lamp("8 0"), "info GND: GND: the via at 8, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 1 A flow there, as Q1 returns 1 A from LAMP-. Add 1 or more beside it, or a larger drill."],
+    [608, "a terminal's way back to a chip, before a load's switch is joined", LAMP, ENTRY],
+    [608, "the same without that switch", LAMP, ENTRY.filter((text) => !text.includes('"Q1"')), expect.stringContaining("3 A flow there, as J1 returns 3 A from A.")],
     [608, "the same with a diode across the lamp", LAMP, [...lamp("8 0"), part("D1", "0 9", ["LAMP-", "0 0"], ["A", "0 2"])], expect.stringContaining("1 A flow there, as Q1 returns 1 A from LAMP-")],
     [608, "two vias for it", LAMP, lamp("8 0", "9 1")],
     [608, "two transistors that share it", LAMP, [...lamp("8 0"), part("Q2", "0 9", ["LAMP-", "0 0"], ["GND", "0 2"])]],

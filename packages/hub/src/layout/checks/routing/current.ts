@@ -521,7 +521,8 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
 
 /**
  * What surely comes back through the vias of a ground, though nobody has recorded a current for it: by those of each
- * piece of its copper all that one part brings there, but for what the piece's other pads may take.
+ * piece of its copper all that one part brings there, but for what the piece's other pads may take, and those that
+ * nothing joins yet: in the midst of routing, what returns by a terminal may still come from these.
  */
 function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
   const { board, rows } = routed;
@@ -530,10 +531,15 @@ function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[]
   const returned = [...returnsOn(routed, name).map((each) => ({ ...each, pads: undefined })), ...driven];
   if (returned.length === 0) return [];
   const limits = padLimits(board, name, rowOf, []);
-  const flows = piecesOf(itemsByNet(board, new Set([name])).get(name) ?? []).flatMap((piece): ViaFlow[] => {
+  const items = itemsByNet(board, new Set([name])).get(name) ?? [];
+  const joined = islandsOf(items).map(padsIn);
+  const flows = piecesOf(items).flatMap((piece): ViaFlow[] => {
     const group = viasAt(vias, piece.through);
+    const reached = joined.find((own) => own.includes(piece.pads[0]!)) ?? [];
+    const beyond = new Set(reached.filter((pad) => !piece.pads.includes(pad)));
+    const taking = padsIn(items).filter((pad) => !beyond.has(pad));
     const own = returned.flatMap(({ ref, from, amps, pads: by }) => {
-      const others = piece.pads.filter(({ id }) => refOf(id) !== ref);
+      const others = taking.filter(({ id }) => refOf(id) !== ref);
       const isBy = (pad: string) => refOf(pad) === ref && (by?.has(pad) ?? true);
       const count = piece.pads.filter(({ id }) => isBy(id)).length;
       // Nobody knows how its current divides between several pieces.
