@@ -57,10 +57,11 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
     ["Regulator_Linear:AMS1117-3.3 (installed, 3 pins)", "match", "Iout ≥ 500 mA: rated up to 1 A ✓", "linked"],
     ["Regulator_Linear:AP2112K-3.3 (installed, 5 pins)", "mismatch", "Iout ? (not stated)", "linked"],
   ]);
+  const datasheet = "https://parts.example/ams1117.pdf";
   await service.edit(
     projectId,
     [
-      { op: "candidate", id: "CAND-1", recommended: true },
+      { op: "candidate", id: "CAND-1", recommended: true, datasheet },
       { op: "requirement", text: "3.3 V" },
     ],
     { by, threadId, turnId: "plan" },
@@ -77,7 +78,8 @@ test("a part goes from a Plan chat's Brief into KiCad's netlist", async () => {
     /^✗/,
   );
   const { parts } = parseNetlist(netlistText(join(stage.root, "supply.kicad_sch")));
-  expect(parts).toMatchObject([{ ref: "U1", footprint: sot223, fields: { MPN: "AMS1117-3.3", Manufacturer: "AMS" } }]);
+  const fields = { MPN: "AMS1117-3.3", Manufacturer: "AMS", Datasheet: datasheet };
+  expect(parts).toMatchObject([{ ref: "U1", footprint: sot223, fields }]);
   expect(await agent.call("brief_get", { id: "ldo" })).toMatch(/^## ldo · Regulator ×1 · placed \(Placed: U1\)/);
   await service.edit(projectId, [{ op: "candidate", id: "CAND-1", symbol: null, footprint: null }], PERSON_CONTEXT);
   expect((await service.read(projectId)).status.candidates["CAND-1"], "as it is drawn").toMatchObject({

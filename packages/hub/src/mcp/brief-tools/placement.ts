@@ -12,7 +12,12 @@ export function placementLine(candidate: Candidate, check: CandidateCheck, parts
   const pair = own ?? check.suggested;
   if (!pair) return noPlacement(check);
   const values = { op: "place", lib: pair.symbol, footprint: pair.footprint, value: candidate.value ?? candidate.mpn };
-  const operation = `{${members(values)}, "fields": {${members(sourcingFields(candidate, parts))}}, "at": [x, y]}`;
+  const fields = {
+    ...sourcingFields(candidate, parts),
+    // The symbol may be a sibling's, or a generic one: its own datasheet is then not this part's.
+    ...(candidate.datasheet && check.datasheet.state !== "none" && { Datasheet: candidate.datasheet }),
+  };
+  const operation = `{${members(values)}, "fields": {${members(fields)}}, "at": [x, y]}`;
   const copy = bracketed(pair.symbolState === "past-board" && "sch_edit uses the earlier board’s copy of the symbol");
   return `Place with sch_edit${own ? "" : ", with Vesk’s suggestion"}: ${operation}${copy}`;
 }
