@@ -680,6 +680,52 @@ it.each([
   },
 );
 
+it("stands an isolated converter's transformer at its region's end towards what that feeds, or says that it has no room", () => {
+  const nets = {
+    "+24V": "J1.1 U1.1:VIN:power_in T1.1 C1.1",
+    SW: "U1.3:SW:output T1.2",
+    GND: "J1.2 U1.2:GND:power_in C1.2",
+    SEC: "T1.4 D1.2",
+    "+5V": "D1.1 C2.1 U2.1:VDD:power_in",
+    GND_ISO: "T1.3 C2.2 U2.2:GND:power_in",
+  };
+  const netlist = netlistOf(nets, { T1: { value: "Transformer" }, D1: { value: "SS34" }, C2: { value: "22u" } });
+  const small = (ref: string, at: string, ...[one, other]: [string, string]) =>
+    part(ref, at, [one, "0 0"], [other, "2 0"]);
+  const start = boardOf(
+    OUTLINE,
+    part("J1", "2 20", ["+24V", "0 0"], ["GND", "0 5"]),
+    part("U1", "0 60", ["+24V", "0 0"], ["GND", "0 2"], ["SW", "4 0"]),
+    part("T1", "10 60", ["+24V", "0 0", 1.5], ["SW", "5 0", 1.5], ["GND_ISO", "5 10", 1.5], ["SEC", "0 10", 1.5]),
+    part("U2", "30 60", ["+5V", "0 0"], ["GND_ISO", "0 2"]),
+    ...[
+      small("C1", "40 60", "+24V", "GND"),
+      small("C2", "50 60", "+5V", "GND_ISO"),
+      small("D1", "60 60", "+5V", "SEC"),
+    ],
+  );
+  const placed = (box: LayoutRegion["box"]) => {
+    const regions = [
+      item<LayoutRegion>({ id: "in", name: "Input", box, blocks: ["u1"] }),
+      item<LayoutRegion>({ id: "out", name: "Output", box: [40, 5, 58, 35], blocks: ["u2"] }),
+    ];
+    const { ops, notes } = madeBy(
+      blockOps(factsOf({ netlist, board: start }), planOf({ regions }), modelsOf(netlist).rows, "in"),
+    );
+    return {
+      notes,
+      pads: tryOut(start, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board.footprint("T1")!.pads,
+    };
+  };
+  const { notes, pads } = placed([6, 5, 36, 35]);
+  expect(notes).toEqual([]);
+  const across = (net: string) => pads.find((pad) => pad.net === net)!.at[0];
+  expect([across("SW") < 27, across("SEC") > 32]).toEqual([true, true]);
+  expect(placed([6, 5, 15, 14]).notes).toContain(
+    "T1 found no room in Input and lies outside it; give the region more room and place it again.",
+  );
+});
+
 it("leaves a connector's larger block to a region of its own, where the rules ask for one", () => {
   const refsPlaced = (lines: number, { supplied = false, stand = {} }: { supplied?: boolean; stand?: object } = {}) => {
     const all = Array.from({ length: lines }, (_, i) => i + 1);

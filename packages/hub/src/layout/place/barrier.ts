@@ -4,14 +4,22 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { partsOf } from "../checks/survey.js";
 import { type Barrier, barrierAt, between, ends, isAcross, isIsolator, sidesOf } from "../isolators.js";
 import { groundSides } from "../roles/sides.js";
 import type { NetTopology } from "../roles/topology.js";
 import { rule } from "../rules.js";
-import { bestSpot, type OffCopper, type PartSpot, ROTATIONS, SPOT_GRID, type SpotOptions } from "../slots.js";
+import {
+  bestSpot,
+  type OffCopper,
+  type PartSpot,
+  type Pull,
+  ROTATIONS,
+  SPOT_GRID,
+  type SpotOptions,
+} from "../slots.js";
 import { areaOfPart, boxOfPart, type Spot, withPart } from "./trial.js";
 
 /** How a block's parts keep to a barrier. */
@@ -30,11 +38,13 @@ interface Site {
   staying: ReadonlySet<string>;
   region: Box;
   offCopper: OffCopper | undefined;
+  /** Where a part's lines draw it. */
+  pulls(ref: string): Pull[];
 }
 
 /**
- * The barrier runs where its widest isolator stands, or would come to stand on the board that `tried` answers; the
- * others line up with that. Null for a block without any.
+ * The barrier runs where its widest isolator stands, or would come to stand: at the region's end, else on the board that
+ * `tried` answers. The others line up with that. Null for a block without any.
  */
 export function isolationOf(site: Site, tried: () => BoardFile): Isolation | null {
   const { t, staying, region, offCopper } = site;
@@ -47,8 +57,11 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
   const isolators = across.filter((ref) => isIsolator(t, ref, sides));
   const standing = isolators.filter((ref) => staying.has(ref) && boxHolds(region, partsOf(site.board).get(ref)!.at));
   const first = greatest(standing.length > 0 ? standing : isolators, gapOf);
-  const made = first && partsOf(staying.has(first) ? site.board : tried()).get(first);
-  const barrier = made && barrierAt(made, sides);
+  if (first === undefined) return null;
+  const edge = staying.has(first) ? null : spotAtEdge(site, first, sides);
+  const begun = edge ? withPart(site.board, first, edge) : staying.has(first) ? site.board : tried();
+  const made = partsOf(begun).get(first)!;
+  const barrier = barrierAt(made, sides);
   if (!barrier) return null;
 
   const spots = new Map<string, Spot>();
@@ -77,6 +90,25 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
       return own[0] < own[1] ? between(room, barrier.axis, own) : room;
     },
   };
+}
+
+/** How much the lines on its own side draw an isolator against those that lead across the barrier. */
+const OWN_SIDE = 0.1;
+
+/**
+ * Where an isolator goes in a region whose other parts are all on one ground, as a flyback's transformer in its
+ * converter's: at the end towards the region that it leads to. Null in any other.
+ */
+function spotAtEdge(site: Site, ref: string, sides: ReadonlyMap<string, string>): PartSpot | null {
+  const { board, t, refs, staying, region, offCopper, pulls } = site;
+  const [own, ...more] = unique(refs.flatMap((each) => (isAcross(t, each, sides) ? [] : sidesOf(t, each, sides))));
+  if (own === undefined || more.length > 0) return null;
+  const isOwn = ({ pin }: Pull) => sides.get(t.pinsOf.get(ref)!.get(pin)!.net) === own;
+  const drawn = pulls(ref);
+  if (drawn.every(isOwn)) return null;
+  const ignore = new Set(refs.filter((each) => !staying.has(each)));
+  const weighed = drawn.map((pull) => (isOwn(pull) ? { ...pull, w: OWN_SIDE * pull.w } : pull));
+  return bestSpot(board, ref, region, weighed, { ignore, offCopper });
 }
 
 /** What a part is lined up with. */

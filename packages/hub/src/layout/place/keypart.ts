@@ -12,6 +12,7 @@ import { guardsOf, type NetPin } from "../roles.js";
 import { rule } from "../rules.js";
 import {
   boxTaken,
+  holds,
   isFine,
   type PartSpot,
   type Pull,
@@ -28,6 +29,7 @@ import type { LineRow } from "./line.js";
 import { regionInWords } from "./notes.js";
 import type { Progress } from "./progress.js";
 import { hasPair, linesHere, measuredAt, pullsFor } from "./pulls.js";
+import { boxOfPart, withPart } from "./trial.js";
 import { FEW_PADS } from "./walled.js";
 
 /** Between the small parts at a chip, in mm, and how much more room they take than they cover. */
@@ -58,7 +60,7 @@ export function placeKey(progress: Progress, ref: string, block: BoardBlock): vo
     searchForKey(progress, ref, pulls, own);
     return;
   }
-  const { spot, hasChannel } = spotForKey(progress, ref, pulls, own, row);
+  const { spot, hasChannel } = spotOnSide(progress, ref, (box) => spotForKey(progress, ref, pulls, own, row, box));
   if (!spot && progress.ops.length > 0) {
     // It may go closer to the others.
     searchForKey(progress, ref, pulls, own);
@@ -91,6 +93,20 @@ export function placeKey(progress: Progress, ref: string, block: BoardBlock): vo
   progress.put(ref, spot);
 }
 
+/** A key part's place in the region, or in its own side of that where it would else stand across a barrier. */
+function spotOnSide(progress: Progress, ref: string, find: (box: Box) => KeySpot): KeySpot {
+  const whole = find(progress.box);
+  const side = progress.isolation?.roomFor(ref, progress.box);
+  const isAcross = side && whole.spot && !holds(side, boxOfPart(withPart(progress.board, ref, whole.spot), ref)!);
+  const own = isAcross ? find(side) : whole;
+  return own.spot ? own : whole;
+}
+
+interface KeySpot {
+  spot: PartSpot | null;
+  hasChannel: boolean;
+}
+
 /**
  * A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel.
  */
@@ -100,9 +116,9 @@ function spotForKey(
   pulls: readonly Pull[],
   own: readonly string[],
   row: LineRow | null,
-): { spot: PartSpot | null; hasChannel: boolean } {
+  box: Box,
+): KeySpot {
   const board = progress.withPlanned();
-  const box = progress.box;
   const ignore = new Set(progress.waiting());
   const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
   const straight = pulls.filter((pull) => pull.straight);

@@ -45,6 +45,14 @@ export const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays whe
 export const homelessNotes = (refs: readonly string[]): string[] =>
   refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
 
+/** `region` names it, with what stands there already. */
+export const outsideNotes = (refs: readonly string[], region: string): string[] =>
+  refs.length > 0
+    ? [
+        `${refs.join(", ")} found no room in ${region} and ${refs.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.`,
+      ]
+    : [];
+
 export const alongNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
     ? [

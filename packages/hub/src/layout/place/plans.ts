@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box, commonBox } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum } from "@gavrovesk/protocol/lists";
 import { round2 } from "@gavrovesk/protocol/rounding";
@@ -11,11 +11,11 @@ import { capitalize, firstFew } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../classify/names.js";
 import { fromBox } from "../floorplan.js";
 import type { LayoutRegion } from "../model.js";
-import { farFrom } from "../slots.js";
+import { farFrom, holds } from "../slots.js";
 import { type Isolation, isolationOf } from "./barrier.js";
 import { coresOf } from "./converters.js";
 import { headerLength } from "./headers.js";
-import { homelessNotes, regionInWords } from "./notes.js";
+import { homelessNotes, outsideNotes, regionInWords } from "./notes.js";
 import { placeAll } from "./order.js";
 import type { Placed, Progress } from "./progress.js";
 import { leadOf, pullsFor } from "./pulls.js";
@@ -24,6 +24,7 @@ import { gain, isBetter, type Measured } from "./standing.js";
 import { inLine } from "./supplyline.js";
 import {
   areaOfPart,
+  boxOfPart,
   type Clear,
   isTight,
   LARGE,
@@ -112,7 +113,7 @@ export function bestPlan(search: Search): Placed {
   const box = fromBox(region.box);
   if (board.text.length < LARGE)
     isolation = isolationOf(
-      { board, t: known.t, refs, staying, region: box, offCopper },
+      { board, t: known.t, refs, staying, region: box, offCopper, pulls: packing.pulls },
       () => tryOut(board, placeAll(start(), cores).ops, box, { avoid, offCopper }).board,
     );
   let best = plan(cores);
@@ -129,7 +130,11 @@ export function bestPlan(search: Search): Placed {
     const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
     if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
   }
-  return withHeaders(withOwnLast(withWayIn(best)));
+  const made = withHeaders(withOwnLast(withWayIn(best)));
+  const astray = [...(isolation?.spots ?? [])].flatMap(([ref, spot]) =>
+    holds(grow(box, 0.001), boxOfPart(withPart(board, ref, spot), ref)!) ? [] : ref,
+  );
+  return { ...made, notes: [...made.notes, ...outsideNotes(astray, regionInWords(region))] };
 }
 
 function onBoardOnly(board: BoardFile, region: Box): string {
@@ -183,11 +188,7 @@ function fitted(
   }
   const { ops, notes, outside, homeless } = best;
   notes.push(...homelessNotes(homeless));
-  if (outside.length > 0) {
-    const beside = there.length > 0 ? ` beside ${firstFew(there, 8, ", ")}` : "";
-    notes.push(
-      `${outside.join(", ")} found no room in ${name}${beside} and ${outside.length === 1 ? "lies" : "lie"} outside it; give the region more room and place it again.${onBoardOnly(board, box)}`,
-    );
-  }
+  const beside = there.length > 0 ? ` beside ${firstFew(there, 8, ", ")}` : "";
+  notes.push(...outsideNotes(outside, `${name}${beside}`).map((note) => note + onBoardOnly(board, box)));
   return { ops, notes, board: best.board, spilt: spilt(best) };
 }
