@@ -4,7 +4,7 @@ import { segmentDistance } from "@gavrovesk/kicad/board";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { round1, round2 } from "@gavrovesk/protocol/rounding";
+import { atLeast, round1, round2 } from "@gavrovesk/protocol/rounding";
 import { capitalize, firstFew, labelled, toleranceText } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
@@ -119,7 +119,7 @@ function bareSide(
   const { section, g, even } = bare[0];
   const z = sum(bare.map(({ section }) => section.z! * section.length)) / length;
   const { layer, from: at, w } = section;
-  const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
+  const offset = atLeast(w / 2 + g + VIA_ROOM, 1);
   const about = `about ${Math.round(z)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
   const missing = `${about}; with ground on both it has ${Math.round(even)} Ω.`;
   const isIn = (place: Point) =>

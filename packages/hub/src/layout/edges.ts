@@ -37,7 +37,7 @@ import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protoco
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
-import { round3 } from "@gavrovesk/protocol/rounding";
+import { atLeast, round3 } from "@gavrovesk/protocol/rounding";
 import { type EdgePart, edgeKind } from "./edges/kind.js";
 import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, opposite, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
@@ -358,11 +358,21 @@ function facedBody(board: BoardFile, ref: string, edge: EdgeSide, kinds: RegExp)
   return { footprint, outline, points, body: boxOf(points) };
 }
 
-/** How much farther out at a side a part may go before its pads are nearer than `clearance` to the board's edge. */
-export function roomForPads(board: BoardFile, ref: string, edge: EdgeSide, clearance: number): number {
+/**
+ * The inset that brings to its side what a part has `within` it, or as near as its pads may come, which keep `clearance`
+ * from the board's edge; null where that is no farther out.
+ */
+export function insetToEdge(
+  board: BoardFile,
+  { ref, edge, inset }: Pick<SidePosition, "edge" | "inset"> & { ref: string },
+  within: number,
+  clearance: number,
+): { inset: number; isHeld: boolean } | null {
   const footprint = board.footprint(ref);
   const outline = outlineFor(board, ref).box;
-  return footprint && outline ? insetsOf(padBox(footprint), outline)[edge] - clearance : 0;
+  const room = footprint && outline ? insetsOf(padBox(footprint), outline)[edge] - clearance : 0;
+  const by = Math.min(within, room);
+  return by > 0 ? { inset: atLeast(inset - by, 2), isHeld: room < within } : null;
 }
 
 /**
@@ -883,7 +893,7 @@ export function clearInset(
     }));
     if (shapes.length === 0) return 0;
     const lacking = gap - insetsOf(boxOf(shapes.flatMap((shape) => boxCorners(boxOfShape(shape)))), outline.box!)[edge];
-    const least = lacking > 1e-6 ? Math.ceil(lacking * 1000 - 1e-3) / 1000 : 0;
+    const least = lacking > 1e-6 ? atLeast(lacking, 3) : 0;
     return isOwn(lacking) ? pastCorner(shapes, chords, edge, gap, least) : 0;
   };
   const copper = obstacles(board).list.flatMap((item) =>

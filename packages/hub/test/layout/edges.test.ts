@@ -4,6 +4,7 @@ import {
   edgeKind,
   edgePlacement,
   hidesFace,
+  insetToEdge,
   leftByOutline,
   offClampedEdge,
   outlineLoops,
@@ -341,6 +342,22 @@ describe("A part put at a side", () => {
       "Connector_JST:JST_Horizontal",
     ];
     expect(others.map((libId) => told(libId))).toEqual([null, null, null]);
+  });
+
+  it("offers no inset at which pads would be nearer to the board's edge than they may be", () => {
+    // The pad's edge is 7.025 mm inside the courtyard's, which lies on the side.
+    const jack = part("J1", "30 34", ["A", "0 0"]).replace(
+      /\)$/,
+      '(fp_rect (start -2 -7.525) (end 2 2) (layer "F.CrtYd")))',
+    );
+    const place = { ref: "J1", edge: "top", inset: 0 } as const;
+    const board = boardOf(edge, jack.replace("30 34", "30 7.525"));
+    const to = (within: number, clearance: number) => insetToEdge(board, place, within, clearance);
+    expect([to(9, 0.5), to(3.333, 0.5), to(9, 8)]).toEqual([
+      { inset: -6.52, isHeld: true },
+      { inset: -3.33, isHeld: false },
+      null,
+    ]);
   });
 
   it.each<[string, number, number]>([

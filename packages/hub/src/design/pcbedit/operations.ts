@@ -40,10 +40,10 @@ import { drainedPads } from "../../layout/drained.js";
 import {
   clearInset,
   hidesFace,
+  insetToEdge,
   isMount,
   leftByOutline,
   mouthInset,
-  roomForPads,
   shoulderInset,
 } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
@@ -509,6 +509,9 @@ const SEARCH_MS = 5000;
 /** How far inside the board's edge, in mm, a socket's mouth may be without a word. */
 const AT_EDGE = 0.2;
 
+const offered = ({ inset, isHeld }: NonNullable<ReturnType<typeof insetToEdge>>, end: string): string =>
+  `Inset ${inset} ${isHeld ? "brings it as near as its pads allow" : `puts ${end} on the edge`}.`;
+
 /** How wide the tracks were that had joined the same pads, for one that tells no width of its own. */
 function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: CopperSettings, op: ConnectOp | TrackOp) {
   if (!start || !vacated || op.width !== undefined || (op.op === "track" && op.routed)) return [];
@@ -633,25 +636,26 @@ class Operations {
   }
 
   /** The inset is the courtyard's, and that has a socket's barrel in it. */
-  #tellBarrel({ ref, edge, inset }: EdgeOp): void {
+  #tellBarrel(op: EdgeOp): void {
+    const { ref, edge, inset } = op;
     const { board, warnings } = this.edited;
     const within = board && shoulderInset(board, ref, edge);
-    if (!within) return;
-    const room = Math.min(within, roomForPads(board, ref, edge, this.settings.edge));
-    if (room <= rule("LW-302").params.inset) return;
-    const there = room < within ? "brings it as near as its pads allow" : "puts that end on the edge";
+    const out = within ? insetToEdge(board, op, within, this.settings.edge) : null;
+    if (!within || !out || inset - out.inset <= rule("LW-302").params.inset) return;
     warnings.push(
-      `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. Inset ${round1(inset - room)} ${there}.`,
+      `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. ${offered(out, "that end")}`,
     );
   }
 
   /** A courtyard reaches beyond the mouth of the socket. */
-  #tellMouth({ ref, edge, inset }: EdgeOp): void {
+  #tellMouth(op: EdgeOp): void {
+    const { ref, edge } = op;
     const { board, warnings } = this.edited;
     const within = board && mouthInset(board, ref, edge);
     if (!within || within < AT_EDGE) return;
+    const out = insetToEdge(board, op, within, this.settings.edge);
     warnings.push(
-      `${ref}’s mouth is ${round1(within)} mm inside the ${edge} edge, where the housing of a plug may meet the board first. Inset ${round1(inset - within)} puts it on the edge.`,
+      `${ref}’s mouth is ${round1(within)} mm inside the ${edge} edge, where the housing of a plug may meet the board first. ${out ? offered(out, "it") : "Its pads let it go no farther out."}`,
     );
   }
 
