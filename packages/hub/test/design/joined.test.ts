@@ -25,7 +25,9 @@ const before = netlist(
   "unconnected-(J1-Pad1) J1.1",
   "unconnected-(J1-Pad2) J1.2",
 );
-const on = (pin: string, other: string): Landing[] => [{ pin, on: other, net: pinNets(before).get(other) }];
+const on = (pin: string, other: string): Landing[] => [
+  { pin, on: other, net: pinNets(before).get(other), at: "(1, 2)" },
+];
 const SHORT = "GND C1.1 U1.1 C1.2 U1.2 R9.1";
 const VCC_GND = "VCC (C1.1) and GND (C1.2)";
 

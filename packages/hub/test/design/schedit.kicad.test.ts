@@ -635,6 +635,21 @@ describe.concurrent("one edit", () => {
     expect(told(late)).toBe(`${sch} changed on disk during the edit check. Nothing was written; try again.`);
   });
 
+  it("names the two pins that lie on one point, not all that are on the wrong net for it", async () => {
+    const { edit } = await open("ecc83");
+    const ys = { R901: 25.4, R902: 33.02, R903: 50.8 };
+    const parts = Object.entries(ys).map(([ref, y]): SheetOp => ({ op: "place", lib: "Device:R", at: [25.4, y], ref }));
+    const connect = (net: string, ...pins: string[]): SheetOp => ({ op: "connect", net, pins });
+    const nets = [connect("GND", "R901.2", "R903.1"), connect("+3V3", "R902.1", "R903.2"), connect("OUT", "R901.1")];
+    expect(await edit(null, [...parts, ...nets])).toEqual({
+      ok: false,
+      error: "The KiCad netlist does not match the expected result. Nothing was written.",
+      failed: [
+        "R901.2 (GND) and R902.1 (+3V3) lie on one point, (25.4, 29.21), which joins the two nets: place one elsewhere",
+      ],
+    });
+  });
+
   it("joins no two nets that only share a name, on a sheet from another folder", async () => {
     const { root, design, edit, read } = await open("complex_hierarchy");
     renameSync(join(root, "hardware/ampli_ht.kicad_sch"), join(root, "ampli_ht.kicad_sch"));

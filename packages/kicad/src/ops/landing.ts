@@ -33,8 +33,9 @@ export function landings(call: Call): Landing[] {
       if (!other && !drawn) return [];
       return call.paths.map((path) => {
         const on = other ? idOf(other, path) : drawn!;
+        const { x, y } = placed.pin.at;
         const { net, names } = liesAt(bareOf(call), path, placed.pin.at);
-        return { pin: idOf(placed, path), on, net: net ?? names[0] };
+        return { pin: idOf(placed, path), on, net: net ?? names[0], at: spot([x, y]) };
       });
     });
 }

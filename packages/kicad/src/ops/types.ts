@@ -176,6 +176,8 @@ export interface Landing {
   on: string;
   /** The net there, by its name before the call. */
   net?: string | undefined;
+  /** The point, as sentences have it. */
+  at: string;
 }
 
 /** The symbol of a supply that came in the call, or had no pins before it. */

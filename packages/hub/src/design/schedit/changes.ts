@@ -1,7 +1,7 @@
 // Compares two netlists of KiCad: in words for people and agents, and with what an edit promised.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { EditExpectation } from "@gavrovesk/kicad/ops";
+import type { EditExpectation, Landing } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { isGround, netKind, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
@@ -21,6 +21,30 @@ import type { PinsSince } from "../types.js";
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
   new Map(nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [`${ref}.${pin}`, name] as const)));
+
+/**
+ * A sentence for each two pins on one point that were to have different nets, and for what else is broken of the promises:
+ * all that is on either net is on the other one then, too.
+ */
+export function shortsOn(expect: readonly EditExpectation[], after: Netlist, landed: readonly Landing[]): string[] {
+  const promised = new Map(
+    expect.flatMap((promise) =>
+      promise.kind === "pin-on-net" ? [[`${promise.ref}.${promise.pin}`, promise.net]] : [],
+    ),
+  );
+  const is = pinNets(after);
+  const shorts = landed.flatMap(({ pin, on, at }) => {
+    const [own, other] = [promised.get(pin), promised.get(on)];
+    if (!own || !other || own === other || is.get(pin) !== is.get(on)) return [];
+    const pins = [`${pin} (${own})`, `${on} (${other})`].sort(plainOrder);
+    const text = `${pins.join(" and ")} lie on one point, ${at}, which joins the two nets: place one elsewhere`;
+    return { nets: [own, other], text };
+  });
+  if (shorts.length === 0) return [];
+  const joined = shorts.flatMap(({ nets }) => nets);
+  const others = expect.filter((promise) => promise.kind !== "pin-on-net" || !joined.includes(promise.net));
+  return [...shorts.map(({ text }) => text), ...checkExpectations(others, after)];
+}
 
 /** A sentence for each promise that the netlist breaks. */
 export function checkExpectations(expect: readonly EditExpectation[], after: Netlist): string[] {

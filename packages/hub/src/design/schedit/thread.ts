@@ -42,7 +42,16 @@ import {
   takeSymbol,
 } from "../sheets.js";
 import type { PinsSince } from "../types.js";
-import { checkExpectations, netChanges, oldTexts, pinNets, pinsSince, supplyClasses, wrongNumbers } from "./changes.js";
+import {
+  checkExpectations,
+  netChanges,
+  oldTexts,
+  pinNets,
+  pinsSince,
+  shortsOn,
+  supplyClasses,
+  wrongNumbers,
+} from "./changes.js";
 import { followOn } from "./follow.js";
 import { judgeNets } from "./verdict.js";
 
@@ -101,7 +110,8 @@ export async function editAndJudge(
   const promises = checkExpectations(expect, now);
   const { asked, unasked } = judgeNets(before, now, edited);
   // a part that landed on another net explains the promises that this broke
-  const broken = (edited.landed.length > 0 ? [unasked, promises] : [promises, unasked]).find(
+  const shorts = shortsOn(expect, now, edited.landed);
+  const broken = [shorts, ...(edited.landed.length > 0 ? [unasked, promises] : [promises, unasked])].find(
     ({ length }) => length > 0,
   );
   if (broken) return { broken: broken.map((text) => withoutApart(text, apart)) };
