@@ -90,6 +90,21 @@ test("errors between a part’s own pads and holes are told apart, and where the
   );
 });
 
+test("a pad without a net that lies on others of its part is to get theirs, not another distance", () => {
+  const touching = { description: "Clearance violation ( clearance 0.1000 mm; actual 0.0000 mm)" };
+  const pads = (one: string, other: string) => [`Pad ${one} of Q1 on B.Cu`, `Pad ${other} of Q1 on B.Cu`];
+  const findings = [
+    finding("drc", "clearance", pads("5 [D]", "9 [<no net>]"), touching),
+    finding("drc", "solder_mask_bridge", pads("5 [D]", "9 [<no net>]")),
+    finding("drc", "solder_mask_bridge", pads("5 [D]", "4 [<no net>]")),
+    finding("drc", "clearance", pads("5 [D]", "3 [S]"), touching),
+  ];
+  const answer = checksAnswer({ findings, problems: [] }, 3, { sch: "a", pcb: "b" });
+  expect(answer).toMatch(
+    /^DRC errors: 2 of them where a pad without a net .* \(Q1\.9\), .*; 1 of them between two pads of the same part \(Q1\)/m,
+  );
+});
+
 test("errors of the copper that a footprint draws are told apart where only its own pads of one net touch it", () => {
   const [hole, piece] = ["PTH pad [<no net>] of AE1", "Segment [<no net>] of AE1 on F.Cu"] as const;
   const antenna = [

@@ -106,10 +106,35 @@ const HOLE_RULES: ReadonlySet<string> = new Set([
   "drill_out_of_range",
 ]);
 
+/**
+ * Those of a pad without a net that lies on other pads of its part, as a transistor's thermal pad on the drain's: they
+ * are one piece of metal. Where such pads touch, their openings in the solder mask do so too.
+ */
+function netlessPadErrors(findings: readonly Finding[]): { errors: Set<Finding>; pads: string[] } {
+  const padOf = ({ items }: Finding) => {
+    const pads = items.flatMap((item) => {
+      const [, number] = /\bpad (\S+) \[/i.exec(item.description) ?? [];
+      return number === undefined ? [] : { name: `${partIn(item)}.${number}`, ref: partIn(item), net: netIn(item) };
+    });
+    const [own, ...others] = pads.filter(({ net }) => net === "<no net>");
+    const isPair = pads.length === 2 && pads[0]!.ref === pads[1]!.ref && others.length === 0;
+    return isPair ? own?.name : undefined;
+  };
+  const lying = new Set(
+    findings.flatMap((finding) =>
+      finding.type === "clearance" && /\bactual 0\.0+ mm/.test(finding.description) ? (padOf(finding) ?? []) : [],
+    ),
+  );
+  const errors = findings.filter((finding) => isDrcError(finding) && lying.has(padOf(finding) ?? ""));
+  return { errors: new Set(errors), pads: sortedNames(errors.flatMap((error) => padOf(error) ?? [])) };
+}
+
 /** Tells of DRC errors that a part has wherever it stands, as its footprint’s own holes or pads break the rules. */
 export function ownErrorsText(findings: readonly Finding[]): string {
+  const netless = netlessPadErrors(findings);
   const within = (isOf: (type: string, items: readonly FindingItem[]) => boolean) =>
     findings.flatMap((finding) => {
+      if (netless.errors.has(finding)) return [];
       const [ref, ...others] = unique(finding.items.map(partIn));
       return ref && others.length === 0 && isDrcError(finding) && isOf(finding.type, finding.items) ? ref : [];
     });
@@ -121,6 +146,8 @@ export function ownErrorsText(findings: readonly Finding[]): string {
     [
       holes.length > 0 &&
         `${holes.length} of them within ${named(holes)}, as the footprint is drawn: where the fab makes such holes, allow them in KiCad (Board Setup › Constraints)`,
+      netless.errors.size > 0 &&
+        `${netless.errors.size} of them where a pad without a net lies on others of its part (${firstFew(netless.pads, 4, ", ")}), one piece of metal with them: take a symbol that has this pin and connect it like theirs, or a footprint that numbers the pad like theirs`,
       pads.length > 0 &&
         `${pads.length} of them between two pads of the same part (${named(pads)}), wherever it stands: take a footprint with its pads farther apart, or record less clearance for their nets where that is enough`,
       drawn && drawnCopperText(drawn),
