@@ -99,6 +99,9 @@ export function appendPath(
   return addToPath(folders, env, system, "end");
 }
 
+/** By environment: the folders that only Vesk put on its search path. The person's terminal may not search them. */
+const ownFolders = new WeakMap<Env, Set<string>>();
+
 export function addToPath(
   folders: readonly string[],
   env: Env,
@@ -113,6 +116,7 @@ export function addToPath(
   const known = new Set(current.map(same));
   const added = [...new Set(folders)].filter((folder) => folder !== "" && !known.has(same(folder)));
   if (added.length === 0) return [];
+  ownFolders.set(env, new Set([...(ownFolders.get(env) ?? []), ...added]));
   const name = windows ? (Object.keys(env).find((key) => isPathName(key, system)) ?? "Path") : "PATH";
   env[name] = (place === "front" ? [...added, ...current] : [...current, ...added]).join(separator(system));
   return added;
@@ -150,6 +154,27 @@ export function findCommand(
       if (isWindowsProgram(file)) return file;
   }
   return null;
+}
+
+/**
+ * A program's command line for the person's terminal: with the program's path where its name alone would not find it
+ * there. On Windows that terminal is PowerShell's.
+ */
+export function terminalLine(
+  line: string,
+  path: string | null,
+  env: Env = process.env,
+  system: NodeJS.Platform = process.platform,
+): string {
+  const [command = "", ...args] = line.trim().split(/\s+/);
+  const folders = pathOf(env, system)
+    .split(separator(system))
+    .filter((folder) => !ownFolders.get(env)?.has(folder));
+  const theirs = withPath(env, folders.join(separator(system)), system);
+  if (path === null || findCommand(command, theirs, system) === path) return line;
+  const isPlain = system === "win32" ? /^[\p{L}\d:\\/._-]+$/u : /^[\p{L}\d/._+-]+$/u;
+  const program = system === "win32" ? `& '${path.replaceAll("'", "''")}'` : shQuote(path);
+  return [isPlain.test(path) ? path : program, ...args].join(" ");
 }
 
 /** Whether a command is found on the hub's own search path. */

@@ -166,7 +166,7 @@ export class Hub {
   /** By id: the analyses under way. */
   readonly runs = new Map<string, RunProgress>();
   connectionsProbe: AgentConnections | null = null;
-  /** The templates of the programs that a chat last found signed out. */
+  /** The programs that a chat last found signed out: their templates, or agents with a sign-in of their own. */
   readonly refusedAgents = new Set<string>();
   providerService: ProviderService | null = null;
 

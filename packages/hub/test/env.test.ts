@@ -11,6 +11,7 @@ import {
   prependPath,
   privateAclArgs,
   spawnCommand,
+  terminalLine,
   withPath,
 } from "@gavrovesk/hub/env";
 import { describe, expect, test } from "vitest";
@@ -62,6 +63,25 @@ test("a command is found as the system would find it", () => {
   for (const name of ["winget.exe", "python.exe"]) symlinkSync("nowhere", join(root, "WindowsApps", name));
   expect(windows("winget")).toBe(join(root, "WindowsApps", "winget.exe"));
   expect(windows("python")).toBeNull();
+});
+
+test("a command line for a terminal has the program's path where only Vesk finds its name", () => {
+  const root = scratch("path");
+  const file = (name: string) => {
+    mkdirSync(join(root, name, ".."), { recursive: true });
+    writeFileSync(join(root, name), "", { mode: 0o755 });
+    return join(root, name);
+  };
+  const [theirs, ours, spaced] = [file("one/their"), file("two/our"), file("Jane's two/spaced")];
+  const shim = file("Jane's two/our.cmd");
+  const env = { PATH: join(root, "one"), PATHEXT: ".cmd" };
+  appendPath([join(root, "two"), join(root, "Jane's two")], env, "linux");
+  expect(terminalLine("their login", theirs, env, "linux")).toBe("their login");
+  expect(terminalLine("our login", ours, env, "linux")).toBe(`${ours} login`);
+  const line = terminalLine("spaced login", spaced, env, "linux");
+  expect(line).toBe(`'${spaced.replace("'", "'\\''")}' login`);
+  expect(terminalLine("our login", shim, env, "win32")).toBe(`& '${shim.replace("'", "''")}' login`);
+  expect(terminalLine("our login", null, env, "linux")).toBe("our login");
 });
 
 test("Windows scripts go through its command interpreter, quoted", () => {

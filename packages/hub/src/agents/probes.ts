@@ -23,7 +23,7 @@ import {
   short,
   statusOf,
 } from "./answers.js";
-import { modelVariants, neededNode, templateFor, textValues } from "./templates.js";
+import { modelVariants, neededNode, signInLine, templateFor, textValues } from "./templates.js";
 
 export interface CommandAnswer {
   ok: boolean;
@@ -236,7 +236,7 @@ export class AgentConnections {
     const version = template || agent.args.length === 0 ? await run(["--version"]) : null;
     if (version?.ok) connection.version = parseVersion(version.out);
     else if (version) complain(version.out);
-    connection.signInCommand = filled(template?.signIn) ?? null;
+    connection.signInCommand = signInLine(template, agent.command);
     connection.canSignIn = this.browserSignIn(template) !== undefined;
 
     let credentials: AgentCredential[] | undefined;

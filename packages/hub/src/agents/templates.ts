@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { filled, isRecord, isText, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentNaming, AgentTemplate, CatalogEntry, Choice, DriverName } from "@gavrovesk/protocol/wire/agents";
-import type { Env } from "../env.js";
+import { type Env, findCommand, terminalLine } from "../env.js";
 import { defaultsDir } from "../shipped/data.js";
 
 export interface AgentDefaults {
@@ -126,6 +126,15 @@ export function templateFor(agent: { id: string; command: string; template?: str
 /** The first version of Node that an agent's program runs on, where that is known. */
 export const neededNode = (agent: Parameters<typeof templateFor>[0]): string | undefined =>
   filled(templateFor(agent)?.install.node);
+
+/** The command line that signs an agent's program in, as it runs in the person's terminal. */
+export function signInLine(
+  template: AgentTemplate | null | undefined,
+  command = template?.command ?? "",
+): string | null {
+  const line = filled(template?.signIn);
+  return line === undefined ? null : terminalLine(line, findCommand(command));
+}
 
 /**
  * The folders below a home folder where installers put the agent programs. The first program to be installed makes its

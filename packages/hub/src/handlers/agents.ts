@@ -2,6 +2,7 @@
 
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { AgentMethods, AgentRecord, AgentsState } from "@gavrovesk/protocol/wire/agents";
+import { asHeard } from "../hub/agents.js";
 import type { Hub } from "../hub.js";
 import { type HandlersOf, maybeText, text } from "./params.js";
 
@@ -18,7 +19,7 @@ export function agentHandlers(hub: Hub): HandlersOf<AgentMethods> {
     "agents.connections": async ({ refresh } = {}) => {
       const connections = await hub.agentConnections().connections(refresh === true);
       hub.noteAgentModels(connections);
-      return { connections };
+      return { connections: connections.map((connection) => asHeard(hub, connection)) };
     },
     "agents.signIn": async ({ harness }) => {
       await hub.agentConnections().signIn(text(harness));

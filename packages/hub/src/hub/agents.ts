@@ -16,7 +16,7 @@ import { addEndpoint } from "../agents/endpoints.js";
 import { AgentConnections, hasOwnEnv, signInsDiffer } from "../agents/probes.js";
 import { ProviderService, reachOf } from "../agents/providers.js";
 import type { AgentStore } from "../agents/store.js";
-import { templateFor } from "../agents/templates.js";
+import { signInLine, templateFor } from "../agents/templates.js";
 import { agentVersion, blocksOnFailure } from "../drivers/stream-json.js";
 import type { Harness, TurnOptions } from "../drivers/types.js";
 import { onPath } from "../env.js";
@@ -69,6 +69,7 @@ export function updateAgent(hub: Hub, id: string, patch: Parameters<AgentStore["
   if (patch.command !== undefined || patch.args !== undefined) {
     hub.agentStore.forget(id);
     hub.refusing.delete(id);
+    hub.refusedAgents.delete(`own:${id}`);
   }
   return state;
 }
@@ -171,19 +172,34 @@ export function noteAgentModels(hub: Hub, connections: readonly AgentConnection[
 /** Setup asks the same programs by itself: what it learns of a sign-in or sign-out has them asked again here. */
 export async function agentsSeen(hub: Hub, connections: readonly AgentConnection[]): Promise<void> {
   if (signInsDiffer(hub.connectionsProbe?.said ?? [], connections)) await discoverAgents(hub);
+  // A sign-in that has begun ends what a chat was told.
+  else hub.providerService?.rebuild();
 }
 
 /**
- * What a chat finds out of its program's sign-in, as some can't be asked. Setup tells of the program as it is without
- * variables of one's own.
+ * Whose sign-in an agent uses: its template's, as Setup tells of it, or its own, where the person gave it variables or
+ * there is no template.
  */
+const accountOf = (agent: Harness): string => {
+  const template = hasOwnEnv(agent) ? null : templateFor(agent);
+  return template?.id ?? `own:${agent.id}`;
+};
+
+/** What a chat finds out of its program's sign-in, as some can't be asked. */
 export function signInHeard(hub: Hub, harness: string, isSignedIn: boolean): void {
   const agent = harnessOf(hub, harness);
-  const template = agent && !hasOwnEnv(agent) && templateFor(agent);
-  if (!template || hub.refusedAgents.has(template.id) !== isSignedIn) return;
-  if (isSignedIn) hub.refusedAgents.delete(template.id);
-  else hub.refusedAgents.add(template.id);
+  if (!agent || hub.refusedAgents.has(accountOf(agent)) !== isSignedIn) return;
+  if (isSignedIn) hub.refusedAgents.delete(accountOf(agent));
+  else hub.refusedAgents.add(accountOf(agent));
   hub.services.system.made?.agentsChanged();
+  hub.providerService?.rebuild();
+}
+
+/** What a program says of itself, and where it can't tell of its sign-in, what its last chat found out. */
+export function asHeard(hub: Hub, connection: AgentConnection): AgentConnection {
+  const agent = harnessOf(hub, connection.harness);
+  const isRefused = connection.signedIn === null && agent && hub.refusedAgents.has(accountOf(agent));
+  return isRefused ? { ...connection, signedIn: false } : connection;
 }
 
 const modelOption = (options: readonly AgentOption[] | undefined): AgentOption | undefined =>
@@ -202,6 +218,7 @@ export const agentConnections = (hub: Hub): AgentConnections =>
   (hub.connectionsProbe ??= new AgentConnections(() => hub.harnesses(), {
     answered: (connections) => void hub.services.system.made?.agentsSeen(connections),
     signingIn(agent) {
+      hub.refusedAgents.delete(accountOf(agent));
       const template = templateFor(agent);
       const waiting = template && hub.system().then((system) => system.awaitSignIn(template.id));
       waiting?.catch(logFailure(`Waiting for the sign-in of ${agent.label}`));
@@ -244,6 +261,7 @@ export function providers(hub: Hub): ProviderService {
   if (hub.providerService) return hub.providerService;
   const service = new ProviderService({
     connections: () => hub.agentConnections(),
+    asHeard: (connection) => asHeard(hub, connection),
     agents: () => hub.agents.state().agents,
     offered: () => hub.agentStore.state().offered,
     settings: () => hub.agentStore.get(),
@@ -263,5 +281,8 @@ export function addProvider(hub: Hub, agentId: string, provider: unknown): { con
   const template = templateFor(agent);
   const config = template?.endpoints === true && reachOf(template).endpoints;
   if (!config) throw new Error(`${agent.label} keeps no endpoints; add them to an agent that does.`);
-  return { ...addEndpoint(config, agent.label, provider, hub.opts.endpointsEnv), signIn: template.signIn ?? "" };
+  return {
+    ...addEndpoint(config, agent.label, provider, hub.opts.endpointsEnv),
+    signIn: signInLine(template, agent.command) ?? "",
+  };
 }

@@ -185,7 +185,7 @@ function agentRow(
   const detail = version ?? undefined;
   if (signedIn) return row("ready", "Signed in", { detail, title: lines(via, path) });
 
-  const command = filled(template.signIn) ?? null;
+  const command = connection.signInCommand;
   const inBrowser = connection.canSignIn;
   const canSignIn = inBrowser || (command !== null && facts.terminal);
   const isRefused = signedIn === null && refused.has(template.id);

@@ -2,7 +2,6 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { prependPath } from "@gavrovesk/hub/env";
 import { scratch } from "../../../../testing/kicad.js";
 
 const claude = (model: string, name: string) => `printf '%s\\n' \\
@@ -46,6 +45,6 @@ export function installPrograms(): () => string[] {
     const script = `#!/bin/sh\necho "${program} $*" >> ${log}\ncase "$*" in\n${cases.join("\n")}\n*) exit 9;;\nesac\n`;
     writeFileSync(join(bin, program), script, { mode: 0o755 });
   }
-  prependPath([bin]);
+  process.env.PATH = `${bin}:${process.env.PATH}`;
   return () => readFileSync(log, "utf8").trim().split("\n");
 }

@@ -1,5 +1,6 @@
 // A made-up machine for the setup service: it has nothing, until a test's probes say otherwise.
 
+import { templateById } from "@gavrovesk/hub/agents/templates";
 import { readChoices } from "@gavrovesk/hub/setup/choices";
 import type { SetupProbes } from "@gavrovesk/hub/setup/probes";
 import { SystemService, type SystemServiceOptions } from "@gavrovesk/hub/setup/service";
@@ -31,6 +32,7 @@ export const agent = (harness: string, signedIn: boolean | null) =>
     version: "1.2",
     signedIn,
     via: null,
+    signInCommand: templateById(harness)?.signIn ?? null,
     canSignIn: !["gemini", "opencode"].includes(harness),
     error: null,
   }) as AgentConnection;

@@ -353,14 +353,22 @@ it("says of a program that can't be asked about its sign-in what its last chat f
     const { dot, state } = rowIn(service.state(), "agent:gemini");
     return `${dot} ${state}`;
   };
+  const provider = () => {
+    const [gemini] = hub.providers().current().providers;
+    return gemini && [gemini.connected, gemini.untold, gemini.connect?.command];
+  };
   await service.status(true);
-  expect(row()).toBe("ready 0.72.0");
+  await hub.providers().list(true);
+  expect([row(), provider()]).toEqual(["ready 0.72.0", [true, true, undefined]]);
   const chat = hub.createThread(projectId);
   await hub.send(chat, "Hello");
   await expect.poll(row).toBe("missing Signed out");
+  await hub.providers().list(true);
+  expect(provider()).toEqual([false, undefined, "gemini"]);
   writeFileSync(account, "");
   await hub.send(chat, "Hello again");
   await expect.poll(row).toBe("ready 0.72.0");
+  expect(provider()).toEqual([true, true, undefined]);
 });
 
 it("says why the live link was not turned off, though it is on, for as long as that holds", async () => {

@@ -206,6 +206,8 @@ export interface ProviderEntry {
   id: string;
   label: string;
   connected: boolean;
+  /** It counts as connected, though nobody can tell whether its program is signed in. */
+  untold?: true;
   via: string | null;
   agent: string | null;
   models: { value: string; label: string; custom?: true }[];

@@ -28,10 +28,10 @@ export function useConnections(): Connections {
     setList((await client.request("agents.connections", { refresh })).connections);
 
   // An agent that was added or installed meanwhile has not been asked yet. The providers are listed anew when the hub
-  // has learned of a sign-in or sign-out elsewhere.
+  // has learned of a sign-in or sign-out elsewhere, or a chat has.
   const known = useSnapshot(
     ({ agentList, system, providers }) =>
-      `${agentList?.agents.map(({ id }) => id)} ${system?.busy} ${providers?.checkedAt}`,
+      `${[agentList?.agents.map(({ id }) => id), system?.busy, providers?.checkedAt, providers?.providers.map(({ connected }) => connected)]}`,
   );
   useOnChange(known, () => checks.load(ask(false)));
   const rows = useSnapshot(({ system }) => system?.rows);

@@ -102,7 +102,7 @@ export function buildProviders(inputs: ProviderInputs): ProviderRouting {
     const primary = primaryOf(sources);
     const models = shownModels(id, sources, primary, inputs.custom.get(id) ?? []);
     served.set(id, models);
-    return providerEntry(id, sources, primary, models);
+    return providerEntry(id, sources, primary, models, inputs.connections);
   });
 
   const catalog = providerCatalog();
@@ -336,24 +336,30 @@ function providerEntry(
   sources: readonly ProviderSource[],
   primary: ProviderSource | undefined,
   models: readonly ServedModel[],
+  connections: readonly AgentConnection[],
 ): ProviderEntry {
+  const { signedIn } = connections.find(({ harness }) => harness === primary?.agent) ?? {};
   return {
     id,
     label: sources.find(({ label }) => label !== null)?.label ?? providerLabel(id),
     connected: primary !== undefined,
+    ...(primary?.role === "own" && signedIn === null && { untold: true }),
     via: primary?.via ?? null,
     agent: primary?.agent ?? null,
     models: models.map(({ value, label, custom }) => ({ value, label, ...(custom && { custom }) })),
-    connect: primary ? null : connectOf(sources),
+    connect: primary ? null : connectOf(sources, connections),
     removable: sources.some(({ signOut, endpoint }) => signOut !== null || endpoint !== null),
   };
 }
 
-function connectOf(sources: readonly ProviderSource[]): ProviderEntry["connect"] {
+function connectOf(
+  sources: readonly ProviderSource[],
+  connections: readonly AgentConnection[],
+): ProviderEntry["connect"] {
   const ways = sources.flatMap(({ agent, template: id, role }) => {
-    const template = id === null ? undefined : templateById(id);
-    if (!template?.signIn) return [];
-    return [{ role, way: { agent, command: template.signIn, canStart: statusOf(template).signIn !== undefined } }];
+    const template = id === null ? null : (templateById(id) ?? null);
+    const command = connections.find(({ harness }) => harness === agent)?.signInCommand;
+    return command ? [{ role, way: { agent, command, canStart: statusOf(template).signIn !== undefined } }] : [];
   });
   return (ways.find(({ role }) => role === "serves") ?? ways[0])?.way ?? null;
 }

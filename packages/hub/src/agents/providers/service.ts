@@ -25,13 +25,15 @@ import { isMissing, writePrivate } from "../../files.js";
 import type { AgentCredential } from "../answers.js";
 import { readEndpoints, removeEndpoint } from "../endpoints.js";
 import type { AgentConnections } from "../probes.js";
-import { templateById, templateFor } from "../templates.js";
+import { signInLine, templateById, templateFor } from "../templates.js";
 import { agentsServing, buildProviders, type ProviderRouting, type ProviderSource } from "./build.js";
 import { providerCatalog, providerLabel } from "./labels.js";
 import { reachOf } from "./reach.js";
 
 export interface ProviderServiceDeps {
   connections: () => AgentConnections;
+  /** What a program said of itself, with what chats have found out since. */
+  asHeard?: (connection: AgentConnection) => AgentConnection;
   agents: () => readonly AgentRecord[];
   /** By agent id. */
   offered: () => Readonly<Record<string, AgentOffer>>;
@@ -91,8 +93,10 @@ export class ProviderService {
       const config = reachOf(templateFor(agent)).endpoints;
       return config ? [[agent.id, readEndpoints(config, deps.endpointsEnv)] as const] : [];
     });
+    const { connections = [], credentials = new Map() } = this.probe ?? {};
     this.routing = buildProviders({
-      ...(this.probe ?? { connections: [], credentials: new Map() }),
+      connections: connections.map(deps.asHeard ?? ((connection) => connection)),
+      credentials,
       agents,
       offered: deps.offered(),
       endpoints: new Map(endpoints),
@@ -144,7 +148,7 @@ export class ProviderService {
     if (label === undefined) throw new Error(`No provider “${id}”.`);
     if (entry?.endpoint && !shown) {
       const keeper = entry.custom && entry.routes[0] ? templateById(entry.routes[0].agent) : undefined;
-      return { started: false, command: filled(keeper?.signIn) ?? null };
+      return { started: false, command: signInLine(keeper) };
     }
 
     const ways = entry
@@ -154,7 +158,7 @@ export class ProviderService {
     const template = this.chosen(candidates, label, agentId);
     const agent =
       this.deps.agents().find((each) => each.id === agentId)?.id ?? this.agentOf(template) ?? this.add(template);
-    const command = filled(template.signIn) ?? null;
+    const command = signInLine(template, this.deps.agents().find(({ id }) => id === agent)?.command);
     const connections = this.deps.connections();
     if (command === null || !connections.browserSignIn(template)) return { started: false, command };
     await connections.signIn(agent);

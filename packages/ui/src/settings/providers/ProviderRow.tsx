@@ -34,7 +34,11 @@ export function ProviderRow({ provider, awaited, command, onConnect, onModels, o
   return (
     <li>
       <div className="setup-row">
-        <Dot tone={connected && "ok"} label={connected ? "Connected" : "Not connected"} />
+        {provider.untold ? (
+          <Dot tone="faint" label="Installed" />
+        ) : (
+          <Dot tone={connected && "ok"} label={connected ? "Connected" : "Not connected"} />
+        )}
         <strong>{label}</strong>
         <span className="cut" title={via ?? undefined}>
           {awaited ?? providerWords(provider)}
