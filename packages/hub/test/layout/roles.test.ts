@@ -998,7 +998,7 @@ describe("what parts are for", () => {
 describe("blocks", () => {
   it("gather round the ICs and connectors", () => {
     expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
-      "u1 mcu C6 D3 R4 R5 U1 Y1",
+      "u1 chip C6 D3 R4 R5 U1 Y1",
       "u2 converter C1 C2 C3 C4 C5 D1 F1 L1 R1 R2 U2",
       "u3 rf AE1 C7 R3 U3",
       "j1 power-entry J1",
@@ -1011,6 +1011,16 @@ describe("blocks", () => {
       [10, "U2's switch nodes and U3's RF"],
     ]);
     expect(model.ties.get("Y1")).toBe(3);
+  });
+
+  it.each([
+    ["PB", "mcu"],
+    ["RXD", "chip"],
+  ])("call a chip with a crystal and pins like %s0 “%s”", (port, kind) => {
+    const pins = Array.from({ length: 8 }, (_, i) => [`/${i}`, `U1.${i + 3}:${port}${i} J1.${i + 1}`]);
+    const crystal = { XI: "U1.1:XI Y1.1 C1.1", XO: "U1.2:XO Y1.2 C2.1", GND: "C1.2 C2.2 J1.9" };
+    const { blocks } = modelsOf(netlistOf({ ...Object.fromEntries(pins), ...crystal })).model;
+    expect(blocks.find(({ refs }) => refs.includes("U1"))!.kind).toBe(kind);
   });
 
   it("keep a mains converter from the optocoupler beside it, and a lamp with what its rail comes in by", () => {

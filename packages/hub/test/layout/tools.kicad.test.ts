@@ -69,7 +69,7 @@ it("adopts the proposed classes, writes them for KiCad, and takes the rows back 
   expect(await record(agent, { op: "edge", id: "J1", kind: "connector", fixed: true })).toContain("added J1");
   expect(await edit(agent, { op: "move", ref: "J1", by: [1, 0], tracks: "leave" })).toMatch(/^✗ .*J1.*fixed/);
   const sections = {
-    blocks: "| u1 | U1 MaxLinear_XR22417-48 | mcu |",
+    blocks: "| u1 | U1 MaxLinear_XR22417-48 | chip |",
     layers: "2 copper layers, 1.6 mm",
     edges: "Outline: 16.5 × 40 mm from (141.75, 80); 1 closed loop.",
     anchors: "The board is placed: its placement stands as the floorplan.",

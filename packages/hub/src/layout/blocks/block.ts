@@ -2,17 +2,18 @@
 
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { railVolts } from "../classify/names.js";
+import { fnMatches, PORT, railVolts } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { isSounder } from "../roles/parts.js";
-import { isOwnSwitch, isSupply } from "../roles/topology.js";
+import { isOwnSwitch, isSupply, type NetTopology, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
 import { currentsOf } from "./currents.js";
 import type { Seed } from "./seeds.js";
 import type { Wiring } from "./wiring.js";
 
 export interface BoardBlock extends Seed {
-  kind: "rf" | "converter" | "mcu" | "power-entry" | "interface" | "circuit";
+  /** A "chip" is placed as a processor is: one with many pins that isn't any, such as an Ethernet or a CAN controller. */
+  kind: "rf" | "converter" | "mcu" | "chip" | "power-entry" | "interface" | "circuit";
   /** The part that it is built round. */
   anchor: string | null;
   /** Its nets that stay inside it and those that leave it; grounds are neither. */
@@ -32,9 +33,11 @@ export interface BoardBlock extends Seed {
 
 /** A part takes so many times its courtyard, which leaves room for copper. */
 export const FILL = 1.6;
-const MCU_PINS = 32;
+const MANY_PINS = 32;
 /** With a crystal; a clock's IC has fewer. */
-const SMALL_MCU_PINS = 10;
+const MANY_BY_CRYSTAL = 10;
+/** A processor has so many pins that its program may give any task. */
+const PORTS = 6;
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
   const { t, roles, brief, kindOf, pinCount, isKeyChip, isConnector } = wiring;
@@ -66,8 +69,9 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
       if (nets.some((net) => kindOf(net) === "rf")) return "rf";
       if (loops.length > 0 || nets.some((net) => kindOf(net) === "switching" && !isOwnSwitch(t, net)))
         return "converter";
-      const mcuPins = playing("crystal-load").length > 0 ? SMALL_MCU_PINS : MCU_PINS;
-      if (ics.some((ref) => pinCount(ref) >= mcuPins)) return "mcu";
+      const many = playing("crystal-load").length > 0 ? MANY_BY_CRYSTAL : MANY_PINS;
+      const large = ics.filter((ref) => pinCount(ref) >= many);
+      if (large.length > 0) return large.some((ref) => portsOf(t, ref) >= PORTS) ? "mcu" : "chip";
       if (entry !== undefined && own.has(entry)) return "power-entry";
       return refs.some(isConnector) ? "interface" : "circuit";
     };
@@ -91,3 +95,6 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     };
   });
 }
+
+const portsOf = (t: NetTopology, ref: string): number =>
+  pinsOfPart(t, ref).filter((pin) => fnMatches(pin, PORT)).length;

@@ -71,7 +71,7 @@ function heatBy(lost: Loss, { amps, volts }: BoardBlock): { heat: number; isGues
 function lossOf({ kind, refs }: BoardBlock, { t, kindOf }: Wiring): Loss | null {
   const chips = refs.filter((ref) => isIc(ref) && !partIs(t, ref, isTvs));
   const isDriver = (ref: string) => netsOf(t, ref).some((net) => kindOf(net) === "high-current");
-  if (["rf", "mcu"].includes(kind) && chips.length > 0) return "chip";
+  if (["rf", "mcu", "chip"].includes(kind) && chips.length > 0) return "chip";
   if (kind === "converter") return "converter";
   if (chips.some((ref) => isRegulator(t, ref))) return "linear";
   if (chips.some(isDriver)) return "driver";

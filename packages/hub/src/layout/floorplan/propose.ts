@@ -36,7 +36,7 @@ export interface Floorplan {
   recorded: string[];
 }
 
-const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
+const KIND_RANK = { rf: 0, mcu: 1, chip: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
 /** The pull of a pinned part on its block, for each unit of its tie. */
 const PIN = 20;
 /**
