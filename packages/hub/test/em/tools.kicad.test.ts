@@ -124,6 +124,16 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
     );
 });
 
+test("of an antenna that is all in its body an agent is told so, before any band is asked for", async () => {
+  const { call, board } = await bench();
+  const pad = (number: number, x: number) =>
+    `(pad "${number}" smd rect (at ${x} 0) (size 0.5 1) (layers "F.Cu") (net "/RF"))`;
+  const chip = `(footprint "RF_Antenna:Chip" (layer "F.Cu") (at 120 108) (property "Reference" "AE9") ${pad(1, 0)} ${pad(2, 3)})`;
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${chip})`));
+  for (const name of ["em_plan", "em_run", "em_match"])
+    expect(await call(name, { footprint: "AE9" })).toMatch(/^✗ AE9 is only pads on the board: its body radiates/);
+});
+
 test("an antenna is analysed and tuned, and its arm and keepout are written", async () => {
   const { stage, call, ask, status, board } = await bench();
   useStandIn();

@@ -2,6 +2,10 @@
 
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import { z } from "zod";
+import { antennaAloneRequest } from "../../em/keepout.js";
+import { withBoardNet } from "../board-tools/nets.js";
+import { projectOf } from "../design.js";
+import type { ToolContext } from "../registry.js";
 
 export const sweepInput = z.array(z.number()).length(2);
 export const bandInput = z.object({ name: z.string().optional(), start: z.number(), stop: z.number() });
@@ -48,7 +52,15 @@ type CheckInput = z.output<typeof checkInput>;
 export const isAntenna = ({ kind, footprint }: Pick<CheckInput, "kind" | "footprint">): boolean =>
   kind === undefined ? Boolean(footprint) : kind === "antenna";
 
-export const GIVE_BAND = "Give sweep_mhz and band_mhz, or setup: an antenna setup (RF-n).";
+/** Asks for an antenna's frequencies, unless the antenna can't be solved with any. */
+export async function askForBand(chat: ToolContext, input: Pick<CheckInput, "footprint" | "net">): Promise<never> {
+  const { footprint, net } = await withBoardNet(chat, input);
+  const antenna = footprint ? { footprint } : net ? { net } : null;
+  const request = antenna && antennaAloneRequest(antenna, null);
+  const em = await chat.hub.em();
+  const why = request && (await em.unsolvable(projectOf(chat).projectId, { kind: "antenna", request }));
+  throw new Error(why ?? "Give sweep_mhz and band_mhz, or setup: an antenna setup (RF-n).");
+}
 
 export const NAME_THE_NET = "Name the feed’s net.";
 

@@ -3,7 +3,7 @@
 import { z } from "zod";
 import { withBoardNet } from "../board-tools/nets.js";
 import { READS, type ToolContext, tool } from "../registry.js";
-import { antennaRequest, bandInput, GIVE_BAND, hertz, sweepInput } from "./inputs.js";
+import { antennaRequest, askForBand, bandInput, hertz, sweepInput } from "./inputs.js";
 import { describeMatch, describeTune } from "./proposals.js";
 import { CLAIMS, longCall } from "./waiting.js";
 
@@ -56,7 +56,7 @@ export const emMatch = tool(
       const { setup: setupId, row = 1 } = input;
       const request = setupId
         ? await setupRequest(chat, call.projectId, setupId, "match")
-        : matchRequest(await withBoardNet(chat, input));
+        : await matchRequest(chat, await withBoardNet(chat, input));
       const job = call.em.match(call.projectId, request, { setupId, ...CLAIMS, onStage: call.tell });
       return call.answer(job, (result, stale) => describeMatch(result, { row, stale }));
     }),
@@ -92,9 +92,9 @@ export const emTune = tool(
 const setupRequest = async ({ hub }: ToolContext, projectId: string, setupId: string, analysis: "tune" | "match") =>
   (await hub.sim()).rf.analysisRequest(projectId, setupId, analysis);
 
-function matchRequest(input: z.output<typeof matchInput>): object {
+async function matchRequest(chat: ToolContext, input: z.output<typeof matchInput>): Promise<object> {
   const { sweep_mhz, band_mhz, parts, q_inductor, q_capacitor } = input;
-  if (!sweep_mhz || !band_mhz) throw new Error(GIVE_BAND);
+  if (!sweep_mhz || !band_mhz) return askForBand(chat, input);
   return { ...antennaRequest({ ...input, sweep_mhz }), parts, q: { inductor: q_inductor, capacitor: q_capacitor } };
 }
 

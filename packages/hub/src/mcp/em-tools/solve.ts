@@ -12,7 +12,7 @@ import { withBoardNet } from "../board-tools/nets.js";
 import { projectOf } from "../design.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 import { describeAntenna, describeFeed } from "./checks.js";
-import { antennaRequest, checkInput, feedRequest, GIVE_BAND, isAntenna, NAME_THE_NET } from "./inputs.js";
+import { antennaRequest, askForBand, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
 import { describeAntennaPlan, describePlan } from "./plans.js";
 import { describeTune } from "./proposals.js";
 import { CLAIMS, longCall, stateOf, stillSolved } from "./waiting.js";
@@ -30,7 +30,7 @@ async function requestOf(
   { setup, sweep_mhz, ...asked }: z.output<typeof askedInput>,
 ): Promise<FeedRequest | AntennaRequest> {
   if (setup) return (await (await chat.hub.sim()).rf.request(projectOf(chat).projectId, setup)).request;
-  if (!sweep_mhz && !asked.band_mhz && isAntenna(asked)) throw new Error(GIVE_BAND);
+  if (!(sweep_mhz && asked.band_mhz) && isAntenna(asked)) return askForBand(chat, asked);
   if (!sweep_mhz) throw new Error("Give sweep_mhz, or setup: an RF setup (RF-n).");
   const input = await withBoardNet(chat, { ...asked, sweep_mhz });
   return isAntenna(input) ? antennaRequest(input) : feedRequest(input);
