@@ -105,7 +105,7 @@ test("in a small window a stage that is opened is not covered by the part picked
 
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
   const defaults = scratch("defaults");
-  const { page } = await openWorkbench({
+  const { page, ask, projectId } = await openWorkbench({
     demo: "ecc83",
     stage: "nets",
     env: { GAVROVESK_DEFAULTS: defaults },
@@ -160,6 +160,12 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
   await page.keyboard.type("H\n");
   await page.getByText("Waiting for Allow on Lab").waitFor();
   await look(page, "connect");
+
+  await ask("project.remove", { projectId });
+  await page.reload();
+  await page.getByRole("heading", { name: /^(?:Welcome to|No project)/ }).waitFor();
+  await command("project-info");
+  await page.getByRole("status").getByText("No project open").waitFor();
 });
 
 test("a project whose folder is away says so, and is found again", async () => {
