@@ -212,7 +212,7 @@ test("a bill of materials is out of date for as long as the schematic is another
   await changed.waitFor({ state: "detached" });
 
   // Which number a part needs to be bought, the fab says, and it is chosen on another stage.
-  const lacking = page.getByText(/^\d+ not sourced$/);
+  const lacking = page.getByText(/^\d+ parts? not sourced$/);
   expect(await lacking.count()).toBe(0);
   await page.getByRole("button", { name: /^Fab/ }).click();
   await ask("fab.setProfile", { projectId, patch: { fab: "jlcpcb", assembly: { type: "standard" } } });

@@ -35,7 +35,7 @@ export function BomView({ rows, wrong, base, comparing }: BomViewProps) {
         {bought.length < rows.length && <span>{rows.length - bought.length} with nothing to buy</span>}
         {unsourced > 0 && (
           <span className="warn" title={NOT_SOURCED}>
-            {unsourced} not sourced
+            {plural(unsourced, "part")} not sourced
           </span>
         )}
         {comparing && <span title="With the chat’s start">Comparing…</span>}
