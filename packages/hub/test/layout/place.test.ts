@@ -2165,6 +2165,25 @@ it("leaves what was put for a reason at a part that stays, though it also serves
   expect([moved(47), moved(35)]).toEqual([["U1"], ["U1", "R1"]]);
 });
 
+it("names the part of another region that was drawn after the others there had their places", () => {
+  const bus = ["U2", "R1", "R2", "R3", "R4"];
+  const nets = { RX: `U1.1:RX:input ${bus.map((ref) => `${ref}.1`).join(" ")}`, GND: "U1.2:GND:power_in U2.2:GND" };
+  const sheets = Object.fromEntries(["U1", ...bus].map((ref) => [ref, { sheetName: ref === "U1" ? "/io/" : "/bus/" }]));
+  const notes = (waiting: number) => {
+    const parts = bus.map((ref, i) => part(ref, `${20 + 8 * i} ${i < waiting ? 60 : 30}`, ["RX", "0 0"]));
+    const board = boardOf(OUTLINE, part("U1", "10 60", ["RX", "0 0"], ["GND", "0 2"]), ...parts);
+    const design = factsOf({ netlist: netlistOf(nets, sheets), board });
+    const regions = modelFrom(design, planOf(), [])!.blocks.map(({ id, refs }) =>
+      item<LayoutRegion>({ id, name: refs.includes("U1") ? "Here" : "Bus", box: [5, 5, 55, 35], blocks: [id] }),
+    );
+    const [here, other] = ["Here", "Bus"].map((name) => regions.find((region) => region.name === name)!.id);
+    const made = madeBy(blockOps(design, planOf({ regions }), [], here!));
+    return made.notes.map((note) => note.replace(`"${other}"`, "OTHER"));
+  };
+  expect(notes(1)).toEqual(["U2 of Bus still waits beside the board: call place_block {region: OTHER}."]);
+  expect(notes(5), "none of them has its place yet").toEqual([]);
+});
+
 it("leaves a spare capacitor at another chip's supply pin", () => {
   const sheets = { U1: "power", C1: "power", C2: "power", U2: "radio" };
   const netlist = netlistOf(

@@ -2,21 +2,23 @@
 // then what must be nearest to its pins. The operations run one after another, so a part is found by a later one
 // where an earlier one put it.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { boxesMeet } from "@gavrovesk/protocol/box";
 import type { Tracks } from "../../design/pcbops/types.js";
 import type { BoardBlock, BoardModel } from "../blocks.js";
-import { floorplanFor, modelFrom, pinnedParts, placementFacts, withBlocksNow } from "../checks.js";
+import { floorplanFor, modelFrom, partsOf, pinnedParts, placementFacts, withBlocksNow } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { leftUnlessNamed, type PartAtPin } from "../reasoned.js";
-import { regionsOfParts } from "../regions.js";
+import { isPlaced, regionsOfParts } from "../regions.js";
+import { boxTaken } from "../slots.js";
 import { arranged } from "./arrange.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 import { followed } from "./followed.js";
-import { lentNotes } from "./notes.js";
+import { lateNotes, lentNotes } from "./notes.js";
 import { isLent } from "./stays.js";
 
 interface Known {
@@ -79,7 +81,30 @@ export function blockOps(
   const meant = new Set([...leftUnlessNamed(facts, layout), ...reasoned].filter((ref) => !also.includes(ref)));
   const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also, tracks };
   const { notes, ...rest } = arranged(site, members);
-  return { ...rest, notes: [...(moved ? [moved.note] : []), ...notes, ...lentNotes(lent)] };
+  const late = lateParts(board, model).filter((ref) => !pinned.has(ref));
+  const waiting = layout.regions.flatMap((other) =>
+    other === region
+      ? []
+      : lateNotes(
+          other,
+          late.filter((ref) => regionOf.get(ref) === other.id),
+        ),
+  );
+  return { ...rest, notes: [...(moved ? [moved.note] : []), ...notes, ...lentNotes(lent), ...waiting] };
+}
+
+/** The parts that lie beside the board while their blocks have their places. */
+function lateParts(board: BoardFile, { blocks }: BoardModel): string[] {
+  const outline = boardOutline(board).box;
+  const isBeside = (ref: string) => {
+    const part = partsOf(board).get(ref);
+    const box = part && boxTaken(board, part);
+    return !!box && !!outline && !boxesMeet(outline, box);
+  };
+  return blocks.flatMap((block) => {
+    const refs = block.refs.filter(isBeside);
+    return isPlaced(block, (ref) => !refs.includes(ref)) ? refs : [];
+  });
 }
 
 /** What to do where Vesk proposes no region of a name either. */

@@ -30,6 +30,14 @@ export const lentNotes = (refs: readonly string[]): string[] =>
       ]
     : [];
 
+/** Of parts that were drawn after the others of their region had their places. */
+export const lateNotes = (region: LayoutRegion, refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${firstFew(refs, 8, ", ")} of ${regionInWords(region)} still ${refs.length > 1 ? "wait" : "waits"} beside the board: call place_block {region: "${region.id}"}.`,
+      ]
+    : [];
+
 /** Of capacitors that are placed at another chip than the one that they are drawn beside. */
 export const givenNotes = (roles: readonly PassiveRole[], refs: readonly string[]): string[] =>
   roles.flatMap(({ ref, net, beside, lender }) =>
