@@ -1046,6 +1046,21 @@ describe("blocks", () => {
     expect(blocks.has("other")).toBe(false);
   });
 
+  it("keep an input's fuse and clamp from the chip that only measures the supply", () => {
+    const { blocks } = modelsOf(
+      netlistOf({
+        "/IN": "J1.1 F1.1",
+        "+24V": "F1.2 D1.1 D2.1:A R1.1",
+        "/VCHG": "D2.2:K U2.1:VIN:power_in C1.1",
+        "/MAINS": "R1.2 R2.1 U1.3",
+        "+3V3": "U1.1:VDD:power_in U2.2:VOUT:power_out",
+        "/A": "U1.4 J2.1",
+        GND: "J1.2 D1.2 R2.2 U1.2:VSS:power_in U2.3:GND:power_in C1.2 J2.2",
+      }),
+    ).model;
+    expect(blocks.find(({ refs }) => refs.includes("F1"))?.refs).toEqual(expect.arrayContaining(["D1", "U2"]));
+  });
+
   it("keep a half-bridge's transistors with their driver, whose VS is no supply", () => {
     const netlist = netlistOf({
       "+12V": "J3.1 U1.1:VCC:power_in C3.1 D1.2:A",

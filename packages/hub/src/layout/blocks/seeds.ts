@@ -6,7 +6,7 @@ import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/list
 import { takesSupply } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
 import { coilPin, hangingGroups } from "../roles/hanging.js";
-import { isCard, isCoil, isFuse, isMainsConverter, isRes, isShunt, isSounder } from "../roles/parts.js";
+import { isCard, isCoil, isFuse, isHighOhmic, isMainsConverter, isRes, isShunt, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { blockSlug, freeSlug, sheetLabel } from "./names.js";
@@ -139,8 +139,10 @@ export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
       .flatMap(wiring.partsOn)
       .filter((other) => root.has(other));
   const mostSharedWith = (ref: string) => {
-    const neighbours = besides(ref).filter((other) => seedOf.has(other));
     const onLines = besides(ref, (net) => !isSupply(t, net));
+    // What only measures a supply draws nothing to itself that this passes.
+    const measures = (other: string) => !onLines.includes(other) && partIs(t, other, isHighOhmic);
+    const neighbours = besides(ref).filter((other) => seedOf.has(other) && !measures(other));
     const met = seeds.filter((seed) => neighbours.some((other) => seedOf.get(other) === seed));
     return greatest(met, (seed) => {
       const shared = (others: readonly string[]) => {
