@@ -276,6 +276,11 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       reason: orNull(() => "KiCad holds unsaved changes."),
       ...maybe({ where: some(path) }),
     }),
+    DraftChecked: () => ({
+      threadId: threadId(),
+      counts: orNull(counts),
+      steps: some(() => ({ open: counts().open })),
+    }),
     DraftClosed: () => ({
       threadId: threadId(),
       outcome: outcome(),

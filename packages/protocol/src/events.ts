@@ -326,6 +326,8 @@ export interface EventFields {
   DraftNoted: { threadId: string; note: string };
   /** `reason`: null once nothing is in the way any more; `where`: the files that it is in. */
   DraftBlocked: { threadId: string; reason: string | null; where?: readonly string[] };
+  /** KiCad checked staged changes on a board that others have changed since these were staged. */
+  DraftChecked: { threadId: string } & StagedChecks;
   DraftClosed: {
     threadId: string;
     outcome: DraftOutcome;
@@ -604,6 +606,14 @@ export interface BoardCheckCounts {
   drc: BeforeAfter;
   /** Connections not yet made. */
   open: BeforeAfter;
+}
+
+/** What staged changes do to the board into which they go. */
+export interface StagedChecks {
+  /** Of all of them together; null where KiCad did not check the whole board. */
+  counts: BoardCheckCounts | null;
+  /** What each of the board steps among them does, in their order; empty where that is not known. */
+  steps: readonly { drc?: PcbStep["drc"]; open?: BeforeAfter }[];
 }
 
 /** A part's position on the board in mm, and its angle. */

@@ -481,6 +481,18 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         ...thread,
         draft: thread.draft && { ...thread.draft, note: event.note },
       }));
+    case "DraftChecked":
+      return inThread(event.threadId, (thread) => {
+        const steps = [...event.steps];
+        const timeline = copies.timeline(thread.items);
+        timeline.change("pcb-step", (edit) => {
+          if (!edit.inDraft || edit.closed) return edit;
+          const { open: _, ...rest } = edit;
+          return { ...rest, ...steps.shift() };
+        });
+        const designTurns = thread.designTurns && recountStaged(thread.designTurns, event.counts);
+        return { ...thread, items: timeline.items, ...(designTurns && { designTurns }) };
+      });
     case "DraftClosed": {
       const { threadId, outcome, files, before, step, held, left, already, fullLists } = event;
       const thread = entryOf(state.threads, threadId);
@@ -759,6 +771,29 @@ function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<D
   return Object.fromEntries(left);
 }
 
+/** What was counted as changes were staged gives way to what they do to the board as others have changed it since. */
+function recountStaged(turns: ById<DesignTurnCounts>, counts: BoardCheckCounts | null): ById<DesignTurnCounts> {
+  const KINDS = ["drc", "open"] as const;
+  const counted = Object.entries(turns).filter(
+    ([, turn]) => turn.unstaged !== undefined && KINDS.some((kind) => `${turn[kind]}` !== `${turn.unstaged?.[kind]}`),
+  );
+  const added = (kind: "drc" | "open") =>
+    counted.reduce((sum, [, turn]) => {
+      const [start, end] = turn[kind] ?? [0, 0];
+      return sum + end - (turn.unstaged?.[kind]?.[1] ?? start);
+    }, 0);
+  const isAlike = counts && KINDS.every((kind) => added(kind) === counts[kind][1] - counts[kind][0]);
+  if (isAlike && counted.length > 1) return turns;
+  const anew = counted.map(([turnId, turn]): [string, DesignTurnCounts] => {
+    // Of several replies, nobody knows which does how much of it there.
+    if (!counts || counted.length > 1) return [turnId, { ...turn, stale: true }];
+    const { others: _, ...all } = turn;
+    const { drc = null, open = null, others = { drc: 0, open: 0 } } = turn.unstaged ?? {};
+    return [turnId, withChecks({ ...all, drc, open, ...(drc && { others: { ...others, since: true } }) }, counts)];
+  });
+  return { ...turns, ...Object.fromEntries(anew) };
+}
+
 /** Null for a staged change of the board that KiCad couldn't check; `DesignEdited` tells of others. */
 const countsOf = ({ counts, inDraft }: { counts?: BoardCheckCounts; inDraft: boolean }, ofBoard: boolean) =>
   counts ?? (inDraft && ofBoard ? null : undefined);
@@ -770,24 +805,27 @@ function countChecks(
   isStaged: boolean,
 ): ThreadState {
   if (counts === undefined) return thread;
-  if (counts === null) return countDesign(thread, copies, isStaged, (turn) => ({ ...turn, stale: true }));
+  return countDesign(thread, copies, isStaged, (turn) =>
+    counts ? withChecks(turn, counts) : { ...turn, stale: true },
+  );
+}
+
+function withChecks(turn: DesignTurnCounts, counts: BoardCheckCounts): DesignTurnCounts {
   const paired = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
   const between = (last: BeforeAfter | null, now: BeforeAfter): number => (last ? now[0] - last[1] : 0);
-  return countDesign(thread, copies, isStaged, (turn) => {
-    const { others, drc, open } = turn;
-    const meanwhile = others?.since && {
-      drc: others.drc + between(drc, counts.drc),
-      open: others.open + between(open, counts.open),
-      since: false,
-    };
-    return {
-      ...turn,
-      drc: paired(drc, counts.drc),
-      open: paired(open, counts.open),
-      stale: false,
-      ...(meanwhile && { others: meanwhile }),
-    };
-  });
+  const { others, drc, open } = turn;
+  const meanwhile = others?.since && {
+    drc: others.drc + between(drc, counts.drc),
+    open: others.open + between(open, counts.open),
+    since: false,
+  };
+  return {
+    ...turn,
+    drc: paired(drc, counts.drc),
+    open: paired(open, counts.open),
+    stale: false,
+    ...(meanwhile && { others: meanwhile }),
+  };
 }
 
 function countOthers(thread: ThreadState, { others = [] }: Step, copies: Copies): ThreadState {

@@ -235,6 +235,44 @@ describe("a chat", () => {
     });
   });
 
+  test("staged changes count as what they do to the board that others have changed since", () => {
+    const draft: EventBody = { type: "DraftChanged", ...chat, base: null, head: "h", files: [], summary: [] };
+    const staged = (open: [number, number], inDraft = true) => {
+      const edit = { ...chat, inDraft, counts: { drc: [0, 0], open } };
+      return [...(inDraft ? [draft] : []), { type: "PcbEdited", ...edit } as unknown as EventBody];
+    };
+    const reply = (turnId: string, ...bodies: EventBody[]): EventBody[] => {
+      return [started(turnId), ...bodies, { type: "TurnEnded", ...chat, turnId, status: "completed" }];
+    };
+    const checked = (open: [number, number] | null): EventBody => {
+      const steps = open ? [{ open }] : [];
+      return { type: "DraftChecked", ...chat, counts: open && { drc: [0, 0], open }, steps };
+    };
+    const told = (...bodies: EventBody[]) => {
+      const { designTurns, items } = after(...bodies).thread;
+      const steps = items.flatMap((item) => (item.kind === "pcb-step" ? [item.open] : []));
+      return [
+        Object.values(designTurns!).map(({ open, others, stale }) => (stale ? null : [open, others?.open])),
+        steps,
+      ];
+    };
+    const one = reply("t", ...staged([2, 4]));
+    expect(told(...one, checked([2, 6]))).toEqual([[[[2, 6], undefined]], [[2, 6]]]);
+    expect(told(...one, checked(null))).toEqual([[null], [undefined]]);
+    // What the reply had done before stays its own, and what came in between is others'.
+    const mixed = reply("t", ...staged([1, 2], false), ...staged([2, 4]));
+    expect(told(...mixed, checked([5, 9]))).toEqual([
+      [[[1, 9], 3]],
+      [
+        [1, 2],
+        [5, 9],
+      ],
+    ]);
+    const two = [...one, ...reply("u", ...staged([4, 3]))];
+    expect(told(...two, checked([7, 8]))[0], "as much as was staged").toEqual(told(...two)[0]);
+    expect(told(...two, checked([7, 9]))[0], "nobody knows by which reply").toEqual([null, null]);
+  });
+
   test("staged board steps and saved parts tell what became of them", () => {
     const amp = { ...chat, projectId: "amp", summary: [] };
     const step = { ...amp, turnId: "t", ops: [], readback: false, drc: null, kicad: null, step: null };

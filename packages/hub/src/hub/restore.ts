@@ -449,7 +449,7 @@ async function judge(
       `${refusalOf(request)}. ${joined([fault && fault.text + by, erc, flaw?.text], ". ")}${hint}`,
     );
   }
-  return finished ?? { fullLists: [], opened: [], isPart: false };
+  return finished ?? { fullLists: [], opened: [], counts: null, isPart: false };
 }
 
 /** @param followed as `Along` has it */

@@ -1,7 +1,14 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
-import type { Author, EventBody, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
+import type {
+  Author,
+  EventBody,
+  MessageContext,
+  StagedChecks,
+  ThreadMode,
+  TurnStatus,
+} from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { LayoutRecord } from "@gavrovesk/protocol/layout/document";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -313,7 +320,7 @@ export interface DraftMeta {
    */
   asked?: Pick<DraftState, "base" | "head"> & { why: string; heads: readonly string[] };
   /** While an approval writes; `target` is the version that it writes, and `fullLists` are as in `DraftClosed`. */
-  approving?: UnderWay & { target?: string; fullLists?: readonly string[] };
+  approving?: UnderWay & { target?: string; fullLists?: readonly string[]; checked?: StagedChecks };
   /** Of an approval that was cut off. */
   left?: readonly LeftPart[];
 }

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { changeOf } from "@gavrovesk/hub/hub/drafts/effect";
+import { boardChecks } from "@gavrovesk/hub/hub/steps";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
@@ -290,8 +291,13 @@ it("has the person review parts that an update of the board takes in only when i
     again: expect.stringContaining("reviewed: also on the board: R6 (1K) added. Nothing was written"),
   });
   expect(parts()).toHaveLength(count);
+  const opens = async () => (await boardChecks(hub, projectId))!.open[1];
+  const before = await opens();
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect(parts()).toHaveLength(count + 2);
+  const step = scene.thread(threadId).items.find(({ kind }) => kind === "pcb-step");
+  expect(step, "with the other chat's part").toMatchObject({ open: [before, await opens()] });
+  expect(scene.events("PcbEdited")[0]!.counts!.open).not.toEqual([before, await opens()]);
 });
 
 it("puts staged tracks into a design whose schematic has only come since", async () => {

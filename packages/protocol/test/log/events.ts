@@ -166,6 +166,12 @@ const LOG = [
   {"type":"TurnStarted","threadId":"t-left","turnId":"u1","seq":170,"at":170000},
   {"type":"TurnEnded","threadId":"t-left","turnId":"u1","status":"interrupted","error":"hub restarted","heardAt":170000,"seq":171,"at":171000},
   {"type":"WrittenOverKicad","projectId":"p-own","before":"3333333333333333333333333333333333333333","after":"8888888888888888888888888888888888888888","open":[],"lost":["amp.kicad_pcb"],"bare":["amp.kicad_pcb"],"seq":172,"at":172000},
+  {"type":"ThreadCreated","threadId":"t-anew","projectId":"p-own","title":"Anew","harness":"claude","mode":"direct","seq":173,"at":173000},
+  {"type":"TurnStarted","threadId":"t-anew","turnId":"u1","seq":174,"at":174000},
+  {"type":"DraftChanged","threadId":"t-anew","base":"6666666666666666666666666666666666666666","head":"9999999999999999999999999999999999999999","files":[{"status":"M","path":"amp.kicad_pcb"}],"summary":["added R1"],"held":["amp.kicad_pcb"],"seq":175,"at":175000},
+  {"type":"PcbEdited","projectId":"p-own","threadId":"t-anew","turnId":"u1","inDraft":true,"ops":[{"op":"sync","target":"sync"}],"readback":true,"drc":{"added":[],"fixed":0},"summary":["added R1"],"kicad":null,"step":null,"counts":{"drc":[0,0],"open":[2,4]},"seq":176,"at":176000},
+  {"type":"TurnEnded","threadId":"t-anew","turnId":"u1","status":"completed","seq":177,"at":177000},
+  {"type":"DraftChecked","threadId":"t-anew","counts":{"drc":[0,1],"open":[2,6]},"steps":[{"drc":{"added":["Silkscreen overlap"],"fixed":0},"open":[2,6]}],"seq":178,"at":178000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

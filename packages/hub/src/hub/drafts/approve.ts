@@ -3,6 +3,7 @@
 // what was reviewed; else the person reviews the result.
 
 import { rename } from "node:fs/promises";
+import type { StagedChecks } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -46,7 +47,7 @@ import { underWay } from "../underway.js";
 import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
 import { presentFolder } from "./folder.js";
-import { closeApproved, closeEmpty, closeMade, settleApproval } from "./interrupted.js";
+import { closeApproved, closeEmpty, closeMade, settleApproval, tellChecked } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
 import {
   type Clashes,
@@ -238,7 +239,7 @@ export async function approveNow(
     }
   }
 
-  const { plan, target, replayed, fullLists } = prepared;
+  const { plan, target, replayed, fullLists, checked } = prepared;
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   const isPersons = options.unasked && draft?.held?.asked;
@@ -251,7 +252,7 @@ export async function approveNow(
   if (calledOff()) return { ok: false, again: STAGED_MEANWHILE };
 
   const unsure = fullLists.length > 0 && { fullLists };
-  const approving = { ...(await underWay(before, plan, writes)), target, ...unsure };
+  const approving = { ...(await underWay(before, plan, writes)), target, ...unsure, ...(checked && { checked }) };
   await writeDraftMeta(hub, threadId, { ...meta, approving });
   try {
     await writeFiles(root, writes);
@@ -353,6 +354,8 @@ interface Prepared {
   replayed: boolean;
   /** As in `Approval`. */
   fullLists: readonly string[];
+  /** Where its board is not as it was staged. */
+  checked: StagedChecks | null;
 }
 
 /**
@@ -370,8 +373,10 @@ async function prepare(
   const { root } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const mine = new Set(files.map(({ path }) => path));
+  let checked: StagedChecks | null = null;
   const askAgain = async (on: string, differing: string[], where: string[]): Promise<Refusal> => {
     await rebaseDraft(hub, threadId, version, on);
+    if (checked) tellChecked(hub, threadId, checked);
     const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
     // What waits is another change now, which must not go in by itself, whoever asked for this one.
     hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
@@ -398,7 +403,7 @@ async function prepare(
   const isApart = replayed && version !== null && clashes.size + rules.length === 0;
   const merged = isApart ? await mergeDraft(hub, threadId, version, shared, moved) : null;
   if (merged) {
-    ({ head: target, fullLists } = merged);
+    ({ head: target, fullLists, checked } = merged);
     result = await compare(target);
   }
   // Made again, it may come out as staged all the same, or tell why it can't.
@@ -412,7 +417,8 @@ async function prepare(
     // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
     const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];
     if (again.head === null && rest.length === 0) return alreadyMade(version!);
-    fullLists = again.fullLists;
+    ({ fullLists } = again);
+    checked = again.head === null ? null : again.checked;
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
     if (version !== null) result = await compare(target);
     const broken = brokenRules(again.byRules);
@@ -434,7 +440,7 @@ async function prepare(
     ...(theirs.length === 0 && { only: mine }),
     ...(held && { held }),
   });
-  return { ok: true, plan, target, replayed, fullLists };
+  return { ok: true, plan, target, replayed, fullLists, checked };
 }
 
 /**

@@ -3,7 +3,7 @@
 // being written, from before the first file until the draft is closed, and whatever comes next first finishes
 // the approval or takes it back.
 
-import type { DraftOutcome } from "@gavrovesk/protocol/events";
+import type { DraftOutcome, StagedChecks } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { writeFiles } from "../../design/write.js";
@@ -15,7 +15,8 @@ import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
 import { keepTargets } from "../targets.js";
-import { besideOf, hashesOf, takeBack, type UnderWay } from "../underway.js";
+import type { DraftMeta } from "../types.js";
+import { besideOf, hashesOf, takeBack } from "../underway.js";
 import { dropDraft, furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 
 type Approved = Extract<Approval, { ok: true }>;
@@ -24,14 +25,23 @@ type Approved = Extract<Approval, { ok: true }>;
 export async function closeApproved(
   hub: Hub,
   threadId: string,
-  { before, files, writes, fullLists }: UnderWay & Pick<Approved, "fullLists">,
+  { before, files, writes, fullLists, checked }: NonNullable<DraftMeta["approving"]>,
 ): Promise<Omit<Approved, "replayed">> {
   const { projectId } = requireThread(hub, threadId);
   const step = await snapshot(hub, threadId, null, false, besideOf(before, writes));
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
+  if (checked) tellChecked(hub, threadId, checked);
   return close(hub, threadId, { files, before, after, ...(fullLists && { fullLists }) });
+}
+
+/** The chat's cards have told of the changes as they were staged. */
+export function tellChecked(hub: Hub, threadId: string, { counts, steps }: StagedChecks): void {
+  const staged = requireThread(hub, threadId).items.filter(
+    (item) => item.kind === "pcb-step" && item.inDraft && !item.closed,
+  );
+  hub.commit({ type: "DraftChecked", threadId, counts, steps: steps.length === staged.length ? steps : [] });
 }
 
 /** The same where others had made them all. */

@@ -2,6 +2,7 @@
 // drawn tracks, say, and another has given a part its number. To make the draft's edits again there takes KiCad as long
 // as they took at first.
 
+import type { StagedChecks } from "@gavrovesk/protocol/events";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
@@ -27,7 +28,7 @@ export async function mergeDraft(
   version: string,
   shared: readonly string[],
   moved: readonly string[],
-): Promise<{ head: string; fullLists: readonly string[] } | null> {
+): Promise<{ head: string; fullLists: readonly string[]; checked: StagedChecks | null } | null> {
   const { projectId, draft } = requireThread(hub, threadId);
   const meta = await readDraftMeta(hub, threadId);
   const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
@@ -56,18 +57,22 @@ export async function mergeDraft(
   if (writes.length === 0) return null;
 
   let fullLists: readonly string[] = [];
+  let checked: StagedChecks | null = null;
   const board = merged.find(({ path }) => path === design.pcb);
   if (board) {
     const { flaw, ...finished } = await finishBoard(hub, projectId, { version, from: [head] }, writes, board);
     if (flaw) return null;
     // Whoever draws on a board leaves connections open on it.
     fullLists = finished.fullLists.filter((type) => type !== "unconnected_items");
+    const { counts } = finished;
+    const isOne = meta.edits.filter(({ kind }) => kind === "pcb" || kind === "swap").length === 1;
+    checked = { counts, steps: counts && isOne ? [{ open: counts.open }] : [] };
   }
   const made = await overlay(hub, projectId, threadId, version, writes);
   if (made === null) return null;
   const isBehind = bringsSchematic(meta) && moved.some((path) => path.endsWith(".kicad_sch"));
   if (isBehind && (await partedSince(hub, projectId, head, made)).length > 0) return null;
-  return { head: made, fullLists };
+  return { head: made, fullLists, checked };
 }
 
 /** Whether others have made a connection, too, that was staged: both would be drawn. */

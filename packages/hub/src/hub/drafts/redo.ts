@@ -2,12 +2,14 @@
 // moved, else its edits made again there by the same pipelines, and checked as strictly.
 
 import { tmpdir } from "node:os";
+import type { StagedChecks } from "@gavrovesk/protocol/events";
 import { type CheckReport, type Design, type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { boardCounts } from "../../design/counts.js";
 import { isKind } from "../../design/pcbops.js";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
@@ -154,6 +156,8 @@ export interface Replayed {
   /** Null where the edits change nothing there. */
   head: string | null;
   fullLists: readonly string[];
+  /** Null where no edit works on the board. */
+  checked: StagedChecks | null;
   /** What DRC finds there by staged net classes, whose makers can't do it otherwise: the person may want them so. */
   byRules: readonly Finding[];
 }
@@ -191,7 +195,8 @@ export async function replayDraft(
     if (why !== null) return { ...refused(why), unjudged: replay.unjudged };
     const step = await record("draft made again on the current design");
     const isSame = !step || step.tree === (await history.treeOf(before));
-    return { ok: true, head: isSame ? null : step.commit, fullLists: replay.fullLists, byRules: replay.byRules };
+    const { fullLists, checked, byRules } = replay;
+    return { ok: true, head: isSame ? null : step.commit, fullLists, checked, byRules };
   });
 }
 
@@ -227,7 +232,9 @@ async function numberedAnew(
 /** Makes edits again in a folder. Each step answers why it can't, or null. */
 class Replay {
   /** The DRC findings before the first edit that works on the board, and the KiCad that found them. */
-  #checked: { kicad: Kicad; report: CheckReport } | null = null;
+  #start: { kicad: Kicad; report: CheckReport } | null = null;
+  readonly #steps: StagedChecks["steps"][number][] = [];
+  checked: StagedChecks | null = null;
   unjudged = false;
   /** The types of DRC faults of which the edits may add some here: KiCad's list of them was full. */
   fullLists: readonly string[] = [];
@@ -250,7 +257,7 @@ class Replay {
       return await this.#newFaults(edits);
     } finally {
       // The readings of a folder that is about to go.
-      if (this.#checked) this.hub.walk().forget(this.projectId);
+      if (this.#start) this.hub.walk().forget(this.projectId);
     }
   }
 
@@ -278,7 +285,10 @@ class Replay {
     // What the plan says of nets and layers by now, nobody has reviewed.
     const layout = { ...input.layout, ...then };
     const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
-    return outcome.ok ? null : `, and the board step no longer applies: ${firstReason(outcome)}`;
+    if (!outcome.ok) return `, and the board step no longer applies: ${firstReason(outcome)}`;
+    const { drc, counts: found } = outcome.step;
+    this.#steps.push({ drc, ...(found && { open: found.open }) });
+    return null;
   }
 
   async #boardFacts(): Promise<LayoutFacts> {
@@ -286,7 +296,7 @@ class Replay {
     const { checks, kicad = null } = facts;
     const used = kicad ?? (await needKicad(this.hub));
     const isChecked = checks && drcProblems(checks).length === 0;
-    this.#checked ??= { kicad: used, report: isChecked ? checks : await this.#drc(used) };
+    this.#start ??= { kicad: used, report: isChecked ? checks : await this.#drc(used) };
     return facts;
   }
 
@@ -332,12 +342,13 @@ class Replay {
   }
 
   async #newFaults(edits: readonly DraftEdit[]): Promise<string | null> {
-    if (!this.#checked) return null;
-    const { kicad, report: before } = this.#checked;
+    if (!this.#start) return null;
+    const { kicad, report: before } = this.#start;
     const after = await this.#drc(kicad);
     const problems = [...drcProblems(before), ...after.problems];
     this.unjudged = problems.length > 0;
     if (this.unjudged) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
+    this.checked = { counts: boardCounts(before.findings, after.findings), steps: this.#steps };
     const { faults, full } = await unreviewedFaults(this.hub, this.projectId, [before, after], this.staged);
     this.fullLists = full;
     if (faults.length === 0) return null;

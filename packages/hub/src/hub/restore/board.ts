@@ -3,12 +3,14 @@
 
 import { join } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
+import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type CheckReport, lookedAround, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";
 import type { placesBetween } from "../../design/around/excerpt.js";
 import { LARGE } from "../../design/around/large.js";
 import { checkAround } from "../../design/around.js";
 import type { endBoard } from "../../design/boardend.js";
+import { boardCounts } from "../../design/counts.js";
 import { listsFullOpens, openCounts } from "../../design/pcbedit/findings.js";
 import { type FillJob, fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -46,6 +48,8 @@ export interface Finished {
   fullLists: readonly string[];
   /** The net of each connection that is open then, and was not before, nor when the change began. */
   opened: readonly string[];
+  /** Of the board before and then; null where KiCad did not check all of both. */
+  counts: BoardCheckCounts | null;
   /** Whether KiCad's DRC has looked only around the change, as it does on a large board. */
   isPart: boolean;
 }
@@ -134,7 +138,12 @@ export async function finishBoard(
   const { faults } = added;
   let opened = openedBeyond([now], made.report);
   if (opened?.length) opened = openedBeyond([now, await drcOf(from[0]!)], made.report);
-  const told = { fullLists: opened ? added.full : [...added.full, "unconnected_items"], opened: opened ?? [], isPart };
+  const told = {
+    fullLists: opened ? added.full : [...added.full, "unconnected_items"],
+    opened: opened ?? [],
+    counts: isPart || drcProblems(now).length > 0 ? null : boardCounts(now.findings, made.report.findings),
+    isPart,
+  };
   if (faults.length === 0) return { flaw: null, ...told };
   const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
   const text = joined(
@@ -175,5 +184,6 @@ const unjudged = (text: string): Finished => ({
   flaw: { text, mayStay: false, words: [] },
   fullLists: [],
   opened: [],
+  counts: null,
   isPart: false,
 });
