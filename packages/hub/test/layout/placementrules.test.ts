@@ -1206,14 +1206,19 @@ describe("Placement", () => {
   it("sees feedback straight from a supply pass the switch pin, and not the supply's own tracks", () => {
     // Two of the converter's pins measure it.
     const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB U1.3:VSENSE L1.2 U2.1:VDD:power_in" });
-    const said = (x: number) => {
-      const ways = ["13 8>13 10", `13 10>${x} 10`, `${x} 10>${x} 15`, `${x} 15>13 17`, "13 17>13 30"].map((way) =>
-        way.split(">"),
-      );
+    const said = (x: number, supply = {}) => {
+      const ways = [
+        "13 8>13 10",
+        "13 10>12 10",
+        `12 10>${x} 10`,
+        `${x} 10>${x} 15`,
+        `${x} 15>13 17`,
+        "13 17>13 30",
+      ].map((way) => way.split(">"));
       const board = boardOf(
         part("U1", "10 10", ["SW", "0 0"], ["+3V3", "3 0"], ["+3V3", "3 -2"]),
         part("L1", "10 30", ["SW", "0 0"], ["+3V3", "3 0"]),
-        ...ways.map(([from, to]) => track("+3V3", from!, to!)),
+        ...ways.map(([from, to], i) => track("+3V3", from!, to!, i < 2 ? {} : supply)),
         track("+3V3", "13 30", "11 30", { width: 0.5 }),
       );
       return check("placement", { netlist, board }, { classes }).said(508);
@@ -1221,7 +1226,8 @@ describe("Placement", () => {
     expect(said(11)).toEqual([
       "warning U1.2: Feedback copper is 0.40 mm from switch-node copper (1 mm at least). Draw the track from U1.2 again, farther off.",
     ]);
-    expect(said(12)).toEqual([]);
+    expect(said(11.9)).toEqual([]);
+    expect(said(11, { width: 0.5 }), "where it has met the supply’s wide track").toEqual([]);
   });
 
   it.each(["FB", "FB+"])("lets feedback leave its pin %s beside the pour of the switch pin next to it", (name) => {

@@ -34,6 +34,8 @@ interface Quiet {
 
 /** What a piece of track may be nearer to a switch pad than its own pin is, in mm: roundings. */
 const ROUNDED = 0.01;
+/** A line that measures meets the supply's own track where that is so many times as wide. */
+const WIDER = 2;
 /** A small part no farther from its pin stands there, in mm. */
 const AT_PIN = 3;
 
@@ -169,7 +171,7 @@ function quietCopper(scene: Scene): Quiet[] {
 
 /**
  * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output, but no other pin
- * that only measures: the rest of its net carries the converter's current.
+ * that only measures: the rest of its net carries the converter's current, and so does what is much wider on the way.
  */
 function leadOf({ board, t }: Scene, pin: NetPin): Piece[] {
   const items = copperByNet(board).get(pin.net) ?? [];
@@ -183,9 +185,13 @@ function leadOf({ board, t }: Scene, pin: NetPin): Piece[] {
   });
   const nearest = greatest(ways, ({ length }) => -length);
   if (!nearest) return [];
-  return netRoute(board, pin.net, { items, ends: [from, nearest.to] }).path.flatMap(({ pts, layer, width }) =>
-    chain(pts, false).map(({ a, b }) => linePiece(a, b, width / 2, [layer])),
+  const { path } = netRoute(board, pin.net, { items, ends: [from, nearest.to] });
+  const trunk = path.findIndex(
+    ({ width }, i) => i > 0 && width >= WIDER * Math.max(...path.slice(0, i).map((leg) => leg.width)),
   );
+  return path
+    .slice(0, trunk < 0 ? path.length : trunk)
+    .flatMap(({ pts, layer, width }) => chain(pts, false).map(({ a, b }) => linePiece(a, b, width / 2, [layer])));
 }
 
 /**
