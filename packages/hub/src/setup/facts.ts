@@ -58,6 +58,8 @@ export interface SetupFacts {
   kikits: KikitFacts[];
   kikitSize: string;
   git: GitFacts;
+  /** Null where there is none, or it doesn't answer. */
+  nodeVersion: string | null;
   templates: readonly AgentTemplate[];
   agents: AgentConnection[];
 }
@@ -103,6 +105,7 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
     emPython: or(null, probes.emPython),
     kikits: or([], () => probes.kikits(installs)),
     git: or(NO_GIT, probes.git),
+    nodeVersion: or(null, probes.nodeVersion),
     agents: or([], () => probes.agents(refresh)),
     kicadRunning: or(false, probes.kicadRunning),
   });

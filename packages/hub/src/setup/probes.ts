@@ -80,6 +80,11 @@ export function realProbes(home: string, connections: AgentConnections, platform
     installKikit: async (kicad: KikitHost, options: { signal: AbortSignal; onProgress(words: string): void }) =>
       (await installKikit(home, kicad, options)).version,
     pythonVersion: pyVersion,
+    /** Of the Node.js that programs from npm run on. */
+    async nodeVersion(): Promise<string | null> {
+      const { error, stdout } = await run(findCommand("node") ?? "node", ["--version"], { timeoutMs: 15_000 });
+      return error ? null : firstVersion(stdout);
+    },
     git: () => git(platform),
     agents: (refresh: boolean): Promise<AgentConnection[]> => connections.connections(refresh),
     agentOne: (id: string) => connections.refreshOne(id),

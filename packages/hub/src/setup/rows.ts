@@ -4,6 +4,7 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { KIKIT_ORIGIN, NOT_WORKING, TOO_OLD, UV_SOURCE } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
@@ -177,7 +178,14 @@ function agentRow(
     const plan = agentPlan(template, facts.platform, facts.tools);
     const node = filled(template.install.node);
     const state = node ? `Not installed · needs Node.js ${node}` : "Not installed";
-    return row("absent", state, { title: lines(connection?.error), ...offer(plan, false) });
+    const title = lines(connection?.error);
+    // It would be installed, and not start.
+    if (node && facts.nodeVersion && plan.kind === "run" && naturalOrder(facts.nodeVersion, node) < 0)
+      return row("absent", state, {
+        title: lines(title, `This computer has Node.js ${facts.nodeVersion}`),
+        menu: copyItem(plan.command),
+      });
+    return row("absent", state, { title, ...offer(plan, false) });
   }
   const { signedIn, version, via, error, broken } = connection;
   if (broken) return row("missing", NOT_WORKING, { title: broken, failed: true });

@@ -57,6 +57,7 @@ const NOTHING: Partial<SetupProbes> = {
   kikits: async () => [],
   git: async () => ({ ok: false, version: null, path: null }),
   agents: async () => [],
+  nodeVersion: async () => null,
   tools: () => ({}),
   terminal: () => false,
 };

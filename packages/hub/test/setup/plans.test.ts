@@ -69,6 +69,7 @@ const flatpak = registerOf([{ ...kicadAt("/kicad/10.0.3"), id: "flatpak:user", p
 const withAgent = (id: string, signedIn: boolean | null, terminal = false) => ({
   probes: { agents: async () => [agent(id, signedIn)], terminal: () => terminal },
 });
+const withNode = (version: string) => ({ probes: { nodeVersion: async () => version, tools: () => ALL } });
 const ngspice = () => ({ lib: "/l.so", codemodels: ["a.cm"] });
 const lacking = async () => ["libGLU.so.1"];
 
@@ -116,6 +117,13 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ["git", { platform: "win32" }, "missing · Missing · [Download]"],
   ["agent:claude", { probes: { agents: () => Promise.reject() } }, "absent · Not installed · [Install] · Copy command"],
   ["agent:codex", {}, "absent · Not installed · needs Node.js 22.15 · [Download] · Copy command"],
+  ["agent:codex", withNode("24.1.0"), "absent · Not installed · needs Node.js 22.15 · [Install] · Copy command"],
+  [
+    "agent:codex",
+    withNode("20.20.2"),
+    "absent · Not installed · needs Node.js 22.15 · Copy command",
+    { title: "This computer has Node.js 20.20.2" },
+  ],
   ["agent:claude", withAgent("claude", true), "ready · 1.2 · Signed in"],
   ["agent:claude", withAgent("claude", false), "missing · 1.2 · Signed out · [Sign in] · Copy command"],
   ["agent:opencode", withAgent("opencode", false), "missing · 1.2 · Signed out · [Copy command]"],
