@@ -4,7 +4,7 @@ export { type AnchorCandidate, anchorCandidates } from "./roles/anchors.js";
 export { assignDecoupling, type DecouplingAssignment } from "./roles/decoupling.js";
 export { type SchematicPlace, schematicPlaces } from "./roles/drawn.js";
 export { farads } from "./roles/parts.js";
-export { entriesOf, guardsOf, type PassiveRole, passiveRoles, shuntsAt } from "./roles/passives.js";
+export { entriesOf, guardsOf, measuringLines, type PassiveRole, passiveRoles, shuntsAt } from "./roles/passives.js";
 export {
   type NetPin,
   type NetTopology,

@@ -81,49 +81,64 @@ it("leaves locked parts where they are, and places the others round them", () =>
   expect(refs).not.toContain("C6");
 });
 
-it("stands a current monitor at its shunt, which comes to the chip before all else where neither has a place", () => {
-  const netlist = netlistOf(
-    {
-      "+24V": "J1.1 R1.1 U1.1:IN+:input",
-      LOAD: "R1.2 U1.2:IN-:input J2.1",
-      "+3V3": "J3.1 U1.3:VS:power_in C1.1",
-      SDA: "U1.4:SDA:bidirectional J3.2",
-      SCL: "U1.5:SCL:input J3.3",
-      GND: "J1.2 J2.2 J3.4 U1.6:GND:power_in C1.2",
-    },
-    { R1: { value: "10m" }, C1: { value: "100n" } },
-  );
-  const { rows, model } = modelsOf(netlist);
-  const { id } = model.blocks.find(({ refs }) => refs.includes("U1"))!;
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: [id] })];
-  const made = (shunt: string) => {
-    const board = boardOf(
-      OUTLINE,
-      part("J3", "5 20", ["+3V3", "0 0"], ["SDA", "0 2.5"], ["SCL", "0 5"], ["GND", "0 7.5"]),
-      ...[part("J1", "58 5", ["+24V", "0 0"], ["GND", "0 5"]), part("J2", "58 30", ["LOAD", "0 0"], ["GND", "0 5"])],
-      part(
-        "U1",
-        "0 60",
-        ["+24V", "0 0"],
-        ["LOAD", "0 1"],
-        ["+3V3", "0 2"],
-        ["SDA", "3 0"],
-        ["SCL", "3 1"],
-        ["GND", "3 2"],
-      ),
-      part("C1", "20 60", ["+3V3", "0 0"], ["GND", "1.5 0"]),
-      part("R1", shunt, ["+24V", "0 0"], ["LOAD", "0 6"]).replace(
-        /(?=\(at \S+ \S+\) \(property "Reference")/,
-        shunt.endsWith("60") ? "" : "(locked yes) ",
-      ),
+it.each([
+  ["directly", "+24V", "LOAD"],
+  ["through a resistor in each line", "IN+", "IN-"],
+])(
+  "stands a current monitor at its shunt, which comes to the chip first where neither has a place: %s",
+  (_, high, low) => {
+    const isFiltered = high !== "+24V";
+    const netlist = netlistOf(
+      {
+        "+24V": `J1.1 R1.1 ${isFiltered ? "R2.1" : "U1.1:IN+:input"}`,
+        LOAD: `R1.2 J2.1 ${isFiltered ? "R3.1" : "U1.2:IN-:input"}`,
+        ...(isFiltered && { "IN+": "R2.2 U1.1:IN+:input", "IN-": "R3.2 U1.2:IN-:input" }),
+        "+3V3": "J3.1 U1.3:VS:power_in C1.1",
+        SDA: "U1.4:SDA:bidirectional J3.2",
+        SCL: "U1.5:SCL:input J3.3",
+        GND: "J1.2 J2.2 J3.4 U1.6:GND:power_in C1.2",
+      },
+      { R1: { value: "10m" }, C1: { value: "100n" }, ...(isFiltered && { R2: { value: "10" }, R3: { value: "10" } }) },
     );
-    return madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), rows, "r")).ops;
-  };
-  const [chip] = made("45 12");
-  expect(chip).toMatchObject({ op: "place", ref: "U1" });
-  expect(distance(chip!.at as Point, [45, 15])).toBeLessThan(8);
-  expect(made("40 60").map(({ ref }) => ref)).toEqual(["U1", "R1", "C1"]);
-});
+    const { rows, model } = modelsOf(netlist);
+    const blocks = model.blocks.flatMap(({ id, refs }) => (refs.includes("U1") || refs.includes("R1") ? id : []));
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks })];
+    const made = (shunt: string) => {
+      const board = boardOf(
+        OUTLINE,
+        part("J3", "5 20", ["+3V3", "0 0"], ["SDA", "0 2.5"], ["SCL", "0 5"], ["GND", "0 7.5"]),
+        ...[
+          part("J1", "58 5", ["+24V", "0 0"], ["GND", "0 5"]),
+          part("J2", "58 30", ["LOAD", "0 0"], ["GND", "0 5"]),
+        ].map((each) => each.replace("(at", "(locked yes) (at")),
+        part(
+          "U1",
+          "0 60",
+          [high, "0 0"],
+          [low, "0 1"],
+          ["+3V3", "0 2"],
+          ["SDA", "3 0"],
+          ["SCL", "3 1"],
+          ["GND", "3 2"],
+        ),
+        part("C1", "20 60", ["+3V3", "0 0"], ["GND", "1.5 0"]),
+        ...(isFiltered
+          ? [part("R2", "25 60", ["+24V", "0 0"], [high, "1 0"]), part("R3", "30 60", ["LOAD", "0 0"], [low, "1 0"])]
+          : []),
+        part("R1", shunt, ["+24V", "0 0"], ["LOAD", "0 6"]).replace(
+          /(?=\(at \S+ \S+\) \(property "Reference")/,
+          shunt.endsWith("60") ? "" : "(locked yes) ",
+        ),
+      );
+      const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), rows, "r"));
+      const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] }).board;
+      expect(distance(done.footprint("U1")!.at, done.footprint("R1")!.at)).toBeLessThan(9);
+      return ops.map(({ ref }) => ref);
+    };
+    expect(made("45 12")[0]).toBe("U1");
+    expect(made("40 60").slice(0, 3)).toEqual(["U1", "R1", "C1"]);
+  },
+);
 
 it("stands capacitors at LEDs with controllers of their own, which stay in a ring round the region", () => {
   const netlist = netlistOf(

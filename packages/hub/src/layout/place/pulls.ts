@@ -8,7 +8,7 @@ import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
 import { isBalun } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
-import { type NetPin, shuntsAt } from "../roles.js";
+import { measuringLines, type NetPin } from "../roles.js";
 import { type Pull, sideOfPad } from "../slots.js";
 import { BESIDE } from "./laying.js";
 import type { Progress } from "./progress.js";
@@ -17,13 +17,17 @@ import type { Progress } from "./progress.js";
 export function pullsFor(progress: Progress, ref: string): Pull[] {
   const { t } = progress.shared;
   const feeder = progress.way.feederOf(ref) ?? progress.loads.find((load) => load.ref === ref)?.from;
-  const measured = measuredAt(progress, ref);
+  const measuring = measuringLines(progress.shared, ref);
+  const measured = placesOf(progress, measuring);
   const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
-    let others = t.on(net).filter((other) => other.ref !== ref);
+    // Behind its resistor, a line to a shunt that waits leads where the shunt's current goes.
+    const shunt = measuring.get(net);
+    const line = shunt && progress.waits(shunt.ref) ? shunt.net : net;
+    let others = t.on(line).filter((other) => other.ref !== ref);
     // A supply comes from one side, wherever else it goes.
     const feeding = others.filter((other) => other.ref === feeder);
     if (others.length > WIDE || feeding.length > 0) others = feeding;
-    else if (!progress.isRail(net)) others = pinsBeyond(progress, net, ref);
+    else if (!progress.isRail(line)) others = pinsBeyond(progress, line, ref);
     if (t.isGround(net)) return [];
     const end = measured.get(net);
     if (end) return { pin, to: end, w: progress.weightOf(net) };
@@ -47,18 +51,17 @@ export function pullsFor(progress: Progress, ref: string): Pull[] {
   });
 }
 
-/** Where the shunts by which a chip measures currents are joined to their nets, as far as they have their places. */
-export function measuredAt(progress: Progress, chip: string): ReadonlyMap<string, Point> {
-  const { t } = progress.shared;
-  const shunts = shuntsAt(progress.shared, chip).filter((ref) => !progress.waits(ref));
-  const ends = shunts.flatMap((ref) => pinsOfPart(t, ref)).filter(({ net }) => !t.isGround(net));
-  return new Map(
-    ends.flatMap((end): [string, Point][] => {
+/** Where the shunts by which a chip measures currents are joined to its lines, as far as they have their places. */
+export const measuredAt = (progress: Progress, chip: string): ReadonlyMap<string, Point> =>
+  placesOf(progress, measuringLines(progress.shared, chip));
+
+const placesOf = (progress: Progress, ends: ReadonlyMap<string, NetPin>): ReadonlyMap<string, Point> =>
+  new Map(
+    [...ends].flatMap(([net, end]): [string, Point][] => {
       const at = progress.stands(end.ref) || progress.planned.has(end.ref) ? progress.pointOf(end) : null;
-      return at ? [[end.net, at]] : [];
+      return at ? [[net, at]] : [];
     }),
   );
-}
 
 /** Where a line has left its part, as that lies now: its tracks can't turn at the pin. */
 function inFrontOf(progress: Progress, ref: string, pin: string): Point | null {

@@ -1,7 +1,7 @@
 // Places what serves a chip, in the order in which the room at its pins is worth most.
 
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
@@ -13,13 +13,21 @@ import { freewheelPin, type Hanging, isUnhurried, leadsOf } from "../roles/hangi
 import { isMatching, matchParts } from "../roles/match.js";
 import { isBalun, isCap, isChip, isCoil, isInductor, isRes, type Told } from "../roles/parts.js";
 import { isOwnSwitch, isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
-import { farads, type NetPin, type NetTopology, type PassiveRole, type PinRef, shuntsAt } from "../roles.js";
+import {
+  farads,
+  measuringLines,
+  type NetPin,
+  type NetTopology,
+  type PassiveRole,
+  type PinRef,
+  shuntsAt,
+} from "../roles.js";
 import { rule } from "../rules.js";
 import { type Compass, isFine, sideOfPad, turn } from "../slots.js";
 import { AIR, drivingPin, partnerOf, placePart, pumpedPin } from "./atpin.js";
 import { headerLines } from "./headers.js";
 import type { Progress } from "./progress.js";
-import { linesHere } from "./pulls.js";
+import { linesHere, pullsFor } from "./pulls.js";
 import { areaOfPart } from "./trial.js";
 
 const LATER = ["esd", "series", "filter", "pull", "led"] as const;
@@ -79,6 +87,7 @@ export function placeServing(
     !netsOf(t, ref).some(t.isGround) &&
     !switches(anchor.ref);
   place(serving("series").filter(isMonitored));
+  for (const chip of sortedNames(refs).filter(isIc)) placeMeasured(progress, chip);
   // An RF line's match stands in the line's way, before what serves the pins beside it.
   const inMatch = (role: PassiveRole["role"]) =>
     [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
@@ -187,6 +196,20 @@ export function placeServing(
         placePart(progress, each.ref, half ?? each.anchor);
     }
   for (const [ref, anchor] of large) placePart(progress, ref, anchor);
+}
+
+/** Places the shunts that a chip measures by resistors in its lines: close to those pins, else where their current goes. */
+function placeMeasured(progress: Progress, chip: string): void {
+  const pins = pinsOfPart(progress.shared.t, chip);
+  const lines = [...measuringLines(progress.shared, chip)].filter(([line, end]) => line !== end.net);
+  for (const ref of unique(lines.map(([, end]) => end.ref))) {
+    if (!progress.waits(ref)) continue;
+    const others = pullsFor(progress, ref);
+    const w = 1 + sum(others.map((pull) => pull.w));
+    const ends = lines.flatMap(([line, end]) => (end.ref === ref ? { line, pin: end.pin } : []));
+    const own = ends.map(({ line, pin }) => ({ pin, to: `${chip}.${pins.find(({ net }) => net === line)!.pin}`, w }));
+    progress.add({ op: "place_in", ref, gap: AIR, pulls: [...others, ...own] });
+  }
 }
 
 /**

@@ -5,7 +5,7 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { CELL, isRfPort, ownName, takesSupply } from "../classify/names.js";
+import { CELL, DIFFERENCE_PIN, fnMatches, isRfPort, ownName, takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
@@ -262,6 +262,31 @@ export const shuntsAt = ({ t, roles }: { t: NetTopology; roles: readonly Passive
   roles.flatMap(({ ref, role, anchor }) =>
     role === "series" && anchor?.ref === chip && partIs(t, ref, isShunt) ? ref : [],
   );
+
+/**
+ * The lines by which a chip measures currents, each with the end of the shunt that it comes from: at its own pin, or
+ * behind a resistor where another one leads from the shunt's other end to the same amplifier.
+ */
+export function measuringLines(
+  facts: { t: NetTopology; roles: readonly PassiveRole[] },
+  chip: string,
+): Map<string, NetPin> {
+  const { t } = facts;
+  const direct = shuntsAt(facts, chip).flatMap((ref) => pinsOfPart(t, ref));
+  const inputs = pinsOfPart(t, chip).filter(({ net, node }) => !t.isGround(net) && fnMatches(node, DIFFERENCE_PIN));
+  const behind = ({ net }: NetPin) =>
+    t.on(net).flatMap(({ ref }) => (partIs(t, ref, isRes) ? netsOf(t, ref).filter((other) => other !== net) : []));
+  const filtered = inputs.flatMap((pin) => {
+    const others = inputs.filter(({ net }) => net !== pin.net).flatMap(behind);
+    const ends = behind(pin).flatMap((net) => (t.isGround(net) ? [] : t.on(net)));
+    const end = ends.find(
+      ({ ref, net }) =>
+        partIs(t, ref, isShunt) && netsOf(t, ref).some((other) => other !== net && others.includes(other)),
+    );
+    return end ? [[pin.net, end] as const] : [];
+  });
+  return new Map([...filtered, ...direct.flatMap((end) => (t.isGround(end.net) ? [] : [[end.net, end] as const]))]);
+}
 
 function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
   const { t, ics, icPin, isSwitchNet, isRail, crystals } = circuit;
