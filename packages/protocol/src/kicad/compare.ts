@@ -215,20 +215,29 @@ const textIn = (form: SexprList): string =>
 const drawnAs = (form: SexprList): string | undefined =>
   form.name === "footprint" ? atoms(form)[0] : atoms(child(form, "lib_id"))[0];
 
+/** What holds where an older KiCad says nothing. */
+const UNSAID: Readonly<Record<string, string>> = { dnp: "no", in_bom: "yes", attr: "" };
+
+/** Some fields of sheets and labels had other names up to KiCad 6. */
+export const fieldName = (name: string): string =>
+  ({ "Sheet name": "Sheetname", "Sheet file": "Sheetfile", "Intersheet References": "Intersheetrefs" })[name] ?? name;
+
 /** What is not seen in a drawing, such as a part number that came, or a part that is not to be placed any more. */
 function fieldChanges(before: SexprList, after: SexprList, told: readonly string[]): string {
+  // A footprint's sheet was a field of it up to KiCad 7.
+  const untold = after.name === "footprint" ? /^(?:ki_|Sheet(?:file|name)$)/ : /^ki_/;
   const known = (form: SexprList) =>
     new Map([
-      ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ")] as const),
-      ...children(form, "property").map((field) => atoms(field).slice(0, 2).map(written) as [string, string]),
+      ...["dnp", "in_bom", "attr"].map((name) => [name, atoms(child(form, name)).join(" ") || UNSAID[name]!] as const),
+      ...children(form, "property").map((field) => {
+        const [name = "", value = ""] = atoms(field);
+        return [fieldName(name), written(value)] as const;
+      }),
       ["Reference", propertyValue(form, "Reference") ?? ""],
     ]);
   const [old, now] = [known(before), known(after)];
   const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
-    (name) =>
-      !told.includes(name) &&
-      !/^(?:ki_|Sheet(?:file|name)$)/.test(name) &&
-      (old.get(name) ?? "") !== (now.get(name) ?? ""),
+    (name) => !told.includes(name) && !untold.test(name) && (old.get(name) ?? "") !== (now.get(name) ?? ""),
   );
   return changed.map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`).join(", ");
 }

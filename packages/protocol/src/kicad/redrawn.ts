@@ -1,7 +1,7 @@
 // A comparison as a person reads it: what was drawn again where it lay has another id, and is no change to them.
 
 import { groupBy } from "../lists.js";
-import { EDITED, type ItemChange, type ItemState, written } from "./compare.js";
+import { EDITED, fieldName, type ItemChange, type ItemState, written } from "./compare.js";
 import { atoms, child, isList, parseSexpr, type SexprList } from "./sexpr.js";
 
 /** The changes but for those that only KiCad can tell. Whatever writes goes by all of them. */
@@ -49,11 +49,11 @@ function fillOf({ kind, text }: ItemState): string {
 }
 
 /**
- * These change with KiCad alone, or most have them and an older KiCad leaves them out. A text's outlines are those of
+ * These change with KiCad alone, or most have them, as a sheet's usual font, and an older KiCad leaves them out. A text's outlines are those of
  * another font where its own isn't installed.
  */
 const USUAL =
-  /^(?:|in_pos_files|fields_autoplaced|unlocked|\((?:uuid|tstamp|tedit|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
+  /^(?:|in_pos_files|fields_autoplaced|unlocked|\((?:uuid|tstamp|tedit|id|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\)|\(font \(size 1.27 1.27\)\))$/s;
 
 /** The same in the lists of one name alone. */
 const USUAL_IN: ReadonlyMap<string, RegExp> = new Map([
@@ -73,10 +73,12 @@ function plain(list: SexprList): string {
   const name = RENAMED.get(list.name) ?? list.name;
   if (name === "tenting") return tenting(list);
   // Lines had only a width up to KiCad 6.
-  const width = name === "stroke" && SOLID.has(atoms(child(list, "type"))[0]) ? child(list, "width") : undefined;
+  const width = name === "stroke" && isUsualStroke(list) ? child(list, "width") : undefined;
   if (width) return plain(width);
   const parts = partsOf(list);
-  const field = fieldName(name, parts[0]);
+  // On unless it says otherwise, also where an older KiCad says nothing.
+  if (name === "in_bom" || name === "on_board") return parts[0] === "no" ? `(${name} no)` : "";
+  const field = fieldIn(name, parts[0]);
   if (field !== undefined) return fieldText(field, parts);
   // KiCad 9 leaves a footprint's hidden texts out when it saves.
   if (name === "fp_text" && parts.indexOf("hide", 2) > 0) return "";
@@ -91,10 +93,13 @@ const RENAMED: ReadonlyMap<string, string> = new Map([["solder_paste_ratio", "so
 
 const SOLID: ReadonlySet<string | undefined> = new Set([undefined, "solid", "default"]);
 
-/** Up to KiCad 7 a footprint's reference and value were texts of it. */
-function fieldName(list: string, first = ""): string | undefined {
+const isUsualStroke = (list: SexprList): boolean =>
+  SOLID.has(atoms(child(list, "type"))[0]) && atoms(child(list, "color")).every((part) => Number(part) === 0);
+
+/** A field's name. Up to KiCad 7 a footprint's reference and value were texts of it. */
+function fieldIn(list: string, first = ""): string | undefined {
   const text = list === "fp_text" ? /^(?:reference|value)$/.exec(first)?.[0] : undefined;
-  return list === "property" ? first : text && text[0]!.toUpperCase() + text.slice(1);
+  return list === "property" ? fieldName(first) : text && text[0]!.toUpperCase() + text.slice(1);
 }
 
 /** A hidden field without its place, which those of older boards lack; empty for an empty field. */
