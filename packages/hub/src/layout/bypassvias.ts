@@ -53,28 +53,29 @@ const AROUND = 5;
 const boxesRound = (routed: readonly Pick<RoutedConnection, "path">[]): Box[] =>
   routed.map(({ path }) => grow(boxOf(path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points))), AROUND));
 
-/**
- * Tells of the capacitors whose vias led to the plane before some tracks were drawn, and end on a small piece of it
- * since. `told` are the pads of which that is said already.
- */
-export function cutOffNote(
+/** The pads of capacitors whose vias led to the plane before some tracks were drawn, and end on a small piece since. */
+export function cutOffPads(
   before: BoardFile,
   after: BoardFile,
   routed: readonly Pick<RoutedConnection, "path">[],
-  told: readonly string[],
-): string | null {
+): PlanePad[] {
   const { max } = rule("LW-504").params;
   const near = boxesRound(routed);
-  const lost = after
+  return after
     .footprints()
     .filter(isCapacitor)
     .flatMap(({ reference, pads }) =>
       pads.flatMap(({ net = "", number, at }) => {
         const pad = { name: `${reference}.${number}`, net, at };
-        if (!isGround(net) || told.includes(pad.name) || !near.some((box) => boxesMeet(box, boxOf([at])))) return [];
-        return wayToPlane(after, pad, max) > 0 && wayToPlane(before, pad, max) === 0 ? `${pad.name} (${net})` : [];
+        if (!isGround(net) || !near.some((box) => boxesMeet(box, boxOf([at])))) return [];
+        return wayToPlane(after, pad, max) > 0 && wayToPlane(before, pad, max) === 0 ? pad : [];
       }),
     );
+}
+
+/** Tells of them. `told` are the pads of which that is said already. */
+export function cutOffNote(pads: readonly PlanePad[], told: readonly string[]): string | null {
+  const lost = pads.flatMap(({ name, net }) => (told.includes(name) ? [] : `${name} (${net})`));
   return lost.length > 0
     ? `These tracks cut the planes below capacitors, whose vias end on small pieces of them now, so that their currents go on by other vias, maybe a long way round: ${lost.join(", ")}. Draw the tracks round them elsewhere, or move their parts.`
     : null;

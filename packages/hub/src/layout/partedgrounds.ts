@@ -9,7 +9,7 @@ import { boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { type FarBack, farBackFrom } from "./bypassvias.js";
+import { cutOffPads, type FarBack, farBackFrom, farBackOn } from "./bypassvias.js";
 import { padName } from "./checks/survey.js";
 import { hangsOnTracks, wayBack } from "./groundways.js";
 
@@ -29,6 +29,12 @@ export function partedGrounds(before: BoardFile, far: readonly FarBack[], routed
     return wasNear ? { ...each, across: acrossOn(each, routed) } : [];
   });
 }
+
+/** The ground pads of capacitors that some tracks have cut off from the plane or parted from their chips. */
+export const harmedGrounds = (before: BoardFile, after: BoardFile, routed: readonly Tracks[]): string[] =>
+  [...cutOffPads(before, after, routed), ...partedGrounds(before, farBackOn(after, routed), routed)].map(
+    ({ name }) => name,
+  );
 
 /** The nets whose tracks part such a capacitor from its chip, as far as they run straight between the two. */
 export const partingNets = ({ across }: PartedGround): string[] => unique(across.map(({ net }) => net));

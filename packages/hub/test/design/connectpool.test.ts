@@ -1,8 +1,9 @@
 import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } from "@gavrovesk/hub/design/connectpool";
 import { copperOps } from "@gavrovesk/hub/design/copper";
+import { freeRound } from "@gavrovesk/hub/design/pcbedit/roundgrounds";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
-import { backVias, bypassVias, cutOffNote, farBackOn, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
+import { backVias, bypassVias, cutOffNote, cutOffPads, farBackOn, isCapacitor } from "@gavrovesk/hub/layout/bypassvias";
 import { isServed } from "@gavrovesk/hub/layout/handrouted";
 import { heatNote, heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
@@ -708,15 +709,11 @@ it("tells of the capacitors whose vias a step has cut off from the plane", () =>
   const plane = (from: number) => filled("GND", "B.Cu", "", from, -20, 60, 40);
   const [whole, cut] = [on(plane(-5)), on(plane(2), filled("GND", "B.Cu", "", -1, 0, 1, 2))];
   const routed = [{ path: [{ layer: "B.Cu", points: [[1.5, -5] as Point, [1.5, 5] as Point] }] }];
-  expect(cutOffNote(whole, cut, routed, [])).toMatch(
-    /^These tracks cut the planes below capacitors, .*: C1\.2 \(GND\)\./,
-  );
+  const told = (before: BoardFile, after: BoardFile, told: string[] = []) =>
+    cutOffNote(cutOffPads(before, after, routed), told);
+  expect(told(whole, cut)).toMatch(/^These tracks cut the planes below capacitors, .*: C1\.2 \(GND\)\./);
   // Of the second one it is said already, and the third was so before.
-  expect([
-    cutOffNote(whole, whole, routed, []),
-    cutOffNote(whole, cut, routed, ["C1.2"]),
-    cutOffNote(cut, cut, routed, []),
-  ]).toEqual([null, null, null]);
+  expect([told(whole, whole), told(whole, cut, ["C1.2"]), told(cut, cut)]).toEqual([null, null, null]);
 });
 
 describe("a capacitor's current that a step leaves a long way back to its chip", () => {
@@ -736,7 +733,7 @@ describe("a capacitor's current that a step leaves a long way back to its chip",
     expect([near(board), near(board, 0), near(led)]).toEqual([["U1.2"], [], []]);
   });
 
-  it("is told, with the call that leads what runs between the two elsewhere", () => {
+  it("is told, with the call that leads what runs between the two elsewhere", async () => {
     const on = (...fills: string[]) => boardOf(edge, ...ends, ...down("0 0", "0 -1"), ...down("0 5", "0 6"), ...fills);
     const parts = [filled("GND", "B.Cu", "", -30, -30, 30, 2), filled("GND", "B.Cu", "", -30, 3, 30, 30)];
     const cut = on(...parts, filled("GND", "B.Cu", "", 20, 1, 21, 4));
@@ -749,6 +746,17 @@ describe("a capacitor's current that a step leaves a long way back to its chip",
       call: 'pcb_edit with remove_copper {net: "A"}, keepout {id: "ground_C1", polygon: [[-0.4, 0], [-0.4, 5], [0.4, 5], [0.4, 0]], layers: ["B.Cu"], no: {tracks: true}}, route_step {nets: ["A"]}, in this order',
     });
     expect([on(plane), cut].map((same) => partedGrounds(same, farBackOn(same, routed), routed))).toEqual([[], []]);
+    // What was tried may cut off the same capacitor in another way, or another one.
+    const parted = partedGrounds(on(plane), farBackOn(cut, routed), routed);
+    const tried = async () => ({
+      ...{ routed: [], rejoined: [], failed: [], drawn: [] },
+      ripped: 0,
+      states: 0,
+      board: on(plane),
+    });
+    const offered = (...harmed: string[]) =>
+      freeRound(parted, [], tried, new AbortController().signal, {}, () => harmed, ["C1.2", "C2.2"]);
+    expect(await Promise.all([offered("C2.2"), offered("C1.2"), offered("C3.2")])).toEqual([parted[0], null, null]);
     const beside = on(...parts, filled("GND", "B.Cu", "", 20, 1, 21, 4), track("B", "0 1", "9 1", { layer: "B.Cu" }));
     expect(note(on(plane), beside).call, "where another's track stays").toMatch(
       /, route_step {nets: \["A"\]}, rule_area_delete {area: "ground_C1"}, in this order$/,

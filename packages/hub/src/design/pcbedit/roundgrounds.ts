@@ -13,7 +13,8 @@ const MORE_VIAS = 2;
 
 /**
  * One for which a keepout has its ground whole, and still leaves the tracks a way that is about as good as theirs among
- * the `routed`. Fewer find one more easily.
+ * the `routed`. Fewer find one more easily. `harmed` tells whose ground the new ways cut in turn: they may do no other
+ * harm than those that stand, or the advice would only be followed by the next.
  */
 export async function freeRound(
   parted: readonly PartedGround[],
@@ -21,6 +22,8 @@ export async function freeRound(
   route: RouteAfter,
   signal: AbortSignal,
   spec: Pick<RouteStepSpec, "fields" | "until">,
+  harmed: (made: Awaited<ReturnType<RouteAfter>>) => readonly string[],
+  standing: readonly string[],
 ): Promise<PartedGround | null> {
   const found = parted.map((ground) => ({ ground, nets: partingNets(ground) })).filter(({ nets }) => nets.length > 0);
   found.sort((one, other) => one.nets.length - other.nets.length);
@@ -31,7 +34,8 @@ export async function freeRound(
     try {
       const made = await route(ops, nets, limit);
       const isAsGood = viasOn(made.routed, nets) <= viasOn(routed, nets) + MORE_VIAS;
-      if (!made.isGivenUp && made.failed.length === 0 && isAsGood && isJoinedOn(made.board, ground)) return ground;
+      if (made.isGivenUp || made.failed.length > 0 || !isAsGood || !isJoinedOn(made.board, ground)) continue;
+      if (harmed(made).every((name) => name !== ground.name && standing.includes(name))) return ground;
     } catch (error) {
       // What was drawn stands without the advice.
       if (signal.aborted) throw error;

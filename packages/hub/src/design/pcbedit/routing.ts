@@ -28,7 +28,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { backVias, bypassNote, bypassVias, cutOffNote, isCapacitor } from "../../layout/bypassvias.js";
+import { backVias, bypassNote, bypassVias, cutOffNote, cutOffPads, isCapacitor } from "../../layout/bypassvias.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { plannedPins } from "../../layout/checks/floor.js";
 import { farPinNote, farPins, filteredFar } from "../../layout/checks/routing/farfed.js";
@@ -42,7 +42,7 @@ import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { nodeOf } from "../../layout/padvias.js";
-import { partedGrounds, partedNote } from "../../layout/partedgrounds.js";
+import { harmedGrounds, partedGrounds, partedNote } from "../../layout/partedgrounds.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
   acrossCrystalsNote,
@@ -311,8 +311,12 @@ async function draw(
   const back = fitting(served(returnVias(result.board, settings, step.nets, step.id)), feet.board, draws);
   const bypass = bypassOn(back.board, step, spec, { routed, rejoined }, served, draws);
   const parted = partedGrounds(board, bypass.far, [...routed, ...rejoined]);
+  const cutOff = cutOffPads(board, result.board, [...routed, ...rejoined]);
   // While ways are missing, the advice is on these.
-  const free = result.failed.length > 0 ? null : await freeRound(parted, routed, tryAfter, signal, spec);
+  const harmed = ({ board: made, routed, rejoined }: WholeStep) => harmedGrounds(board, made, [...routed, ...rejoined]);
+  const harmedNow = [...cutOff, ...parted].map(({ name }) => name);
+  const free =
+    result.failed.length > 0 ? null : await freeRound(parted, routed, tryAfter, signal, spec, harmed, harmedNow);
   tellMade("");
   const vias = [...feet.ops, ...back.ops, ...bypass.ops];
   const more = [...opsOf(added), ...vias];
@@ -379,12 +383,7 @@ async function draw(
     underNodesNote([...routed, ...rejoined], result.board, settings),
     acrossCrystalsNote([...routed, ...rejoined], result.board, settings),
     groundLostNote(board, result.board, settings, drawnNets),
-    cutOffNote(
-      board,
-      result.board,
-      [...routed, ...rejoined],
-      [...rejoined.map(({ from }) => from), ...parted.map(({ name }) => name)],
-    ),
+    cutOffNote(cutOff, [...rejoined.map(({ from }) => from), ...parted.map(({ name }) => name)]),
     parted.length > 0 && toAgent(partedNote(bypass.board, parted, free)),
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
