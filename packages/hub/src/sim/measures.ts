@@ -75,6 +75,8 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
+/** Of the way to a crossing: what a bend between two points may move it by before that is told. */
+const INEXACT = 0.01;
 /** Of a curve's greatest value: what is less is none of the circuit's doing. */
 const NOISE = 1e-13;
 /**
@@ -98,12 +100,12 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
   if (error !== undefined) return { ...about, value: null, unit, text: error, error };
   if (value === null) return { ...about, value, unit, text: "not found" };
   const through = level === undefined ? "midway" : formatSi(numberIn(level) ?? Number.NaN, trace.unit);
-  const where = fn === "cross" ? ` (where ${of} ${CROSSES[edge]} ${through})` : "";
+  const where = fn === "cross" && `where ${of} ${CROSSES[edge]} ${through}`;
   return {
     ...about,
     value,
     unit,
-    text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(note),
+    text: shown(value, unit, (decimals) => fixed(value, decimals)) + bracketed(joined([where, note], "; ")),
     ...(atLeast && { atLeast }),
   };
 }
@@ -448,7 +450,8 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
       const level = asked.level === undefined ? (first + last) / 2 : numberIn(asked.level);
       if (asked.level === undefined && isLevel(y)) return { value: null, unit: xUnit };
       if (level === null) return failed(notANumber("level", asked.level!), xUnit);
-      return { value: crossing(window, level, asked.edge), unit: xUnit };
+      const value = crossing(window, level, asked.edge);
+      return { value, unit: xUnit, ...(value !== null && { note: coarse(window, value, xUnit) }) };
     }
     case "rise":
     case "fall":
@@ -456,6 +459,24 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     default:
       return settling(window, (asked.band ?? SETTLED).trim(), xUnit, unit);
   }
+}
+
+/** What makes a crossing inexact: it lies on a straight line between two points, where the curve may bend. */
+function coarse({ x, y }: Curve, at: number, unit: string): string | undefined {
+  const i = Math.max(
+    1,
+    x.findIndex((point) => point >= at),
+  );
+  const step = x[i]! - x[i - 1]!;
+  const slope = (k: number) => (x[k]! > x[k - 1]! ? (y[k]! - y[k - 1]!) / (x[k]! - x[k - 1]!) : Number.NaN);
+  const bends = [i - 1, i + 1].flatMap((k) => {
+    const share = Math.abs(1 - slope(k) / slope(i)) / (1 + (x[k]! - x[k - 1]!) / step);
+    return Number.isFinite(share) ? share : [];
+  });
+  const off = ((at - x[i - 1]!) * (x[i]! - at) * Math.max(0, ...bends)) / step;
+  return off > INEXACT * (at - x[0]!)
+    ? `between two points ${formatSi(step, unit)} apart: a smaller step is more exact`
+    : undefined;
 }
 
 /**

@@ -133,6 +133,12 @@ const started = (volts: number, middle = volts): SimTrace => {
   return { ...rest, y: y.map((ripple, i) => (i === 0 ? 0 : (i === 20 ? middle : volts) + ripple)) };
 };
 
+/** A capacitor of 1 V and 1 s, told at so many seconds. */
+const charging = (step: number): SimTrace => {
+  const x = Float64Array.from({ length: Math.round(5 / step) + 1 }, (_, i) => i * step);
+  return { ...STEP, x, y: x.map((t) => 1 - Math.exp(-t)) };
+};
+
 /** A small ripple on one of 1 V that is a hundred times slower, and that may be a start's, which dies away. */
 const swaying = (periods: number, decay: number, ripple = 0.003): SimTrace => {
   const x = Float64Array.from({ length: 2000 * periods + 1 }, (_, i) => i / 2000);
@@ -166,7 +172,17 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "at", at: "250m" }, STEP, "1 V"],
   [{ fn: "min" }, { ...STEP, y: Float64Array.of(-3e-14, 24, 0, 0) }, "0 V"],
   [{ fn: "min" }, { ...STEP, y: Float64Array.of(-3e-11, 24, 0, 0) }, "-30 pV"],
-  [{ fn: "cross", level: "3", edge: "fall" }, STEP, "1.5 s (where V(a) falls through 3 V)"],
+  [
+    { fn: "cross", level: "3", edge: "fall" },
+    STEP,
+    "1.5 s (where V(a) falls through 3 V; between two points 1 s apart: a smaller step is more exact)",
+  ],
+  [
+    { fn: "cross", level: "0.5" },
+    charging(0.5),
+    "723.2 ms (where V(a) crosses 500 mV; between two points 500 ms apart: a smaller step is more exact)",
+  ],
+  [{ fn: "cross", level: "0.5" }, charging(0.01), "693.2 ms (where V(a) crosses 500 mV)"],
   [{ fn: "cross", level: "5" }, STEP, "not found"],
   [{ fn: "fall", from: "1" }, STEP, "800 ms"],
   [{ fn: "fall", to: "1" }, STEP, "no full 10–90 % fall in the window"],
