@@ -760,7 +760,7 @@ export interface DocChange {
   op: ChangeOp;
   /** The item on one line. */
   label: string;
-  /** The item's new status, when a change to the Brief altered it. */
+  /** The item's new status, when a change to the Brief altered it. Of the summary: whether its text came or went. */
   status?: string;
   /** With a status: more of the item changed than that, such as an agreed requirement's text. */
   edited?: true;

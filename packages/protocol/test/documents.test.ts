@@ -24,6 +24,7 @@ const change = (id: string, op: ChangeOp, label = ""): DocChange => ({ kind: "qu
 test("changes in words", () => {
   expect(changeWords(change("REQ-2", "added"))).toBe("REQ-2 added");
   expect(changeWords(change("summary", "changed"))).toBe("Summary edited");
+  expect(changeWords({ ...change("summary", "changed"), status: "removed" })).toBe("Summary removed");
   expect(changeWords({ ...change("DEC-1", "changed"), status: "accepted" })).toBe("DEC-1 accepted");
   expect(changeWords({ ...change("DEC-1", "changed"), status: "superseded" })).toBe("DEC-1 dropped");
   expect(changeWords({ ...change("REQ-1", "changed"), status: "proposed", edited: true })).toBe(

@@ -211,6 +211,17 @@ test("restoring a revision brings back an order that was changed since", async (
   expect(await service.restore(projectId, first)).toEqual({ rev: 3 });
 });
 
+test("a revision tells whether the summary's text came or went", async () => {
+  const { hub, projectId, service, edit } = await opened();
+  await edit({ op: "note", id: "a", title: "A" });
+  const without = await service.head(projectId);
+  await edit({ op: "summary", text: "A small supply." });
+  const whole = await service.head(projectId);
+  for (const commit of [without, whole]) await service.restore(projectId, commit);
+  const labels = hub.state.projects[projectId]!.brief!.log.flatMap((entry) => entry.labels);
+  expect(labels.slice(1)).toEqual(["Summary added", "Summary removed", "Summary added"]);
+});
+
 test("undoing a turn does not claim to have taken a move back", async () => {
   const { threadId, service, edit, inTurn } = await opened();
   await edit({ op: "note", id: "a", title: "A" }, { op: "note", id: "b", title: "B" });

@@ -88,6 +88,10 @@ export function changeOf(
   const label = briefLabel(kind, after);
   if (!before) return { kind, id, op: "added", label };
   const change: DocChange = { kind, id, op: "changed", label };
+  if (kind === "summary") {
+    const [had, has] = [before, after].map((item) => (item as BriefSummary).text !== "");
+    return had === has ? change : { ...change, status: has ? "added" : "removed" };
+  }
   const [was, now] = [statusOf(kind, before), statusOf(kind, after)];
   if (now === null || now === was) return change;
   // Who takes a choice back does not recommend the part by that.
