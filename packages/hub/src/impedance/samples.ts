@@ -7,9 +7,9 @@ import { isInNeck, necksPads } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
-import { sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
-import { round3 } from "@gavrovesk/protocol/rounding";
+import { round1, round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
 import { isLaunch } from "../layout/checks/routing/lands.js";
@@ -227,7 +227,7 @@ export function crossedAtPads(
 
 function references(
   around: Surroundings,
-  routes: readonly Pick<Way, "net" | "pads">[],
+  routes: readonly Pick<Way, "net" | "pads" | "vias">[],
   cut: Cut,
   launch: boolean,
   before: Cut | undefined,
@@ -275,11 +275,21 @@ function references(
         : `has no reference plane ${side} it at ${place(cut.at)}`;
       const tracks = by === "own" ? "its own tracks cross" : "other nets' tracks cut it";
       found.problem = by
-        ? { fault: "cut-by-pads", text: `${text}: ${tracks} by the line's pads` }
+        ? { fault: "cut-by-pads", text: `${text}: ${tracks} ${fromLand(routes, cut.at)}` }
         : { fault: layer ? "void" : "no-plane", text };
     }
   }
   return found;
+}
+
+/** Where a place lies by the nearest of a line's pads and vias: "1.5 mm from J1.2". */
+function fromLand(routes: readonly Pick<Way, "pads" | "vias">[], at: Point): string {
+  const lands = routes.flatMap(({ pads, vias }) => [
+    ...pads.map(({ name, shape }) => ({ name, off: shapeDistance(shape, at) })),
+    ...vias.map(({ points, width }) => ({ name: "its via", off: distance(points[0]!, at) - width / 2 })),
+  ]);
+  const { name, off } = greatest(lands, ({ off }) => -off)!;
+  return round1(off) > 0 ? `${round1(off)} mm from ${name}` : `at ${name}`;
 }
 
 /** How far beside a track ground still counts, in mm. */

@@ -523,7 +523,7 @@ describe("the check of routed lines", () => {
       "by its pad by another net's track",
       [track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })],
       [
-        "warning A has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.",
+        "warning A has no reference plane below it at 0.13, 0: other nets' tracks cut it at U1.1.",
         "error A has no reference plane below it at 0.38, 0.",
       ],
     ],

@@ -244,7 +244,7 @@ describe("A controlled line", () => {
   it("tells a plane that others' tracks cut by its pads as the check of routed lines does", async () => {
     const ends = [part("J1", "0 0", ["RF", "0 0", 1]), part("U5", "10 0", ["RF", "0 0", 0.2])];
     const cut = [filled("GND", "In1.Cu", "plane", 0.5, -5, 15, 5), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
-    const text = "RF has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.";
+    const text = "RF has no reference plane below it at 0.13, 0: other nets' tracks cut it at J1.1.";
     const items = [STACKUP, ...ends, ...cut, line(0.35)];
     const found = routed([RF], items);
     expect(saidBy("LW-602", found)).toEqual([`warning RF pads: ${text}`]);
@@ -268,10 +268,7 @@ describe("A controlled line", () => {
   });
 
   it.each([
-    [
-      2,
-      "warning RF pads: RF has no reference plane below it at 1.63, 0: other nets' tracks cut it by the line's pads.",
-    ],
+    [2, "warning RF pads: RF has no reference plane below it at 1.63, 0: other nets' tracks cut it 1.5 mm from J1.1."],
     [5, "error RF: RF crosses a void in B.Cu's plane at 4.5, 0."],
   ])("on two layers may cross another by its pads, as the check of routed lines says: %d mm off", async (x, text) => {
     const ends = [part("J1", "0 0", ["RF", "0 0", 0.2]), part("U5", "10 0", ["RF", "0 0", 0.2])];

@@ -193,7 +193,7 @@ export function lineFigures(
 const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   "no-plane": "No reference plane",
   void: "Crosses a void",
-  "cut-by-pads": "Plane cut by its pads",
+  "cut-by-pads": "Plane cut near a pad or via",
   unsolved: "Not solved",
   "far-off": "Far off target",
   unmeasured: "Not measured",

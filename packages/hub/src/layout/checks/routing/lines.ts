@@ -316,7 +316,7 @@ function tellCuts(
 ) {
   if (!cuts[0]) return;
   const { text, severity, at } = cuts[0];
-  const more = cuts.length > 1 ? ` ${plural(cuts.length - 1, "more cut")} by this line's pads.` : "";
+  const more = cuts.length > 1 ? ` ${plural(cuts.length - 1, "more cut")} near this line's pads or vias.` : "";
   const options = { about: BY_PADS, severity, at, repeats: "impedance" as const, ...waivable(cuts), ...most };
   out.hit("LW-602", line.label, text + more, options);
 }
