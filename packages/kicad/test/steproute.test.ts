@@ -1388,6 +1388,24 @@ test("a connection goes on from the via that somebody led a pad out to", () => {
   ]);
   const beside = part("R1", 1, 0, ["A", 0, 0]);
   expect(start(beside)).toEqual(["R1.1 U1.1 0", "the via at -2, 0 U2.1 1"]);
+  // So does a line that measures a current, as thin as it is, to the very pad of its shunt.
+  const measured = {
+    taps: new Map([["U1.1", ["U2.1"]]]),
+    thin: new Map([["U1.1", 0.15]]),
+    measuring: new Set(["U1.1"]),
+  };
+  const { routed } = routeStep(board(EDGE, ...TWO, out, hanging), step(["A"], measured), rules);
+  expect(routed).toMatchObject([{ from: "the via at -2, 0", to: "U2.1", width: 0.15 }]);
+});
+
+test("a pad that others' tracks shut in is led on from its net's own via, also where that leads elsewhere already", () => {
+  const track = (net: string, layer: string, ...[a, b]: [number, number][]) =>
+    `(segment (start ${a!.join(" ")}) (end ${b!.join(" ")}) (width 0.2) (layer "${layer}") (net "${net}"))`;
+  const own = [track("A", "F.Cu", [0, 0], [-2, 0]), track("A", "B.Cu", [-2, 0], [-2, 4])];
+  const via = '(via (at -2 0) (size 0.5) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';
+  const corners: [number, number][] = [[-2.6, -0.6], [0.8, -0.6], [0.8, 0.6], [-2.6, 0.6]]; // biome-ignore format: a ring
+  const ring = corners.map((corner, i) => track("B", "F.Cu", corner, corners[(i + 1) % 4]!));
+  expect(drawn(board(EDGE, ...TWO, ...own, via, ...ring), step(["A"]), rules).why).toEqual([]);
 });
 
 test("a pad far from its plane is joined to it by a track", () => {

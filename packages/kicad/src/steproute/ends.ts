@@ -93,6 +93,14 @@ function lineOf(item: NetItem, width: number): Line[] {
   return item.kind === "track" && item.width >= width - 1e-6 ? [{ item, line: item.points }] : [];
 }
 
+/** The vias of a piece, and the ends of its tracks that are at least so wide. */
+export const placesOn = (items: readonly NetItem[], width: number): ConnectionEnd[] =>
+  items.flatMap((item) =>
+    item.kind === "pad" ? [] : lineOf(item, width).flatMap(({ line }) => ends(line).map((at) => onCopper(item, at))),
+  );
+
+const ends = (line: readonly Point[]): Point[] => (line.length > 1 ? [line[0]!, line.at(-1)!] : [...line]);
+
 const endOn = (board: BoardFile, item: NetItem, at: Point): ConnectionEnd =>
   item.kind === "pad" ? padEnd(board, item.id, at, item.layers) : onCopper(item, at);
 

@@ -339,8 +339,8 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const nearest = atWidth(thin);
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
     // A single line with an impedance goes on there, too: a via from which nothing else leads is no branch.
-    const isOut = link === farthest && staysPut(spec, net) && !isPaired(spec, net) && !isSensed(spec, link);
-    const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
+    const isOut = (link === farthest || isSensed(spec, link)) && staysPut(spec, net) && !isPaired(spec, net);
+    const meant = isOut ? fromWaysOut(spec, nearest, joins, i, feeding) : undefined;
     const direct = thin === undefined && wider.length === 0 ? directWays(spec, net, pads) : [];
     return {
       ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) },
@@ -355,7 +355,7 @@ type Pieces = [NetItem[], NetItem[]];
  * Whether a link leads to what measures a supply from where it is to do so: elsewhere on its copper, loads come
  * between.
  */
-const isSensed = ({ taps }: RouteStepSpec, { a, b }: UnroutedLink): boolean =>
+const isSensed = ({ taps }: RouteStepSpec, { a, b }: Pick<UnroutedLink, "a" | "b">): boolean =>
   !!taps?.get(a)?.includes(b) || !!taps?.get(b)?.includes(a);
 
 /** A connection of a net with a plane, also as wide as the tracks that stood there. */
@@ -406,18 +406,30 @@ function thinFrom({ thin }: RouteStepSpec, pads: readonly PadItem[]): number | u
 /** How much longer a connection may be for a via that somebody drew for it, in mm. */
 const WORTH_MEANT = 5;
 
-/** One of a net's connections from such vias, on whichever pieces the others join to its own. */
+/**
+ * One of a net's connections from such vias, on whichever pieces the others join to its own. What measures a supply may
+ * begin at one that leads to nothing else, but ends on the very pad where it is to measure.
+ */
 function fromWaysOut(
-  { net, a, b, length }: StepConnection & { b: ConnectionEnd },
+  spec: RouteStepSpec,
+  nearest: StepConnection & { b: ConnectionEnd },
   joins: readonly Pieces[],
   own: number,
   feeding: (piece: NetItem[]) => NetItem[],
 ): StepConnection | undefined {
+  const { a, b, length } = nearest;
+  const isMeasuring = isSensed(spec, { a: a.name, b: b.name });
+  const isTap = (item: NetItem) => item.kind !== "pad" || !!spec.taps?.has(item.id);
   const outOf = (piece: NetItem[], to: Point) => {
-    const found = [...sideOf(joins, own, piece)].flatMap((each) => wayOut(feeding(each), to) ?? []);
+    const side = isMeasuring ? [piece].filter((items) => items.every(isTap)) : [...sideOf(joins, own, piece)];
+    const found = side.flatMap((each) => wayOut(isMeasuring ? each : feeding(each), to) ?? []);
     return greatest(found, ({ at }) => -distance(at, to));
   };
-  const meant = { net, a: outOf(joins[own]![0], b.at) ?? a, b: outOf(joins[own]![1], a.at) ?? b };
+  const meant = {
+    ...nearest,
+    ...{ a: outOf(joins[own]![0], b.at) ?? a, b: outOf(joins[own]![1], a.at) ?? b },
+    ...(isMeasuring && { isMeasuring }),
+  };
   const long = round3(distance(meant.a.at, meant.b.at));
   const isDrawn = meant.a !== a || meant.b !== b;
   return isDrawn && long <= length + WORTH_MEANT ? { ...meant, length: long } : undefined;

@@ -31,7 +31,7 @@ import type { RouteLeg } from "../route/tracks.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { acrossOn } from "./drops.js";
-import { leadsBetween, padEnd } from "./ends.js";
+import { leadsBetween, padEnd, placesOn } from "./ends.js";
 import { COST } from "./escapes.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
@@ -180,10 +180,30 @@ export function otherLinks(
   });
 }
 
-/** Joins what a connection is to join between other pads: one of its own may be shut in. */
+/** From how many places on the copper of each piece a way is looked for. */
+const MOST_PLACES = 3;
+
+/** The same connection from the vias and track ends that its pieces have already: what they lead out of may be shut in. */
+function linksOnCopper(work: Work, connection: StepConnection): StepConnection[] {
+  const { spec, planes } = work;
+  const { net, a, b, width = sizeOf(spec, net).width } = connection;
+  if (!b || planes.has(net) || sizeOf(spec, net).padsOnly || isMeasuring(spec, connection)) return [];
+  const [one, other] = piecesWith(work, connection, copperOn(work, net, connection.width), [a, b]);
+  if (one === other) return [];
+  const near = (items: readonly NetItem[], to: Point) =>
+    placesOn(items, width)
+      .sort((p, q) => distance(p.at, to) - distance(q.at, to))
+      .slice(0, MOST_PLACES);
+  const from = near(one!, b.at).map((end) => ({ ...connection, a: end }));
+  const to = near(other!, a.at).map((end) => ({ ...connection, b: end }));
+  return [...from, ...to].map((link) => ({ ...link, length: distance(link.a.at, link.b!.at) }));
+}
+
+/** Joins what a connection is to join between other pads, or from other copper: one of its own may be shut in. */
 function linkElsewhere(work: Work, i: number): boolean {
   if (work.states >= ENOUGH || work.spec.cutOff) return false;
-  return otherLinks(work, work.connections[i]!).some((link) => {
+  const connection = work.connections[i]!;
+  return [...otherLinks(work, connection), ...linksOnCopper(work, connection)].some((link) => {
     const found = search(work, link, NEAR, { budget: LEVEL_BUDGET });
     if (found.ok) place(work, i, link, found);
     return found.ok;
@@ -322,8 +342,8 @@ export function search(
   return found;
 }
 
-const isMeasuring = ({ measuring }: RouteStepSpec, { a, b }: StepConnection): boolean =>
-  b !== undefined && [a, b].some(({ name }) => measuring?.has(name));
+const isMeasuring = ({ measuring }: RouteStepSpec, { a, b, isMeasuring }: StepConnection): boolean =>
+  isMeasuring || (b !== undefined && [a, b].some(({ name }) => measuring?.has(name)));
 
 /** How much longer a way counts along its own net's tracks, and how far from its ends it may run there, in mm. */
 const ALONG = 2;
@@ -503,9 +523,11 @@ function viasWith(
   const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
   const kept = (spec.areas ?? []).filter((area) => (area.isWayOut || area.offVias) && isForeign(area, net));
   const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules, kept) : [];
-  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
-  return { beside, ...(!isTap && beside.length < viasIn({ path }) * (each - 1) && { wanted: each }) };
+  return { beside, ...(!isTap(spec, { a, b }) && beside.length < viasIn({ path }) * (each - 1) && { wanted: each }) };
 }
+
+const isTap = ({ taps }: RouteStepSpec, { a, b }: Pick<StepConnection, "a" | "b">): boolean =>
+  [a, b].some((end) => end && taps?.has(end.name));
 
 /** Draws a connection as it was found, with the further vias that its current asks for. */
 export function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
@@ -519,7 +541,8 @@ export function place(work: Work, i: number, connection: StepConnection, { path,
   const further = viasWith(work, connection, path);
   if (further.beside.length > 0) done.beside = further.beside;
   done.vias += further.beside.length;
-  if (!drop && further.wanted) done.wanted = further.wanted;
+  // A tap's way may begin at a via that somebody led it out to.
+  if (!drop && further.wanted && !isTap(spec, work.connections[i]!)) done.wanted = further.wanted;
   routes.put(i, done);
   if (!drop) return;
   for (let more = 1; more < wanted; more++) {

@@ -206,6 +206,8 @@ export interface StepConnection {
   width?: number;
   /** Whether tracks join its ends already, but are as thin as those to taps. */
   isThin?: boolean;
+  /** Whether it measures a current, though it begins on other copper than the pin that does. */
+  isMeasuring?: boolean;
   /** The direction in which the way leaves its start. */
   startDir?: number;
   /** The direction in which it arrives, when `minRun` is given. */
