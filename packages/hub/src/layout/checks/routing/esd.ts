@@ -3,6 +3,7 @@
 
 import { type BoardFile, expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { netCopper } from "@gavrovesk/kicad/netpath";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -13,7 +14,7 @@ import { guardedLine, isLine, nearestTo } from "../../guarded.js";
 import { isTestPoint, toldOf } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
-import type { BoardPad } from "../survey.js";
+import { type BoardPad, copperByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm } from "../words.js";
 import { endKey, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
@@ -31,6 +32,7 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
     if (!isLine(row?.kind)) continue;
     const { guards, others, entries } = guardedLine(pads);
     if (others.length === 0) continue;
+    const copper = { ...net, segs: cutAtPads(board, name) };
     // Their places are judged all the same: somebody may fit them yet.
     const [entry] = entries;
     if (entry && guards.every(({ part }) => fabAttributes(part).dnp)) {
@@ -42,7 +44,7 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
     const met = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
-        const way = wayPast(net, esd, ends, connector);
+        const way = wayPast(copper, esd, ends, connector);
         return way ? { ...way, esd } : [];
       });
       return { from: connector.part.reference, guard: near[0]!.part.reference, found };
@@ -88,6 +90,13 @@ export function esdInLine(out: Verdicts, { board, layout, nets }: Routed) {
   );
 }
 
+/** The tracks of a net, cut where they run on through a pad: a line meets its ESD part there too. */
+const cutAtPads = (board: BoardFile, name: string): Seg[] =>
+  netCopper(board, copperByNet(board).get(name) ?? [], name).pieces.map(({ item, pts, length, width, layer }) => ({
+    ...{ a: pts[0]!, b: pts.at(-1)!, length, width, layer },
+    isArc: item.kind === "arc",
+  }));
+
 /** How far from a connector the line meets an ESD part, by the ways found to its pads. */
 const metAt = (found: readonly { esd: BoardPad; met: number }[], { part }: BoardPad): number =>
   Math.min(...found.flatMap(({ esd, met }) => (esd.part === part ? met : [])));
@@ -125,11 +134,15 @@ interface Node {
 function wayPast({ segs, vias, pads }: RoutedNet, esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs, vias);
   const least = Math.max(0.01, ...segs.map(({ width }) => width / 2));
-  const nodesIn = ({ at: [x, y], size, angle }: BoardPad) =>
-    nodes.filter(({ at, tips }) => {
-      const reach = Math.max(least, ...tips.map(({ radius }) => radius - TOUCH));
+  const nodesIn = ({ at: [x, y], size, angle, layers }: BoardPad) => {
+    const sides = expandLayers(layers);
+    return nodes.filter(({ at, tips }) => {
+      const own = tips.filter(({ layer }) => sides.includes(layer));
+      if (own.length === 0) return false;
+      const reach = Math.max(least, ...own.map(({ radius }) => radius - TOUCH));
       return turn([at[0] - x, at[1] - y], -angle).every((off, axis) => Math.abs(off) <= size[axis]! / 2 + reach);
     });
+  };
   // Copper within one pad is one place. The line may run on from another pad of its connector, as from a USB-C one's.
   for (const inside of pads.map(nodesIn))
     for (const node of inside) node.edges.push(...inside.map((to) => ({ to, length: 0 })));
