@@ -488,36 +488,57 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
   }
 }
 
-/** What flows through the vias of a net that carries so much. */
+/**
+ * What flows through the vias of a net that carries so much. A ground's current has many ways: what flows between these
+ * is told once all that bring it are joined, and of most parts only how much may flow.
+ */
 function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const ways = waysOf(routed, net);
   const { pieces, drops, stitching, changes } = ways;
   const terminals = terminalsOf(routed, net.name, all);
-  const known = isGround(net.name) ? knownReturns(routed, net.name, terminals) : terminals;
+  const isReturning = isGround(net.name);
+  const known = isReturning ? knownReturns(routed, net.name, terminals) : terminals;
+  const surely = isReturning ? sureReturns(routed, net.name).map(({ ref }) => ref) : [];
+  const flowing = (isSure: boolean) => (isReturning && !isSure ? "may flow" : "flow");
+  const { sources, draws } = terminals;
+  const led = drops.map(({ group, pads, amps }) => {
+    const most = Math.min(all, amps);
+    const from = sources.map((source) => Math.min(most, throughPads(pads, new Map([...draws, ...source]))));
+    const isSure = pads.some(({ id }) => surely.includes(refOf(id)));
+    const needed = (flow: string) => `${flow} A ${flowing(isSure)} there between the pads and their plane`;
+    return { group, amps: Math.min(most, ...from), most, from, needed };
+  });
+  if (isReturning && !isAllJoined(ways, terminals)) return led;
   const areas = stitching.size > 0 ? areasOf(pieces, stitching, { terminals, known }, all) : [];
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
   const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, Through>();
-  const { sources, draws } = terminals;
   return [
-    ...drops.map(({ group, pads, amps }) => {
-      const most = Math.min(all, amps);
-      const from = sources.map((source) => Math.min(most, throughPads(pads, new Map([...draws, ...source]))));
-      const needed = (flow: string) => `${flow} A flow there between the pads and their plane`;
-      return { group, amps: Math.min(most, ...from), most, from, needed };
-    }),
+    ...led,
     ...areas.map((area) => ({
       ...area,
-      needed: (flow: string) => `${flow} A flow there between its areas`,
+      needed: (flow: string) => `${flow} A ${flowing(area.amps >= all)} there between its areas`,
       isArea: true,
     })),
     ...changes.map((group) => {
       const { most, sure, from } = flows.get(group) ?? { most: all, sure: all };
       const needed = (flow: string) =>
-        sure < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
+        sure < all ? `${flow} A ${flowing(false)} there` : `the net carries ${all} A through each layer change`;
       return { group, amps: sure, most, ...(from && { from }), needed };
     }),
   ];
 }
+
+/** Whether all pads that may bring a net its current are joined. */
+function isAllJoined({ items }: NetWays, { limits }: Terminals): boolean {
+  const bringing = padsIn(items).filter(({ id }) => limits.get(id) !== 0);
+  return islandsOf(items).some((island) => bringing.every((pad) => island.includes(pad)));
+}
+
+/** What surely comes back to a ground by terminals and transistors, and by chips that lead it to loads. */
+const sureReturns = (routed: Routed, ground: string) => [
+  ...returnsOn(routed, ground).map((each) => ({ ...each, pads: undefined })),
+  ...drivenReturns(routed.board, ground, (net) => routed.rows.get(net), currentsOf(routed)),
+];
 
 /**
  * What surely comes back through the vias of a ground, though nobody has recorded a current for it: by those of each
@@ -527,8 +548,7 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
 function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
   const { board, rows } = routed;
   const rowOf = (net: string) => rows.get(net);
-  const driven = drivenReturns(board, name, rowOf, currentsOf(routed));
-  const returned = [...returnsOn(routed, name).map((each) => ({ ...each, pads: undefined })), ...driven];
+  const returned = sureReturns(routed, name);
   if (returned.length === 0) return [];
   const limits = padLimits(board, name, rowOf, []);
   const items = itemsByNet(board, new Set([name])).get(name) ?? [];
