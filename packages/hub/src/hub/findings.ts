@@ -109,7 +109,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   ]);
   const unlike = drc.filter((one) => isNetConflict(one) && one.severity === "warning" && isLive(one));
   const others = unlike.filter((one) => netWithoutPad(one) === undefined);
-  const renamed = others.length > 0 ? await renamedOnBoard(hub, known) : new Set<string>();
+  const renamed = others.length > 0 ? await renamedOnBoard(hub, known) : new Map<string, string>();
   const conflicts = others.filter((one) => !isRenaming(one, renamed)).length;
   const unpadded = unlike.filter(netWithoutPad);
   const refs = sortedNames(unpadded.flatMap(({ items }) => items.flatMap((item) => partIn(item) ?? [])));
@@ -143,7 +143,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   };
 }
 
-async function renamedOnBoard(hub: Hub, { root, design, kicad }: ChecksNow): Promise<Set<string>> {
+async function renamedOnBoard(hub: Hub, { root, design, kicad }: ChecksNow): Promise<Map<string, string>> {
   const [board, netlist] = await Promise.all([
     hub.plots().info(kicad, root, design, "board"),
     ifKnown(() => hub.netlists().get(root, design.sch!)),

@@ -18,6 +18,7 @@ import type { ControlledLine, ImpedanceReport, SectionReport } from "@gavrovesk/
 import { describe, expect, it, onTestFinished } from "vitest";
 import { boardOf, corners, filled, part, room, STACKUP, track, via, withRoom } from "../../../kicad/test/copper.js";
 import { factsOf, planOf, row } from "../layout/checked.js";
+import { netlistOf } from "../layout/circuit.js";
 
 const RF: LineClass = {
   id: "rf",
@@ -569,6 +570,14 @@ describe("the check of routed lines", () => {
       ["proposal", "A", "B"],
       ["proposal", "B"],
     ]);
+  });
+
+  it("measures lines whose nets an older KiCad named after other pins", () => {
+    const board = boardOf(...ENDS);
+    const netlist = netlistOf({ "Net-(J1-RF)": "J1.1 U1.1" });
+    const proposal = [{ ...RF, nets: ["Net-(J1-RF)"], pairs: [] }];
+    const { traced } = traceDesign(factsOf({ board, netlist }), planOf({}), proposal, {})!;
+    expect(traced.lines.map(({ report }) => report.line.label)).toEqual(["A"]);
   });
 
   it("says what it could not measure", async () => {

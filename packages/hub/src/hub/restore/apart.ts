@@ -3,6 +3,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { FORMATS } from "@gavrovesk/kicad/versions";
 import { leftApart } from "@gavrovesk/protocol/documents";
 import type { PartApart } from "@gavrovesk/protocol/events";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -94,7 +95,7 @@ async function apartAt(hub: Hub, projectId: string, version: string): Promise<Pa
   return found ?? [];
 }
 
-/** Null without the board's file. */
+/** Null without the board's file, and for one from before KiCad 8, whose parts aren't read. */
 async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<PartApart[] | null> {
   const text = await readTextOrNull(join(root, pcb));
   if (text === null) return null;
@@ -105,5 +106,7 @@ async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<Par
 const LARGE = 1 << 20;
 
 /** Threads call it. */
-export const compared = (file: string, text: string, netlist: Netlist): PartApart[] =>
-  partsApart(new BoardFile(file, text), netlist);
+export function compared(file: string, text: string, netlist: Netlist): PartApart[] | null {
+  const board = new BoardFile(file, text);
+  return board.version < FORMATS.board[8] ? null : partsApart(board, netlist);
+}

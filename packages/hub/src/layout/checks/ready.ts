@@ -9,7 +9,7 @@ import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
-import { isNetConflict, isRenaming, renamedNets } from "../../kicad/renamed.js";
+import { isNetConflict, isRenaming, renamedOn } from "../../kicad/renamed.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -119,7 +119,7 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
     return out.skip("LW-003", "No board yet: open the PCB Editor in KiCad’s project window, which creates it.");
   const compared = sch === null ? "No schematic." : parityOf(facts, "Parity");
   if (typeof compared === "string") return out.skip("LW-003", compared);
-  const renamed = compared.some(isNetConflict) ? renamedOn(facts) : new Set<string>();
+  const renamed = compared.some(isNetConflict) ? renamedOn(facts) : new Map<string, string>();
   const named = compared.map((finding, i) => {
     const part = findingRef(finding);
     const name = findingPad(finding) ?? part ?? `${finding.type} ${i + 1}`;
@@ -144,15 +144,6 @@ function parity(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   out.fact("Parity", compared.length > 0 ? plural(compared.length, "item") : "in step");
 }
 
-const renamedOn = ({ board, netlist }: LayoutFacts): Set<string> =>
-  renamedNets(
-    board
-      ?.footprints()
-      .flatMap(({ reference: ref, pads }) => pads.flatMap(({ number: pad, net }) => (net ? { ref, pad, net } : []))) ??
-      [],
-    netlist?.nets ?? [],
-  );
-
 const partOf = (board: BoardFile | null, finding: Finding) =>
   board ? partsOf(board).get(findingRef(finding) ?? "") : undefined;
 
@@ -163,7 +154,7 @@ const partOf = (board: BoardFile | null, finding: Finding) =>
 function slightOf(
   board: BoardFile | null,
   finding: Finding,
-  renamed: ReadonlySet<string>,
+  renamed: ReadonlyMap<string, string>,
 ): { cause: string; words: string } | null {
   const { type, description } = finding;
   if (isRenaming(finding, renamed)) return { cause: `${type} (name)`, words: " in the net's name alone" };
