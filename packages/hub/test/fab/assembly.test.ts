@@ -171,6 +171,16 @@ describe("the assembly files", () => {
     expect(leftOff.map(({ ref }) => ref).sort()).toEqual(refs.slice(4));
   });
 
+  it("count the parts without a reference, which nothing can name", () => {
+    const bare = [part("", { LCSC: "C1" }), part("", { LCSC: "C2" })];
+    const [some, none] = [files([...bare, part("R1", { LCSC: "C1" })]), files(bare)];
+    for (const { leftOff } of [some, none])
+      expect(leftOff).toEqual([{ ref: "2 parts without a reference", why: "a reference unlike a part’s" }]);
+    expect(some.findings.map(({ short }) => short)).toEqual(["Left off: 2 parts without a reference"]);
+    // The board as a whole is told of then.
+    expect(none.findings).toEqual([]);
+  });
+
   it("tell of two parts of one reference, and of a correction that can't be read", () => {
     const turned = { LCSC: "C1", "JLC Rotation": "90°" };
     const parts = [part("R1", turned), part("R1", { ...turned, at: "9 0" }), part("R2", { LCSC: "C1" })];

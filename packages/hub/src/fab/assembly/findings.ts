@@ -3,6 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import type { PartFields } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
 import { type RotationCorrection, unreadCorrection } from "../rotations.js";
@@ -29,6 +30,8 @@ export interface SortedParts {
   /** The references of those without the fab's number, and of fitted ones whose reference is none of a part. */
   unnumbered: readonly string[];
   misnamed: readonly string[];
+  /** How many have no reference at all. */
+  nameless: number;
   /** Of those with the fab's number that KiCad places, but keeps out of the BOM. */
   unlisted: readonly string[];
   /** The fields of those without the fab's number. */
@@ -39,7 +42,7 @@ export interface SortedParts {
 export const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
 export function assemblyFindings(
-  { placed, lines, unnumbered, lacking, misnamed, unlisted }: SortedParts,
+  { placed, lines, unnumbered, lacking, misnamed, nameless, unlisted }: SortedParts,
   fab: Fab,
 ): FabFinding[] {
   return [
@@ -50,6 +53,7 @@ export function assemblyFindings(
     ...unturned(placed, fab),
     ...sides(placed, fab),
     ...passedOver(sortedNames(misnamed)),
+    ...unnamed(nameless),
     ...excluded(sortedNames(unlisted)),
   ];
 }
@@ -152,4 +156,14 @@ function passedOver(refs: string[]): FabFinding[] {
   const why = "Fabs may read others wrongly, such as a hyphen as a range";
   const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;
   return [veskFinding("F-outputs", "outputs", "warning", text, `Left off, as fabs may misread the reference: ${all}`)];
+}
+
+/** How parts are named that have nothing to be named by. */
+export const withoutReference = (count: number): string => `${plural(count, "part")} without a reference`;
+
+function unnamed(count: number): FabFinding[] {
+  if (count === 0) return [];
+  const what = withoutReference(count);
+  const text = `Not in the BOM or the placement file: ${what}. Update the board from the schematic, which has the references.`;
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off: ${what}`)];
 }

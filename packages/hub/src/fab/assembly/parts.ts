@@ -18,7 +18,7 @@ import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, type PlacedPart } from "./findings.js";
+import { assemblyFindings, type PlacedPart, withoutReference } from "./findings.js";
 
 /**
  * R1, I2C1, SW_A3, Q1A; not #PWR01, REF**, LOGO or TA-101, which fabs may take for a range. Nor R1_3: R1 has that name
@@ -76,10 +76,15 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
   const unlisted = new Set<string>();
+  let nameless = 0;
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
     const isNamed = isPartRef(ref);
     if ((panel && isKikitFeature(footprint)) || (!isNamed && assembled([footprint]).length === 0)) continue;
+    if (ref === "") {
+      nameless++;
+      continue;
+    }
     const part = partNumber(properties, fab);
     const copy = copies?.copyOf.get(footprint);
     const why =
@@ -109,10 +114,13 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
 
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
+  if (nameless > 0) leftOff.push({ ref: withoutReference(nameless), why: MISNAMED });
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
   const fields = new Map(footprints.map(({ reference, properties }) => [reference, properties]));
   const lacking = unnumbered.map((ref) => fields.get(ref)!);
   const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
+  // Boards of KiCad 7 or earlier have none that can be read, which is told of the whole board.
+  const isNamed = footprints.some(({ reference }) => reference !== "");
   return {
     bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(
@@ -123,7 +131,10 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
-    findings: assemblyFindings({ placed, lines, unnumbered, misnamed, unlisted: [...unlisted], lacking }, fab),
+    findings: assemblyFindings(
+      { placed, lines, unnumbered, misnamed, nameless: isNamed ? nameless : 0, unlisted: [...unlisted], lacking },
+      fab,
+    ),
   };
 }
 
