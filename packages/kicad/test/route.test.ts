@@ -549,6 +549,18 @@ test("what led to a part's former pads goes with it where it leads nowhere else"
   expect([...copperServing(file, new Set(["J3"]))].sort()).toEqual(gone.toSorted());
 });
 
+test("heat vias go with their pad also where tracks that join others meet on it, but not one that these lead to", () => {
+  const pads = [
+    pad("U1", "A", "5 0", 4),
+    pad("C1", "A", "0 0"),
+    pad("C2", "A", "10 0"),
+    zone("A", "In1.Cu", square(0, -5, 10)),
+  ];
+  const joining = [track("A", "0 0", "4 0"), track("A", "4 0", "10 0")];
+  const file = board(...pads, ...joining, via("A", "4 0"), via("A", "4 1.5"), via("A", "6 1.5"));
+  expect([...copperServing(file, new Set(["U1"]))]).toEqual(["via 4 1.5", "via 6 1.5"]);
+});
+
 test("what others between a part's pads have begun, and vias that wait there, stay when it moves", () => {
   const module = [pad("U1", "A", "0 0"), pad("U1", "B", "20 0"), pad("U1", "A", "20 20")];
   const file = board(...module, pad("C1", "A", "10 10"), track("A", "10 10", "12 10"), via("A", "4 2"));

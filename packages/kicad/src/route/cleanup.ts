@@ -218,7 +218,10 @@ export function servingOnly(
 
   const held = new Set<Node>(pads.filter(({ id }) => net.byId.has(id)));
   for (const node of held) for (const near of neighbours(net, node)) held.add(near);
-  return there.flatMap((node) => (held.has(node) ? [] : node.item));
+  // Heat vias go with their pad also where tracks that join others end on it, and stay.
+  const isInPadAlone = (node: Copper) =>
+    isVia(node) && neighbours(net, node).every((near) => own.some(({ id }) => id === near.id));
+  return there.flatMap((node) => (held.has(node) && !isInPadAlone(node) ? [] : node.item));
 }
 
 /** Whether other pads are joined at a pad alone. `own` are the pads that are going. */
