@@ -450,6 +450,21 @@ test("keeping the symbol changes fields alone", () => {
   expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
   expect(warned({ value: "PTC", fields: { MPN: "PTC" } })).toEqual([expect.stringMatching(/^Datasheet kept as a.pdf/)]);
 
+  const substitute = "Murata GRM21BR61A106KE19L";
+  const told10u = { Description: "CAP CER 10UF", Substitution: substitute, Note: "any equivalent", Batch: "106" };
+  const described = drawn([
+    { ...place("Device:R", "R1", 101.6, 101.6), value: "10uF", fields: { MPN: "CL21A106KO", ...told10u } } as SheetOp,
+  ]);
+  const keptBy = (request: object) =>
+    planSwap(
+      described.project,
+      { ref: "R1", lib: "Device:R", ...request },
+      { library: new Map(), pinNets: new Map() },
+    ).warnings.map((line) => line.split(" kept as ")[0]);
+  expect(keptBy({ value: "22uF" })).toEqual(["MPN", "Description", "Substitution"]);
+  expect(keptBy({ value: "22uF", fields: { MPN: "GRM21BR61A226" } })).toEqual(["Description", "Substitution"]);
+  expect(keptBy({ value: "10u" })).toEqual([]);
+
   const small = drawn([
     {
       ...place("Device:R", "R1", 101.6, 101.6),

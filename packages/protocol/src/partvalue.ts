@@ -147,6 +147,10 @@ const VOLT_CODES: ReadonlyMap<number, string> = new Map([
 /** Stands as the value of symbols that are made for one part. */
 const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
 
+/** Whether a text has a maker's number for the old value that is none for the new one: a substitute for the old part. */
+export const isSubstituteFor = (text: string, was: string, now: string): boolean =>
+  text.split(/[^A-Z\d-]+/i).some((word) => MAKERS_NUMBER.test(word) && namesValue(word, was) && !namesValue(word, now));
+
 /** Farads, henries and ohms: makers write these into their numbers, but seldom volts and hertz. */
 const OF_PASSIVE = /^[\d.,]+\s*(?:[pnu\u00b5\u03bcRFH\u03a9]|[kK](?!Hz)|ohm)/;
 

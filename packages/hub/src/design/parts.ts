@@ -22,7 +22,7 @@ import { readFile } from "../files.js";
 import { exportSvg, type PartInspector } from "../kicad/inspect.js";
 import type { Kicad } from "../kicad/register.js";
 import { numberedPads } from "../library/scan.js";
-import { findFootprint } from "../library/tables.js";
+import { findFootprint, whyNoFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
 import type { MadePart } from "./types.js";
 
@@ -67,7 +67,7 @@ export async function makePart({ spec, library, reader, dir, folder, kicad }: Ma
   const summary = [
     `Symbol ${library}:${spec.name} (${spec.reference}), ${plural(spec.pins.length, "pin")}: ${describeSymbol(spec).join("; ")}`,
     typeof footprint === "string" && text === null
-      ? `Footprint ${footprint}: in none of the project’s or the installed libraries`
+      ? `Footprint ${footprint} ${await whyNoFootprint(footprint, folder, reader)}`
       : footprintLine(spec, library, pads),
   ];
   const part = { partId, spec, library, checks, summary };

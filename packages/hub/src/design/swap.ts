@@ -19,7 +19,7 @@ import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, keepPart, noteFilled, runChecks } from "../kicad/checks.js";
 import { rulesFile } from "../kicad/project.js";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { findFootprint } from "../library/tables.js";
+import { findFootprint, whyNoFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
 import type { cutBoard } from "./around/excerpt.js";
 import { LARGE } from "./around/large.js";
@@ -151,7 +151,9 @@ async function swap(
   const changed = plan.fields.find(({ name }) => name === "Footprint");
   const id = (changed ? changed.to : from) || null;
   const text = id === null ? null : await findFootprint(id, folder, kicad);
-  const pads = id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text);
+  const lacking = id !== null && text === null ? await whyNoFootprint(id, folder, kicad) : "";
+  const pads =
+    id === null ? { errors: [], warnings: ["The part has no footprint."] } : checkPads(plan, id, text, lacking);
   const view = swapView(plan, { from, to: id }, pads);
   if (view.errors.length > 0) return refuse(view.errors.join(" "), view);
   const since = changedSince(view, request.was);
@@ -162,7 +164,7 @@ async function swap(
 
   const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
   const asked = request.footprint ? "footprint" : request.symbol ? "symbol" : null;
-  const boardJob: BoardJob = { copy, plan, footprint: { id, text, asked }, before };
+  const boardJob: BoardJob = { copy, plan, footprint: { id, text, lacking, asked }, before };
   if (apply && held.length > 0) return refuse(closeFirst(held), view);
   if (held.length > 0) view.warnings = [...view.warnings, heldWhileSwapping(held)];
   if (!judged) return preview(boardJob, view, board !== null);
@@ -175,9 +177,10 @@ const changedSince = ({ fields }: SwapView, was: PartSwapRequest["was"] = {}): s
     .filter(({ name, from }) => Object.hasOwn(was, name) && was[name] !== from)
     .map(({ name, from }) => `${name} is ${from ? `“${from}”` : "empty"}`);
 
-function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
+function checkPads(plan: SwapPlan, id: string, text: string | null, lacking: string): Problems {
   try {
-    return padCheck(plan, id, text === null ? null : padNumbers(text));
+    if (text === null) return { errors: [], warnings: [`Footprint ${id} ${lacking}; its pads are unchecked.`] };
+    return padCheck(plan, id, padNumbers(text));
   } catch (error) {
     if (!(error instanceof KicadSyntaxError)) throw error;
     return { errors: [`${id} can't be read: ${error.message}.`], warnings: [] };

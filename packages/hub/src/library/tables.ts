@@ -10,6 +10,7 @@ export {
   MOST_ANCESTORS,
   type SymbolText,
   symbolIn,
+  whyNoFootprint,
 } from "./tables/lookup.js";
 export {
   expandVars,

@@ -36,7 +36,16 @@ it("takes along the tracks that lead to a pad alone which is on another net now,
   ]);
   const change = boardChange({
     ...{ board: boardOf(u1, part("R1", "9 5", ["B", "0 0"]), track("A", "4 5", "4 9"), track("B", "6 5", "9 5")) },
-    ...{ refs: ["U1"], newSymbol: true, fpTo: null, fpText: null, asked: "symbol", fields: [], pins: () => nets },
+    ...{
+      refs: ["U1"],
+      newSymbol: true,
+      fpTo: null,
+      fpText: null,
+      fpLacking: "",
+      asked: "symbol",
+      fields: [],
+      pins: () => nets,
+    },
     ...{ renames: new Map(), values: () => null, flags: () => null },
   });
   if ("error" in change) throw new Error(change.error);
@@ -51,7 +60,7 @@ it("leaves a ground's via its net that a larger pad comes to lie on, and says no
   const pads = (size: number) => `(pad "1" smd rect (at 0 0) (size ${size} ${size}) (layers "F.Cu"))`;
   const swapped = (board: BoardFile, fpTo: string, size: number) => {
     const change = boardChange({
-      ...{ board, refs: ["Q1"], newSymbol: false, fpTo, asked: "footprint", fields: [] },
+      ...{ board, refs: ["Q1"], newSymbol: false, fpTo, fpLacking: "", asked: "footprint", fields: [] },
       ...{ fpText: `(footprint "P" (version 20241229) (layer "F.Cu") ${pads(size)})` },
       ...{ pins: () => new Map([["1", { net: "OUT" }]]), renames: new Map(), values: () => null, flags: () => null },
     });
@@ -95,6 +104,7 @@ it("tells of another part's reference that has to make room for an exchanged par
     refs: ["R2"],
     newSymbol: false,
     fpTo: "L:Large",
+    fpLacking: "",
     fpText: `(footprint "Large" (version 20241229) (layer "F.Cu") (pad "1" smd rect (at 0 0) (size 6 6) (layers "F.Cu" "F.Mask")))`,
     asked: "footprint",
     fields: [],

@@ -4,7 +4,7 @@ import { LibraryIndex } from "@gavrovesk/hub/library/index";
 import { modelExists, modelState } from "@gavrovesk/hub/library/models";
 import { symbolTextPins } from "@gavrovesk/hub/library/scan";
 import { LibraryService } from "@gavrovesk/hub/library/service";
-import { librarySymbol, symbolIn } from "@gavrovesk/hub/library/tables";
+import { librarySymbol, symbolIn, whyNoFootprint } from "@gavrovesk/hub/library/tables";
 import { projectFolders } from "@gavrovesk/hub/library/used";
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished, vi } from "vitest";
@@ -249,6 +249,8 @@ it("judges parts and libraries without an index", async () => {
     "fp-lib-table": libTable("fp", { Own: "own.mod" }).replace("Kicad", "Legacy"),
   });
   expect((await made.health({ parts, nets: [] }, folder))[0]).toMatchObject({ symbol: "unread", footprint: "unread" });
+  const why = ["Own:R", "Gone:R"].map((id) => whyNoFootprint(id, folder, null));
+  expect(await Promise.all(why)).toEqual([expect.stringMatching(/format/), expect.stringMatching(/not found/)]);
 });
 
 it("finds a model where KiCad looks", async () => {

@@ -27,7 +27,7 @@ test.each([
 
     const wrong = await call("part_make", { ...SENSOR, footprint: "Resistor_SMD:R_0603_1608Metric" });
     expect(wrong).toMatch(/\(from library, 2 pads\)\nChecks:\n- error: .*Fix the errors and call part_make again\.$/s);
-    expect(await call("part_make", { ...SENSOR, footprint: "Resistor_SMD:R_9" })).toContain("R_9: in none of the");
+    expect(await call("part_make", { ...SENSOR, footprint: "Resistor_SMD:R_9" })).toContain("R_9 was not found in the");
     const made = await call("part_make", SENSOR);
     const part = idIn(made);
     expect(made).toContain(

@@ -5,6 +5,7 @@ import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from 
 import { footprintFilter, itemName } from "@gavrovesk/protocol/kicad/libid";
 import {
   isAmount,
+  isSubstituteFor,
   namesValue,
   otherPackage,
   outgrownNumbers,
@@ -296,10 +297,9 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
     warnings.push(`Connect power input${supplies.length > 1 ? "s" : ""} ${supplies.map(pinLabel).join(", ")}.`);
   }
   warnings.push(...pins.notes);
-  const own = properties(first.symbol);
-  if (lib === from) warnings.push(...keptNumbers(ref, own, fields));
+  const [own, offered] = [properties(first.symbol), properties(newLib)];
+  if (lib === from) warnings.push(...keptNumbers(ref, own, offered, fields));
   else {
-    const offered = properties(newLib);
     warnings.push(...keptFields(own, offered, fields, request));
     warnings.push(...broughtNumbers(ref, own, offered, fields));
   }
@@ -340,8 +340,13 @@ function unitErrors(plan: PinPlan, old: LibrarySymbol, now: LibrarySymbol): stri
   return errors;
 }
 
-/** Warnings about what is still the old part's: numbers that would buy that one, and its datasheet. */
-function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
+/** Warnings about what is still the old part's: numbers that would buy that one, and texts that speak of it. */
+function keptNumbers(
+  ref: string,
+  own: ReadonlyMap<string, string>,
+  offered: ReadonlyMap<string, string>,
+  changes: readonly FieldChange[],
+): string[] {
   const fields = changed(own, changes);
   const value = changes.find(({ name }) => name === "Value");
   const [was, now] = [value?.from ?? "", value?.to ?? ""];
@@ -364,14 +369,17 @@ function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: rea
   const isOther = was !== "" && !isAmount(ref, now) && !namesPart(now, was);
   const bought = new Map(partNumbers(fields));
   const replaced = partNumbers(own).filter(([name, number]) => bought.get(name) !== number);
-  for (const [name, value] of own) {
+  const isRedrawn = changes.some(({ name }) => name === "Value" || name === "Footprint");
+  const isAnother = warnings.length > 0 || (isRedrawn && replaced.length > 0);
+  const isStale = (name: string, text: string) => {
     // A distributor's page has its number in the link.
-    const isStale =
-      name === "Datasheet"
-        ? isOther || replaced.some(([, number]) => value.includes(number))
-        : isRenumbered && outgrown.length === 0 && distributorOf(name);
-    if (isStale && !isBlank(value) && fields.get(name) === value) warnings.push(keptAs(name, value));
-  }
+    if (name === "Datasheet") return isOther || replaced.some(([, number]) => text.includes(number));
+    if (/^description$/i.test(name)) return isAnother && text !== offered.get(name);
+    if (distributorOf(name)) return isRenumbered && outgrown.length === 0;
+    return ![...USUAL_FIELDS].includes(name) && !isSourcingField(name) && isSubstituteFor(text, was, now);
+  };
+  for (const [name, text] of own)
+    if (!isBlank(text) && fields.get(name) === text && isStale(name, text)) warnings.push(keptAs(name, text));
   return warnings;
 }
 

@@ -40,6 +40,8 @@ export interface BoardChangeInput {
   /** The footprint that the part ends with, and its library text when that was found. */
   fpTo: string | null;
   fpText: string | null;
+  /** Why it wasn't. */
+  fpLacking: string;
   /** What the request names: a board that was left behind follows then, too, but not where only a value changes. */
   asked: "footprint" | "symbol" | null;
   fields: readonly Pick<FieldChange, "name" | "to" | "refs">[];
@@ -92,7 +94,7 @@ export function netRenames(
 }
 
 export function boardChange(input: BoardChangeInput): BoardChange | { error: string } {
-  const { board, refs, newSymbol, fpTo, fpText, asked, project } = input;
+  const { board, refs, newSymbol, fpTo, fpText, fpLacking, asked, project } = input;
   const ops: BoardOp[] = [];
   const notes: string[] = [];
   const names = new Set(board.netNames());
@@ -119,10 +121,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       const isOther = fpTo !== null && itemName(fpTo) !== itemName(footprint.libId);
       const isBehind = asked === "footprint" || (asked === "symbol" && isOther);
       if (fpTo !== null && fpTo !== footprint.libId && (changed || isBehind || lacksPad)) {
-        if (fpText === null)
-          return {
-            error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
-          };
+        if (fpText === null) return { error: `Footprint ${fpTo} ${fpLacking}; the board cannot follow.` };
         const value = input.values(ref);
         const flags = input.flags(ref);
         const all = value === null ? fields : new Map([...fields, ["Value", value]]);

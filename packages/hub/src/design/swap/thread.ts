@@ -174,7 +174,7 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
 export interface BoardJob {
   copy: DesignCopy;
   plan: SwapPlan;
-  footprint: { id: string | null; text: string | null; asked: BoardChangeInput["asked"] };
+  footprint: { id: string | null; text: string | null; lacking: string; asked: BoardChangeInput["asked"] };
   before: NetlistExport;
 }
 
@@ -329,6 +329,7 @@ async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJ
     newSymbol: plan.from !== plan.to,
     fpTo: footprint.id,
     fpText: footprint.text,
+    fpLacking: footprint.lacking,
     asked: footprint.asked,
     fields: plan.fields,
     pins: (ref) => pins(ref, board.syntax === 10),

@@ -75,15 +75,8 @@ export function padNumbers(footprint: string): string[] {
   return [...new Set(numbers)];
 }
 
-/** Whether the new symbol's pins meet the pads of its footprint; `pads` is null when that was not found. */
-export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: readonly string[] | null): Problems {
-  if (!pads)
-    return {
-      errors: [],
-      warnings: [
-        `Footprint ${footprint} was not found in the project's or the installed libraries; its pads are unchecked.`,
-      ],
-    };
+/** Whether the new symbol's pins meet the pads of its footprint. */
+export function padCheck({ newPins, pins }: SwapPlan, footprint: string, pads: readonly string[]): Problems {
   const news = firstOfEach(newPins);
   const carried = new Set(pins.carry.map(({ to }) => to));
   const homeless = news.filter(({ number }) => !pinNumbers(number).every((pad) => pads.includes(pad)));

@@ -41,6 +41,14 @@ export async function findFootprint(id: string, folder: string, kicad: Kicad | n
   return (await designLibraries(folder, kicad, null)).footprint(id);
 }
 
+/** Why a footprint's text wasn't found: KiCad reads libraries of its older formats, too. */
+export async function whyNoFootprint(id: string, folder: string, kicad: Kicad | null): Promise<string> {
+  const status = (await designLibraries(folder, kicad, null)).entry("footprint", id)?.status;
+  return status === "unsupported"
+    ? "is in a library of a format that Vesk can’t read"
+    : "was not found in the project's or the installed libraries";
+}
+
 /** The libraries of one design, for many questions by "Lib:Name". Its tables are read once: don't keep it. */
 export interface DesignLibraries {
   /** The row that the tables have for the id's nickname. */
