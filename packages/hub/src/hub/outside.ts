@@ -20,7 +20,7 @@ import {
 import { asRecorded } from "../design/restore.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
-import { type GivenFile, projectChain, savesChain } from "../history.js";
+import { type GivenFile, projectChain, savesChain, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
@@ -52,6 +52,10 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   const head = () => history.head(projectChain(projectId)).catch(() => null);
   const cutOff = chatsOf(hub, projectId).filter(({ id }) => hub.cutOff.delete(id));
   const maybe = cutOff.filter((chat) => hasOwnCalls(chat)).map(({ id }) => id);
+  for (const chat of cutOff)
+    await tellUntold(hub, projectId, chat, maybe).catch(
+      logFailure("Telling what was saved before the hub was stopped"),
+    );
   const found = await treeAsFound(hub, projectId).catch(() => null);
   const commit = await head();
   const tree = found ?? (await history.treeOf(commit).catch(() => null));
@@ -68,6 +72,26 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
     ...(outside && { outside: { ...outside, ...(maybe.length > 0 && { maybe }) } }),
   });
   if (version && commit) await followSaved(hub, projectId, version, commit);
+}
+
+/**
+ * Tells what had been found on disk when the hub was stopped in the middle of a chat's turn: its next version would have
+ * told that.
+ */
+async function tellUntold(
+  hub: Hub,
+  projectId: string,
+  { id, items, turns }: ThreadState,
+  maybe: readonly string[],
+): Promise<void> {
+  const { version, tree } = requireProject(hub, projectId);
+  const turn = items.findLast((item) => item.kind === "turn-end");
+  if (!version || !tree || !turn || !entryOf(turns, turn.turnId)) return;
+  const history = hub.history(projectId);
+  const parent = await history.head(threadChain(id));
+  if (!parent || parent === version) return;
+  const files = (await history.diff(parent, version)).map(({ path }) => path);
+  if (files.length > 0) await tellTheirs(hub, projectId, { parent, commit: version, tree }, files, [], maybe);
 }
 
 /** Whether the agent called any but Vesk's tools in a turn that has ended; without its id in the last one. */
@@ -142,9 +166,10 @@ export async function tellKept(hub: Hub, projectId: string, kept: string): Promi
 async function tellTheirs(
   hub: Hub,
   projectId: string,
-  { parent, commit, tree }: Step & { parent: string },
+  { parent, commit, tree }: Pick<Step, "commit" | "tree"> & { parent: string },
   theirs: readonly string[],
   held: readonly string[],
+  maybe: readonly string[] = [],
 ): Promise<void> {
   const history = hub.history(projectId);
   const { root } = requireProject(hub, projectId);
@@ -200,7 +225,7 @@ async function tellTheirs(
     projectId,
     tree: afterTree,
     commit: after,
-    outside: { before, files, at, ...tookBack },
+    outside: { before, files, at, ...(maybe.length > 0 && { maybe }), ...tookBack },
   });
   // These versions also hold what was saved since the chat's, which is yet to be told.
   if (isNewest && afterTree !== tree) hub.commit({ type: "DesignObserved", projectId, tree, commit });

@@ -77,12 +77,21 @@ const design = (root: string) =>
 
 /** A copy of the scene in which a hub was killed at this step, and the next hub there. */
 async function afterKill(
-  { home: from, root: amp, projectId }: Stage,
+  scene: Stage,
   change: string,
   id: string,
   step: number | string,
   meanwhile = (_root: string, _log: EventStore) => {},
 ) {
+  const { home, root } = copyOf(scene);
+  const args = ["-e", killedIn(change), home, root, id, String(step)];
+  const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
+  const [code]: (number | null)[] = await once(child, "close");
+  return { code: code!, root, hub: await nextHub(scene, home, (log) => meanwhile(root, log)) };
+}
+
+/** What a hub that is killed now leaves. */
+function copyOf({ home: from, root: amp, projectId }: Stage) {
   const home = join(scratch("home"), "home");
   cpSync(from, home, { recursive: true });
   const root = join(scratch("project"), "amp");
@@ -90,11 +99,12 @@ async function afterKill(
   const log = new EventStore(join(home, "events.sqlite"));
   log.append({ type: "ProjectMoved", projectId, root });
   log.close();
-  const args = ["-e", killedIn(change), home, root, id, String(step)];
-  const child = spawn(process.execPath, args, { cwd: import.meta.dirname, stdio: ["ignore", "ignore", "inherit"] });
-  const [code]: (number | null)[] = await once(child, "close");
+  return { home, root };
+}
+
+async function nextHub({ projectId }: Stage, home: string, meanwhile = (_log: EventStore) => {}): Promise<Hub> {
   const store = new EventStore(join(home, "events.sqlite"));
-  meanwhile(root, store);
+  meanwhile(store);
   const hub = new Hub({
     store,
     harnesses: [],
@@ -105,7 +115,7 @@ async function afterKill(
     kicadRunning: async () => true,
   });
   await hub.exclusive(projectId, async () => {});
-  return { code: code!, root, hub };
+  return hub;
 }
 
 /**
@@ -709,5 +719,31 @@ it("gives the person's own change that it had written its Undo, and takes back o
   expect(next.state.threads[threadId]!.items).toMatchObject([{ cutOff: cutOff!.at }]);
   await next.restore(projectId, cutOff!.before!);
   expect(design(root)).toEqual(before);
+  await next.close();
+});
+
+it("tells what was saved while a chat was at work, of which its next version would have told", async () => {
+  const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
+  const { hub, projectId, root } = scene;
+  const look = (hub: Hub) => hub.exclusive(projectId, () => tellFound(hub, projectId));
+  const threadId = hub.createThread(projectId);
+  await hub.send(threadId, "Go.");
+  await expect.poll(() => Object.keys(scene.thread(threadId).turns)).toHaveLength(1);
+  writeFileSync(join(root, "amp.kicad_sch"), EDITED);
+  await look(hub);
+  expect(hub.state.projects[projectId]!.outside ?? []).toEqual([]);
+  const { home, root: copy } = copyOf(scene);
+  writeFileSync(join(copy, "amp.kicad_sch"), sheet("1k"));
+  const next = await nextHub(scene, home);
+  await look(next);
+  const { outside = [] } = next.state.projects[projectId]!;
+  const values = outside.map(async ({ after, files }) => [
+    files.join(),
+    /"Value" "(\w+)"/.exec(String(await next.history(projectId).read(after, "amp.kicad_sch")))?.[1],
+  ]);
+  expect(await Promise.all(values)).toEqual([
+    ["amp.kicad_sch", "22k"],
+    ["amp.kicad_sch", "1k"],
+  ]);
   await next.close();
 });
