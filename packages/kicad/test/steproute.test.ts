@@ -445,19 +445,24 @@ describe("beside fine pins that a later step draws", () => {
 
   test("a part that leaves one no way out is told before anything is drawn", () => {
     const partner = part("C1", 6, 8, ["C", 0, 0, "1", 1]);
-    const walled = (x: number, width: number, pins = chip) => {
-      const file = board(EDGE, pins, partner, part("D1", x, 2, ["X", 0, 0, "1", 1, 6]));
+    const before = (x: number) => [part("D1", x, 2, ["X", 0, 0, "1", 1, 6])];
+    const walled = (x: number, width: number, pins = chip, others = before(x), placed = ["C1", "D1", "D2"]) => {
+      const file = board(EDGE, pins, partner, ...others);
       const geometry = new Map([["C", { width, via: { size: 0.6, drill: 0.3 } }]]);
       const spec = (nets: string[]) => step(nets, { geometry, neck: 0.1 });
-      return walledPins(file, ["C1", "D1"], (nets) => ({ spec: spec(nets), rules })).map(({ ways, ...told }) => told);
+      return walledPins(file, placed, (nets) => ({ spec: spec(nets), rules })).map(({ ways, ...told }) => told);
     };
-    expect(walled(-1.45, 0.9)).toEqual([{ pin: "U1.5", net: "C", by: "D1" }]);
+    expect(walled(-1.45, 0.9)).toEqual([{ pin: "U1.5", net: "C", by: ["D1"] }]);
     expect(walled(-1.45, 0.2)).toEqual([]);
     expect(walled(-3, 0.9)).toEqual([]);
     // Nor does a wide track get out between pins that are farther apart.
     const pads = ["A", "B", "C", "D"].map((net, i): Pad => [net, 0, 1.27 * i, String(i + 1), 0.6]);
     const coarse = part("U1", 0, 0, ...pads, ["GND", 1.2, 1.9, "5", 1.3, 5]);
-    expect(walled(-1.45, 0.9, coarse)).toEqual([{ pin: "U1.3", net: "C", by: "D1" }]);
+    expect(walled(-1.45, 0.9, coarse)).toEqual([{ pin: "U1.3", net: "C", by: ["D1"] }]);
+    // So does one that stood there before the chip, and two behind one another.
+    expect(walled(-1.45, 0.9, chip, before(-1.45), ["U1"])).toEqual([{ pin: "U1.5", net: "C", by: ["D1"] }]);
+    const two = [-1, -1.4].map((x, i) => part(`D${i + 1}`, x, 2, ["X", 0, 0, "1", 0.3, 6]));
+    expect(walled(-1.45, 0.9, chip, two)).toContainEqual({ pin: "U1.5", net: "C", by: ["D1", "D2"] });
   });
 
   test("a track between two pins goes round the one between them and its partner", () => {

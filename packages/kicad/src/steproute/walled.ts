@@ -19,8 +19,8 @@ export interface WalledPin {
   /** As REF.PIN. */
   pin: string;
   net: string;
-  /** The part without which it has a way. */
-  by: string;
+  /** The part without which it has a way, or several that shut it in together. */
+  by: string[];
   /** Whether it has one until the pins next to it have their tracks. */
   isLast?: true;
   /** The tracks that there are without that part: a place off them leaves all their pins a way. */
@@ -45,8 +45,8 @@ interface Among {
   outline: Box;
   /** What is to be drawn. */
   links: readonly StepConnection[];
-  /** The pads of the parts that may wall a pin in. */
-  placed: readonly BoardPad[];
+  /** The parts that may wall a pin in: one that is among them itself, any others may. */
+  parts: readonly string[];
 }
 
 /** Those pins that some parts wall in; `specOf` tells how the tracks of some nets are drawn. */
@@ -65,7 +65,7 @@ export function walledPins(
   const { spec, rules } = specOf(unique(all.map(({ net }) => net)));
   // What a pour joins has none.
   const links = connections(board, spec, new Map());
-  const among = { board, spec, rules, outline, links, placed };
+  const among = { board, spec, rules, outline, links, parts };
   const pins = unique(dropsBy(board, waysOut, spec, outline).map(({ a }) => a.name));
   const singly = pins.flatMap((pin) => walledAlone(among, pin));
   const open = links.filter(({ a, b }) => !singly.some(({ pin }) => pin === a.name || pin === b?.name));
@@ -77,8 +77,8 @@ function walledAlone(among: Among, pin: string): WalledPin[] {
   const own = links.flatMap(({ a, b, ...link }) =>
     b && [a.name, b.name].includes(pin) ? { ...link, ...(a.name === pin ? { a, b } : { a: b, b: a }) } : [],
   );
-  const ways = (gone?: string) => {
-    const around = obstacles(board, gone === undefined ? undefined : new Set([gone]));
+  const ways = (gone: readonly string[] = []) => {
+    const around = obstacles(board, new Set(gone));
     for (const link of own) {
       const found = wayOf(board, around, link, spec, rules, outline);
       const { net, width } = link;
@@ -112,8 +112,8 @@ function walledTogether(among: Among, chip: string): WalledPin[] {
     return { left, ways: routes.inOrder().flatMap(([, route]) => routes.copperOf(route)) };
   };
   const { left } = drawn([]);
-  const ways = (gone: string) => {
-    const without = drawn([gone]);
+  const ways = (gone: readonly string[]) => {
+    const without = drawn(gone);
     return without.left.length < left.length ? without.ways : null;
   };
   return left.flatMap(({ net, a, b, isLast }) => {
@@ -124,13 +124,13 @@ function walledTogether(among: Among, chip: string): WalledPin[] {
 
 /**
  * Names the nearest part without which a pin has a way: one that hangs on its chip, and has to be
- * there, only if no other does.
+ * there, only if no other does; and the nearest ones together where it takes several.
  */
 function walledBy(
-  { board, placed }: Among,
+  { board, parts: placed }: Among,
   walled: Pick<WalledPin, "pin" | "net" | "isLast">,
   at: Point,
-  waysWithout: (part: string) => readonly Placed[] | null,
+  waysWithout: (parts: readonly string[]) => readonly Placed[] | null,
 ): WalledPin[] {
   const chip = refOf(walled.pin);
   const netsOf = (part: string) =>
@@ -138,11 +138,22 @@ function walledBy(
   const own = netsOf(chip);
   const hangs = (part: string) => netsOf(part).some((net) => own.includes(net));
   const off = ({ shape }: BoardPad) => shapeDistance(shape, at);
-  const near = placed.filter((pad) => pad.ref !== chip && off(pad) <= NEAR);
+  const mayWall = (ref: string) => ref !== chip && (placed.includes(ref) || placed.includes(chip));
+  const near = padsOf(board).filter((pad) => mayWall(pad.ref) && off(pad) <= NEAR);
   const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref));
-  for (const by of [...parts.filter((part) => !hangs(part)), ...parts.filter(hangs)]) {
+  const told = (by: string[]) => {
     const ways = waysWithout(by);
-    if (ways) return [{ ...walled, by, ways }];
+    return ways ? [{ ...walled, by, ways }] : [];
+  };
+  for (const by of [...parts.filter((part) => !hangs(part)), ...parts.filter(hangs)]) {
+    const [found] = told([by]);
+    if (found) return [found];
   }
-  return [];
+  if (parts.length < 2 || !waysWithout(parts)) return [];
+  // Those farther off count only where the nearer ones don't do.
+  const needed = parts.toReversed().reduce((left, part) => {
+    const others = left.filter((other) => other !== part);
+    return others.length > 0 && waysWithout(others) ? others : left;
+  }, parts);
+  return told(needed);
 }

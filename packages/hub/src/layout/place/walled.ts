@@ -10,6 +10,7 @@ import { boxCorners } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { allOf } from "@gavrovesk/protocol/text";
 import type { CopperSettings } from "../../design/copper/types.js";
 import { rulesOf } from "../../design/copper.js";
 import { copperOn } from "../../design/pcbops/items.js";
@@ -71,7 +72,7 @@ const walledIn = (board: BoardFile, placed: readonly string[], { layout, setting
 export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: Drawn): string[] =>
   walledIn(board, placed, drawn).map(
     ({ pin, net, by, isLast }) =>
-      `${by} leaves ${pin} (${net}) no way out for a track${isLast ? " once the pins next to it have theirs" : ""}: move it a little before routing.`,
+      `${allOf(by)} ${by.length > 1 ? "leave" : "leaves"} ${pin} (${net}) no way out for a track${isLast ? " once the pins next to it have theirs" : ""}: move ${by.length > 1 ? "them" : "it"} a little before routing.`,
   );
 
 /**
@@ -89,7 +90,9 @@ export function openingOps(
   const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   let board = start;
   const late: string[] = [];
-  const ops = [...groupBy(walledIn(start, placed, drawn), ({ by }) => by)].flatMap(([by, walled]) => {
+  // Nobody asked for those that stood before to be moved.
+  const alone = walledIn(start, placed, drawn).filter(({ by }) => by.length === 1 && placed.includes(by[0]!));
+  const ops = [...groupBy(alone, ({ by }) => by[0]!)].flatMap(([by, walled]) => {
     const isFree =
       !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS && copperOn(board, by) === 0;
     const spot =
