@@ -226,6 +226,30 @@ it("stands the filter of a radio's supply on its pins' side of the feed, and lea
   expect(Math.abs(pin!.at[0] - antenna!.at[0])).toBeLessThan(2);
 });
 
+it("stands a GPS module where its antenna's line runs straight, whatever its other lines draw it to", async () => {
+  const nets = {
+    ANT: "U1.11:RF_IN:input J3.1",
+    "+3V3": "U1.23:VCC:power_in C1.1 J1.1 U2.1:VDD:power_in",
+    VBAT: "U1.22:V_BCKP:power_in J2.1",
+    TX: "U1.20:TXD:output U2.2:RX:input",
+    RX: "U1.21:RXD:input U2.3:TX:output",
+    PPS: "U1.3:TIMEPULSE:output U2.4:PPS:input",
+    GND: "U1.10 U1.12 U1.13:GND:power_in U1.24 C1.2 J1.2 J2.2 J3.2 U2.8:GND:power_in",
+  };
+  const header = "Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical";
+  const netlist = netlistOf(nets, {
+    U1: { value: "NEO-M8N", footprint: "RF_GPS:ublox_NEO" },
+    U2: { value: "STM32", footprint: "Package_QFP:LQFP-32_7x7mm_P0.8mm" },
+    C1: { value: "100n", footprint: CAP },
+    ...{ J1: { footprint: header }, J2: { footprint: header } },
+    J3: { value: "antenna", footprint: "Connector_Coaxial:U.FL_Hirose_U.FL-R-SMT-1_Vertical" },
+  });
+  const at = { J1: [74, 54, 90], J2: [4, 54, 0], J3: [4, 30, 0], U2: [65, 50, 0] };
+  const { board } = await placed(netlist, [80, 60], at, { u1: [8, 12, 40, 44] });
+  const [pin, antenna] = ["U1", "J3"].map((ref) => board.footprint(ref)!.pads.find(({ net }) => net === "ANT")!.at);
+  expect([Math.abs(pin![1] - antenna![1]) < 1, pin![0] < board.footprint("U1")!.at[0]]).toEqual([true, true]);
+});
+
 it("leaves a crystal's lines their way past the capacitor at the next pin, 0.4 mm off", async () => {
   const nets = {
     ANT: "U1.30:ANT L1.1 C1.1",

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { sum } from "@gavrovesk/protocol/lists";
-import { offset } from "@gavrovesk/protocol/point";
+import { dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { WEIGHT } from "../blocks.js";
 import { partsOf } from "../checks.js";
 import { OUTWARDS, overlaps, rectGap } from "../floorplan/boxes.js";
@@ -96,14 +96,25 @@ function rowAt(progress: Progress, board: BoardFile, ref: string, form?: RowForm
 }
 
 /** How far a line straight out of a part at a place would pass what it leads to. */
-export function asideOf(progress: Progress, { pin, from, to }: Pull, ref: string, { at, rotation }: Spot): number {
+export const asideOf = (progress: Progress, feed: Pull, ref: string, spot: Spot): number =>
+  Math.abs(straightOut(progress, feed, ref, spot)[1]);
+
+/** Whether such a line runs into what it leads to. */
+export function isInLine(progress: Progress, feed: Pull, ref: string, spot: Spot): boolean {
+  const [ahead, aside] = straightOut(progress, feed, ref, spot);
+  return ahead > 0 && Math.abs(aside) <= NEARER;
+}
+
+/** How far ahead of a part's pin at a place is what its line leads to, and how far aside. */
+function straightOut(progress: Progress, { pin, from, to }: Pull, ref: string, { at, rotation }: Spot): Point {
   const part = progress.footprints.get(ref)!;
   const pad = part.pads.find(({ number }) => number === pin);
-  if (!pad) return 0;
+  if (!pad) return [0, 0];
   const angle = rotation - part.angle;
   const [x, y] = turn(offset(part.at, from ?? pad.at), angle);
   const out = turn(OUTWARDS[sideOfPad(part, pad)], angle);
-  return Math.abs((at[0] + x - to[0]) * out[1] - (at[1] + y - to[1]) * out[0]);
+  const way = offset([at[0] + x, at[1] + y], to);
+  return [dot(way, out), way[0] * out[1] - way[1] * out[0]];
 }
 
 /** How far a row ends from its antenna, with its chip at a place. */

@@ -22,7 +22,7 @@ import {
   yielding,
 } from "../slots.js";
 import { drivingPin } from "./atpin.js";
-import { asideOf, FEED, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "./feed.js";
+import { asideOf, FEED, isInLine, leftFrom, NEARER, partedFrom, pullsPast, rowFor } from "./feed.js";
 import { depthOn, largeBeside, sidesWith } from "./largebeside.js";
 import { BEHIND, BESIDE } from "./laying.js";
 import type { LineRow } from "./line.js";
@@ -60,7 +60,7 @@ export function placeKey(progress: Progress, ref: string, block: BoardBlock): vo
     searchForKey(progress, ref, pulls, own);
     return;
   }
-  const { spot, hasChannel } = spotOnSide(progress, ref, (box) => spotForKey(progress, ref, pulls, own, row, box));
+  const { spot, hasChannel } = spotOnSide(progress, ref, (box) => spotInLine(progress, ref, pulls, own, row, box));
   if (!spot && progress.ops.length > 0) {
     // It may go closer to the others.
     searchForKey(progress, ref, pulls, own);
@@ -107,6 +107,35 @@ interface KeySpot {
   hasChannel: boolean;
 }
 
+/** By how much an antenna's feed then outweighs all other lines of its chip. */
+const FEED_FIRST = 10;
+
+/**
+ * A key part's place where its antenna's feed runs straight, if the region has one: many other lines together may turn
+ * the chip away from there.
+ */
+function spotInLine(
+  progress: Progress,
+  ref: string,
+  pulls: readonly Pull[],
+  own: readonly string[],
+  row: LineRow | null,
+  box: Box,
+): KeySpot {
+  const found = spotForKey(progress, ref, pulls, own, row, box);
+  const feed = feedAmong(pulls, row);
+  if (!found.spot || !feed || asideOf(progress, feed, ref, found.spot) <= FEED) return found;
+  const feedFirst = pulls.map((pull) => (pull === feed ? { ...pull, w: FEED_FIRST * pull.w } : pull));
+  const other = spotForKey(progress, ref, feedFirst, own, row, box);
+  const isAsFree = other.hasChannel || !found.hasChannel;
+  return other.spot && isAsFree && isInLine(progress, feed, ref, other.spot) ? other : found;
+}
+
+function feedAmong(pulls: readonly Pull[], row: LineRow | null): Pull | undefined {
+  const straight = pulls.filter((pull) => pull.straight);
+  return row || straight.length === 1 ? straight.at(-1) : undefined;
+}
+
 /**
  * A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel.
  */
@@ -121,8 +150,7 @@ function spotForKey(
   const board = progress.withPlanned();
   const ignore = new Set(progress.waiting());
   const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
-  const straight = pulls.filter((pull) => pull.straight);
-  const feed = row || straight.length === 1 ? straight.at(-1) : undefined;
+  const feed = feedAmong(pulls, row);
   const rooms = roomBeside(progress, ref);
   const spotWith = (wish: Pick<SpotOptions, "channel" | "offCopper">) => {
     const alone = { ignore, ...wish };
