@@ -577,6 +577,9 @@ export class Hub {
   approveDraft(threadId: string, options?: drafts.ApprovalOptions) {
     return drafts.approveDraft(this, threadId, options);
   }
+  previewDraft(threadId: string) {
+    return drafts.previewDraft(this, threadId);
+  }
   discardDraft(threadId: string) {
     return drafts.discardDraft(this, threadId);
   }

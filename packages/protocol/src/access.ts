@@ -56,6 +56,7 @@ export const METHOD_ACCESS = {
   "nextSteps.start": "device",
   "harness.list": "device",
   "draft.approve": "device",
+  "draft.preview": "device",
   "draft.discard": "device",
   "comment.add": "device",
   "comment.resolve": "device",

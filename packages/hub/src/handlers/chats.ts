@@ -81,6 +81,7 @@ export function chatHandlers(hub: Hub): HandlersOf<ChatMethods> {
         ...(Boolean(head) && { head: text(head) }),
         ...(typeof known === "number" && { known }),
       }),
+    "draft.preview": ({ threadId }) => hub.previewDraft(asSent(threadId)),
     "draft.discard": async ({ threadId }) => ({ left: await hub.discardDraft(asSent(threadId)) }),
 
     "comment.add": ({ projectId, anchor, text: comment }) => ({

@@ -14,6 +14,7 @@ import { PLAN_REFUSALS } from "./gate.js";
 
 export { type ApprovalOptions, approveDraft, endIfMade } from "./drafts/approve.js";
 export { workingRoot } from "./drafts/folder.js";
+export { previewDraft } from "./drafts/onto.js";
 
 // Changing a draft
 

@@ -272,8 +272,13 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   expect(await hub.editSchematic(projectId, { threadId, ops: [change] })).toMatchObject({ ok: true });
   const saved = readFileSync(join(root, SHEET), "utf8").replace('"Value" "48K"', '"Value" "50K"');
   writeFileSync(join(root, SHEET), saved);
+  // Who looks at it meanwhile sees what it does to that value, and changes nothing by looking.
+  const [seen, answer] = await Promise.all([hub.previewDraft(threadId), hub.approveDraft(threadId, { force: true })]);
+  const history = hub.history(projectId);
+  expect(String(await history.read(seen.base!, SHEET))).toBe(saved);
+  expect(String(await history.read(seen.head, SHEET))).toBe(saved.replace('"50K"', '"49K"'));
   // The footprint stays, and would only hide the values.
-  expect(await hub.approveDraft(threadId, { force: true })).toMatchObject({
+  expect(answer).toMatchObject({
     again: expect.stringContaining("staged: “R4: 48K → 49K” became “R4: 50K → 49K”. Nothing"),
   });
   running = false;

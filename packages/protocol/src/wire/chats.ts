@@ -53,6 +53,7 @@ export interface ChatMethods {
     };
     result: Approval;
   };
+  "draft.preview": { params: { threadId: string }; result: DraftPreview };
   /** `left` are the files that may hold a part of it all the same. */
   "draft.discard": { params: { threadId: string }; result: { left: readonly string[] } };
   "comment.add": { params: { projectId: string; anchor: CommentAnchor; text: string }; result: { commentId: string } };
@@ -84,6 +85,15 @@ export type Approval =
   | { ok: false; unsaved: string; where: readonly string[] }
   | { ok: false; conflict: string; where?: readonly string[] }
   | { ok: false; openInKicad: readonly string[] };
+
+/** Staged changes as they would go into the design as it is now. */
+export interface DraftPreview {
+  /** The draft's version that this is about. */
+  staged: string;
+  /** The design as it is now, and with the changes. */
+  base: string | null;
+  head: string;
+}
 
 /** What the person looks at, as the UI reports it. */
 export interface ProjectView {

@@ -180,13 +180,22 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await card.getByText("waiting for KiCad").waitFor();
 
   const before = readFileSync(sheet, "utf8");
-  const lacking = page.getByText("Without what was saved since; applying keeps that", { exact: true });
+  const base = page.getByLabel("Compare with");
+  const shown = () => base.locator("option:checked").textContent();
   await button(card, "View").click();
   await page.getByText("value 47K → 48K").waitFor();
-  expect(await lacking.count()).toBe(0);
+  expect(await shown()).toBe("Staged start");
+
+  // They show on what was saved since, which nobody has asked them to take back.
+  await holdBack(page, "draft.preview");
   writeFileSync(sheet, before.replace('(title "', '(title "New '));
-  await lacking.waitFor();
-  await page.getByTitle(/^Without what was saved since; .*\nShow your files$/).waitFor();
+  const lacking = "Without what was saved since; applying keeps that";
+  await page.getByText(lacking, { exact: true }).waitFor();
+  await page.getByTitle(`${lacking}\nShow your files`).waitFor();
+  await release(page);
+  await expect.poll(shown).toBe("Your files");
+  await page.getByText(lacking, { exact: true }).waitFor({ state: "detached" });
+  await page.getByText("value 47K → 48K").waitFor();
   await look(page, "held-saved");
 
   const value = /("Reference" "R4".*?"Value" ")[^"]*/s;

@@ -3,10 +3,7 @@
 // what was reviewed; else the person reviews the result.
 
 import { rename } from "node:fs/promises";
-import type { StagedChecks } from "@gavrovesk/protocol/events";
 import { CodedError } from "@gavrovesk/protocol/failure";
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
 import {
   changedSinceReview,
   changedSinceStaging,
@@ -33,7 +30,6 @@ import {
   requireThread,
   runningChats,
 } from "../core.js";
-import { faultsText } from "../edits/faults.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
@@ -42,30 +38,15 @@ import { recordTold, tellKept } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { followModels, keepModels } from "../spicemodels.js";
 import { changeThroughKicad } from "../steps.js";
-import type { DraftMeta, NetlistEffect } from "../types.js";
+import type { DraftMeta } from "../types.js";
 import { underWay } from "../underway.js";
-import { ledAstray } from "./astray.js";
-import { changeOf } from "./effect.js";
 import { presentFolder } from "./folder.js";
 import { closeApproved, closeEmpty, closeMade, settleApproval, tellChecked } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
-import {
-  type Clashes,
-  changedMeanwhile,
-  clashesIn,
-  clashLines,
-  differences,
-  faultsByRules,
-  isMade,
-  madeBy,
-  newRules,
-  overridden,
-  takenOff,
-} from "./meanwhile.js";
-import { mergeDraft } from "./merge.js";
+import { clashesIn, isMade, madeBy } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, stagedTargets, targetClashes, writeDraftMeta } from "./meta.js";
-import { asksForReview, overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
-import { takenIn } from "./taken.js";
+import { type Carried, carryOnto, notAsStaged } from "./onto.js";
+import { asksForReview, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
 export interface ApprovalOptions {
   /** Write files even while KiCad holds them. */
@@ -345,17 +326,9 @@ async function endMade(hub: Hub, threadId: string, version: string): Promise<App
 const unsavedText = (hub: Hub, threadId: string): string =>
   requireThread(hub, threadId).draft!.held ? UNSAVED_SINCE_STAGING : UNSAVED_IN_KICAD;
 
-interface Prepared {
+interface Prepared extends Pick<Carried, "target" | "replayed" | "fullLists" | "checked"> {
   ok: true;
   plan: RestorePlan;
-  /** The version being written. */
-  target: string;
-  /** The draft's edits were made again. */
-  replayed: boolean;
-  /** As in `Approval`. */
-  fullLists: readonly string[];
-  /** Where its board is not as it was staged. */
-  checked: StagedChecks | null;
 }
 
 /**
@@ -369,137 +342,32 @@ async function prepare(
   held?: RestoreOptions["held"],
 ): Promise<Prepared | Refusal | { made: string }> {
   const { projectId, draft } = requireThread(hub, threadId);
-  const { base, head, files } = draft!;
   const { root } = requireProject(hub, projectId);
   const history = hub.history(projectId);
-  const mine = new Set(files.map(({ path }) => path));
-  let checked: StagedChecks | null = null;
+  const targets = await targetClashes(root, await readDraftMeta(hub, threadId));
+  const carried = await carryOnto(hub, threadId, version);
   const askAgain = async (on: string, differing: string[], where: string[]): Promise<Refusal> => {
     await rebaseDraft(hub, threadId, version, on);
-    if (checked) tellChecked(hub, threadId, checked);
+    if ("checked" in carried && carried.checked) tellChecked(hub, threadId, carried.checked);
     const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
     // What waits is another change now, which must not go in by itself, whoever asked for this one.
     hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
     return { ok: false, again, where };
   };
-  const targets = await targetClashes(root, await readDraftMeta(hub, threadId));
-  const alreadyMade = async (version: string) =>
-    targets.length > 0 ? askAgain(version, targets, []) : { made: version };
-  const theirs = version === null ? [] : await history.diff(base, version);
-  const moved = theirs.map(({ path }) => path);
-  const shared = moved.filter((path) => mine.has(path));
-  // By these nobody has checked the staged board.
-  const rules = shared.length === 0 ? await newRules(hub, projectId, mine, moved, [base, version]) : [];
-  const replayed = shared.length + rules.length > 0;
-  // Made again, some edits would fail then, and a part that both turned over would be turned back.
-  const isIn = version !== null && shared.length === mine.size;
-  if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return alreadyMade(version);
-  const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
-  const compare = (target: string) =>
-    notAsStaged(hub, projectId, draft!, clashes, moved, { version: version!, target, replayed });
-  let target = head;
-  let fullLists: readonly string[] = [];
-  let result: Awaited<ReturnType<typeof notAsStaged>> = { differing: [], where: [], fullLists: [] };
-  const isApart = replayed && version !== null && clashes.size + rules.length === 0;
-  const merged = isApart ? await mergeDraft(hub, threadId, version, shared, moved) : null;
-  if (merged) {
-    ({ head: target, fullLists, checked } = merged);
-    result = await compare(target);
-  }
-  // Made again, it may come out as staged all the same, or tell why it can't.
-  if (replayed && (!merged || result.differing.length > 0)) {
-    const again = await replayDraft(hub, threadId, version);
-    if (!again.ok) {
-      const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
-      const where = clashes.size > 0 ? [...clashes.keys()] : [...shared, ...rules];
-      return { ok: false, conflict: `${changed}${again.why}`, ...(!again.unjudged && { where }) };
-    }
-    // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
-    const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];
-    if (again.head === null && rest.length === 0) return alreadyMade(version!);
-    ({ fullLists } = again);
-    checked = again.head === null ? null : again.checked;
-    target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
-    if (version !== null) result = await compare(target);
-    const broken = brokenRules(again.byRules);
-    const boards = shared.filter((path) => broken.length > 0 && path.endsWith(".kicad_pcb"));
-    result = { ...result, differing: [...result.differing, ...broken], where: unique([...result.where, ...boards]) };
-  } else if (!replayed && theirs.length > 0) {
-    target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
-    if (version !== null) result = await compare(target);
-  }
-  fullLists = [...fullLists, ...result.fullLists];
-  if (result.differing.length > 0 && held)
+  if ("made" in carried) return targets.length > 0 ? askAgain(carried.made, targets, []) : carried;
+  if (!carried.ok) return carried;
+
+  const { target, replayed, fullLists, checked, where } = carried;
+  if (carried.differing.length > 0 && held)
     return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
-  const differing = [...result.differing, ...targets];
-  if (differing.length > 0) return askAgain(target, differing, result.where);
+  const differing = [...carried.differing, ...targets];
+  if (differing.length > 0) return askAgain(target, differing, where);
 
   const plan = await planRestore(history, root, version ?? (await history.emptyTree()), target, {
     chain: projectChain(projectId),
     approval: true,
-    ...(theirs.length === 0 && { only: mine }),
+    ...(!carried.moved && { only: new Set(draft!.files.map(({ path }) => path)) }),
     ...(held && { held }),
   });
   return { ok: true, plan, target, replayed, fullLists, checked };
-}
-
-/**
- * What a draft does otherwise in a version of the design, of which it makes the target, than where it was staged;
- * and the files that this is in.
- * @param moved the files that others have changed since
- */
-async function notAsStaged(
-  hub: Hub,
-  projectId: string,
-  draft: DraftState,
-  clashes: Clashes,
-  moved: readonly string[],
-  { version, target, replayed }: Pick<Prepared, "target" | "replayed"> & { version: string },
-): Promise<{ differing: string[]; where: string[]; fullLists: readonly string[] }> {
-  const { base, head, files, held } = draft;
-  const [reviewed, result] = await Promise.all([
-    changeOf(hub, projectId, base, head),
-    changeOf(hub, projectId, version, target),
-  ]);
-  const staged = reviewed && result && (await notDoneAlike(hub, projectId, reviewed, result, [base, version]));
-  const redrawn = staged && result ? differences(staged, result, held ? "staged" : "reviewed") : [];
-  const sheets = moved.filter((path) => path.endsWith(".kicad_sch"));
-  const board = files.find(({ status, path }) => status === "M" && path.endsWith(".kicad_pcb"))?.path;
-  const versions = [base!, head, version] as const;
-  const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
-  const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [...versions, target]) : [];
-  const taken =
-    board && replayed ? await takenIn(hub, projectId, board, [...versions, target], held !== undefined) : [];
-  // KiCad has judged what was made again.
-  const byRules = replayed ? null : await faultsByRules(hub, projectId, draft, moved, [version, target]);
-  const { faults = [], full = [] } = byRules ?? {};
-  const theirs = await overridden(hub, projectId, clashes, [base!, version]);
-  const broken = brokenRules(faults);
-  return {
-    differing: [...redrawn, ...astray, ...lost, ...taken, ...broken, ...clashLines(clashes, redrawn), ...theirs],
-    where: unique([
-      ...(redrawn.length + astray.length > 0 ? sheets : []),
-      ...(astray.length + lost.length + taken.length > 0 ? [board!] : []),
-      ...(faults.length > 0 ? moved.filter((path) => path.endsWith(".kicad_pcb")) : []),
-      ...clashes.keys(),
-    ]),
-    fullLists: full,
-  };
-}
-
-const brokenRules = (faults: readonly Finding[]): string[] =>
-  faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
-
-/** What was staged, without what others have done alike meanwhile: there is nothing left of it to do, nor to review. */
-async function notDoneAlike(
-  hub: Hub,
-  projectId: string,
-  staged: NetlistEffect,
-  result: NetlistEffect,
-  [base, version]: readonly [string | null, string | null],
-): Promise<NetlistEffect> {
-  const missing = [...staged.lines].filter((line) => !result.lines.has(line));
-  const theirs = missing.length > 0 && version !== null ? await changeOf(hub, projectId, base, version) : null;
-  const done = new Set(missing.filter((line) => theirs?.lines.has(line)));
-  return { ...staged, lines: new Set([...staged.lines].filter((line) => !done.has(line))) };
 }

@@ -45,18 +45,33 @@ async function onScratch<T>(
   work: (root: string, record: (message: string) => Promise<Step | null>) => Promise<T>,
 ): Promise<T> {
   const chain = draftChain(`${threadId}-${name}`);
-  return inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, `gavrovesk-${name}-`, async (dir) => {
-    const root = await layOut(history, version, dir);
-    try {
-      return await work(root, async (message) => {
-        await history.dropChain(chain);
-        return history.capture(chain, null, message, { workTree: dir });
-      });
-    } finally {
-      await history.dropChain(chain).catch(() => {});
-    }
-  });
+  const kicad = (await hub.kicad()) ?? { scratch: tmpdir() };
+  const make = () =>
+    inScratchFolder(kicad, `gavrovesk-${name}-`, async (dir) => {
+      const root = await layOut(history, version, dir);
+      try {
+        return await work(root, async (message) => {
+          await history.dropChain(chain);
+          return history.capture(chain, null, message, { workTree: dir });
+        });
+      } finally {
+        await history.dropChain(chain).catch(() => {});
+      }
+    });
+  const made = (lastOn.get(chain.id) ?? Promise.resolve()).then(make);
+  const settled = made.then(
+    () => {},
+    () => {},
+  );
+  lastOn.set(chain.id, settled);
+  return made.finally(() => lastOn.get(chain.id) === settled && lastOn.delete(chain.id));
 }
+
+/**
+ * The last work on each chain, for which the next waits. An approval beside a preview of the same changes would find
+ * its version recorded already, and take that for no change.
+ */
+const lastOn = new Map<string, Promise<void>>();
 
 /** The draft's files laid over a version; answers the result's commit. */
 export async function overlayDraft(

@@ -1,7 +1,7 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
-import { plural } from "@gavrovesk/protocol/text";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
@@ -35,8 +35,8 @@ import "./design.css";
 
 const NO_NETS: readonly string[] = [];
 
-/** Staged changes show on the design as it was when they began. */
-const LACKS_SAVED = "Without what was saved since; applying keeps that";
+/** Until it is known how staged changes go into the design as it is now, they show on the one that they were made on. */
+const LACKS_SAVED = "Without what was saved since";
 
 const MODES = [
   { value: "2d", label: "2D" },
@@ -66,7 +66,8 @@ function Stage(props: DesignStageProps & { file: string }) {
   const apart = [...props.info.unused, ...props.info.unread].includes(file);
   const place = useSheetPlace(page, props.info);
 
-  const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
+  const staged = useStagedNow(props);
+  const versions = useMemo(() => compareVersions(project, thread, staged.preview), [project, thread, staged.preview]);
   const begun = /^before:(.+)/.exec(view.base)?.[1];
   const [version, made] = useMemo(() => {
     const find = (wanted: string | null | undefined) => {
@@ -84,8 +85,11 @@ function Stage(props: DesignStageProps & { file: string }) {
   const comparing = view.comparing && comparable;
   const isMade = version ? version.id === made?.id : project.tree === made?.meanwhile?.tree;
   const targets = base?.value === version?.id.replace("draft-", "cp:draftbase-") ? version?.targets : undefined;
-  const stagedOn = (version?.id.startsWith("draft-") && thread?.draft?.base) || null;
-  const lacks = useSavedSince(project.id, file, stagedOn, fileVersion) ? LACKS_SAVED : null;
+  const stagedOn = (version?.id.startsWith("draft-") && (staged.preview ?? thread?.draft)?.base) || null;
+  const isBehind = useSavedSince(project.id, file, stagedOn, fileVersion);
+  const lacks = isBehind
+    ? joined([LACKS_SAVED, staged.error ?? "applying keeps that"], staged.error ? ": " : "; ")
+    : null;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
     meanwhile: isMade && base?.value === `before:${made?.id}` ? made?.meanwhile : undefined,
@@ -245,6 +249,28 @@ function Stage(props: DesignStageProps & { file: string }) {
     </>
   );
 }
+
+/** How the chat's staged changes go into the design as it is now, while they are shown or compared with. */
+function useStagedNow({ project, thread, info, view }: DesignStageProps) {
+  const { pro, pcb } = info.designs[0]!;
+  const files = useFileKey(project.id, pro, pcb, ...info.schematics);
+  const { id, draft } = thread ?? {};
+  const isShown = view.checkpoint === `draft-${id}`;
+  const isAsked = draft && id && (isShown || (view.comparing && view.base === `cp:draft-${id}`));
+  const { answer, error } = useAsk("draft.preview", isAsked ? { threadId: id } : null, {
+    version: `${draft?.head} ${files}`,
+    delayMs: SAVING_MS,
+  });
+  const preview = useMemo(() => {
+    if (!draft || answer?.staged !== draft.head) return null;
+    // Beside the files themselves, what the changes were made on is another version.
+    return isShown ? answer : { ...answer, base: draft.base };
+  }, [draft, answer, isShown]);
+  return { preview, error };
+}
+
+/** KiCad saves a design's files one after the other. */
+const SAVING_MS = 500;
 
 /** A board has no page. */
 function useSheetPlace(page: SheetPage | undefined, { sheets, variables }: DesignInfo): SheetPlace | undefined {

@@ -3,6 +3,7 @@
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
+import type { DraftPreview } from "@gavrovesk/protocol/wire/chats";
 import type { DesignVersion, Meanwhile } from "../../history/entries.js";
 import { dateTimeText } from "../../lib/text.js";
 import { onClock } from "../../lib/time.js";
@@ -11,7 +12,12 @@ import type { DesignViewState } from "../../lib/view-state.js";
 /** How many of each kind of the workbench's own versions are offered. */
 const RECENT = 10;
 
-export function compareVersions(project: ProjectState, thread: ThreadState | null): DesignVersion[] {
+/** @param preview the chat's staged changes on the design as it is now, where that is known */
+export function compareVersions(
+  project: ProjectState,
+  thread: ThreadState | null,
+  preview: DraftPreview | null = null,
+): DesignVersion[] {
   const { checkpoints, restores, swaps = [], applies = [] } = project;
   const saved = new Set(checkpoints.map(({ commit }) => commit));
   const before = (kind: string, what: string, { before: commit, at }: { before?: string | null; at: number }) =>
@@ -34,7 +40,7 @@ export function compareVersions(project: ProjectState, thread: ThreadState | nul
   return [
     ...checkpoints.map(({ id, name, commit, at }) => ({ id, name, commit, at })),
     ...own.map((version) => ({ ...version, name: `${version.name} · ${timeAmong(own, version)}` })),
-    ...(thread ? stagedVersions(thread) : []),
+    ...(thread ? stagedVersions(thread, preview) : []),
   ];
 }
 
@@ -48,12 +54,14 @@ function timeAmong(versions: readonly Timed[], version: Timed): string {
   return alike.length > 1 ? timeOf(version, true) : text;
 }
 
-function stagedVersions({ id, draft }: ThreadState): DesignVersion[] {
+function stagedVersions({ id, draft }: ThreadState, preview: DraftPreview | null): DesignVersion[] {
   if (!draft) return [];
-  const { base, head, at, targets } = draft;
+  const { at, targets } = draft;
+  const { base, head } = preview ?? draft;
+  const start = base === draft.base ? "Staged start" : "Your files";
   const shown = { auto: true, restorable: false, ...(targets && { targets }) };
   const staged = { id: `draft-${id}`, name: "Staged changes", commit: head, at, ...shown };
-  return base ? [{ id: `draftbase-${id}`, name: "Staged start", commit: base, at, auto: true }, staged] : [staged];
+  return base ? [{ id: `draftbase-${id}`, name: start, commit: base, at, auto: true }, staged] : [staged];
 }
 
 export const versionLabel = ({ name, auto }: DesignVersion): string => (auto ? name : `“${name}”`);
