@@ -88,13 +88,13 @@ export async function restore(
   const named = request.after === undefined ? [to] : [to, request.after];
   if (!named.every(isCommitId)) throw new Error("Invalid version ID.");
   // A chat's call may hold the project for many minutes, and this would be refused after them all the same.
-  if (request.known === undefined) requireIdleChats(hub, projectId);
+  if (request.known === undefined) requireIdleChats(hub, projectId, request);
   return attended(
     hub,
     projectId,
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
-      requireIdleChats(hub, projectId);
+      requireIdleChats(hub, projectId, request);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
       await tellSaved(hub, projectId);
@@ -147,9 +147,10 @@ function metSave(error: unknown, request: RestoreRequest): unknown {
   return reason === EDITED_MEANWHILE ? new ConflictError(paths, `${again} Changed in KiCad meanwhile`) : error;
 }
 
-function requireIdleChats(hub: Hub, projectId: string): void {
+function requireIdleChats(hub: Hub, projectId: string, { undo = false, after }: RestoreRequest): void {
   const running = runningChats(hub, projectId, { recorded: true });
-  const busy = busyText(running, (them) => `Stop ${them} before restoring.`);
+  const doing = undo ? "undoing" : after === undefined ? "restoring" : "redoing";
+  const busy = busyText(running, (them) => `Stop ${them} before ${doing}.`);
   if (busy !== null) throw new CodedError("chat-running", busy);
 }
 

@@ -833,6 +833,9 @@ it("refuses a restore that would run into others, and says which files KiCad hol
   await hub.send(hub.createThread(projectId, { title: "Busy" }), "Go.");
   const busy = "Chat “Busy” is running. Stop it before restoring.";
   await expect(hub.restore(projectId, second)).rejects.toThrow(busy);
+  const undo = hub.restore(projectId, first, { after: second, undo: true });
+  await expect(undo).rejects.toThrow("Stop it before undoing.");
+  await expect(hub.restore(projectId, first, { after: second })).rejects.toThrow("Stop it before redoing.");
   // Nor does it wait for the end of that chat's call to say so.
   await hub.exclusive(projectId, () => expect(hub.restore(projectId, second)).rejects.toThrow(busy));
 });

@@ -691,9 +691,9 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const lost = overKicad(project, restore.after)?.lost;
     // One that was taken back itself has no way left: what it had restored offers that.
     const isOver = isBack || lost?.length === restore.files.length;
-    const title = restoreToast(restore.undo, restore.files.length, lost);
+    const { items = [], followed, kept = [] } = restore;
+    const title = restoreToast(restore.undo, restore.files.length, [...items, ...kept], lost);
     const apart = leftApart(project, restore.after);
-    const { items, followed, kept = [] } = restore;
     const what = joined(
       [
         restoredWhat(project, threads, restore, origins),

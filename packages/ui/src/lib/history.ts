@@ -25,7 +25,7 @@ import {
   type RestoreRecord,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { allOf, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
+import { allOf, capitalize, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
 import { dayText, onClock, timeNow, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
@@ -131,8 +131,11 @@ export const stagedFiles = ({ files, beside = [] }: Pick<DraftState, "files" | "
 export const keptFiles = (files: number, lost: readonly string[] = []): string =>
   lost.length > 0 ? `${files - lost.length} of ${plural(files, "file")}` : plural(files, "file");
 
-export const restoreToast = (undo: boolean, files: number, lost?: readonly string[]): string =>
-  `${undo ? "Undone" : "Restored"} · ${keptFiles(files, lost)}`;
+/** @param left what of the change it left as it was, for others' changes there */
+export function restoreToast(undo: boolean, files: number, left: readonly string[], lost?: readonly string[]): string {
+  const word = undo ? "undone" : "restored";
+  return `${left.length > 0 ? `Partly ${word}` : capitalize(word)} · ${keptFiles(files, lost)}`;
+}
 
 /** What a person is told before the whole design goes back to a saved version, or to that before a change. */
 export const restoreAsks = (isSaved: boolean): string =>

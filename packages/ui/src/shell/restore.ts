@@ -138,7 +138,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const apart = project ? leftApart(project, answer.after).filter(({ ref }) => !stranded.includes(ref)) : [];
     const covered = project && recordOf(project, answer)?.covered;
     const text = [
-      files.length > 0 ? restoreToast(undo, files.length, lost) : covered ? COVERED : "No changes",
+      files.length > 0 ? restoreToast(undo, files.length, [...items, ...left], lost) : covered ? COVERED : "No changes",
       files.length > 0
         ? whatOf(projectId, answer)
         : undo && !covered && left.length === 0 && "Nothing was left to undo",

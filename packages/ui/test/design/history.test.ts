@@ -543,7 +543,7 @@ test("a change that is undone in part offers to undo the rest, until that is don
   // Its own row says what stayed, as the answer to the click did.
   const left = { ...part, items: ["R1", "R2"], kept: ["amp.kicad_pcb"] };
   expect(rows(project({ restores: [left] }))[0]).toBe(
-    "Undone · 1 file | R1, R2 left out: other changes there · amp.kicad_pcb left out: other changes there | Redo b6",
+    "Partly undone · 1 file | R1, R2 left out: other changes there · amp.kicad_pcb left out: other changes there | Redo b6",
   );
   // The list cuts that off.
   const many = { ...part, items: ["R10", "R2", "R3", "R4", "R5", "R6"], followed: ["C1"] };
