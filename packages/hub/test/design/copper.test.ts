@@ -312,6 +312,21 @@ describe("Copper operations", () => {
         "VCC necks to 0.2 mm over 1.35 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
+    [
+      { op: "connect", net: "VCC", from: "U1.1", to: { via: [0.8, 0] }, layer: "F.Cu", width: 0.3 },
+      [
+        "connect VCC on F.Cu: 1 segment, 0.8 mm, W 0.3, 0 vias",
+        "VCC necks to 0.3 mm over 0.65 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
+    [
+      { ...wire("VCC", [-2.4, 0], [0, 0]), from: "C1.1", to: "U1.1", width: 0.3 },
+      [
+        "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
+        "track VCC begins at -2, 0, in the middle of C1.1, not at -2.4, 0",
+        "VCC necks to 0.3 mm over 1.35 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
     // Into a large pad a track runs as it was given, not to its middle.
     [{ ...wire("G", [30.8, -10], [30.8, -14]), to: "U4.1" }, ["track G on F.Cu: 1 segment, 4 mm, W 0.2, 0 vias"]],
     [{ op: "connect", net: "A", from: "U1.2", to: "U2.2" }, ["connect A on F.Cu: 1 segment, 10 mm, W 0.2, 0 vias"]],

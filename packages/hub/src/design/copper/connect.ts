@@ -9,7 +9,7 @@ import { tracksAvoid } from "../../layout/returns.js";
 import type { ConnectOp } from "../pcbops/types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
-import { isThinTap, singly, widthFor } from "./width.js";
+import { isThinTap, type Neck, neckOf, pinWidth, singly, widthFor } from "./width.js";
 
 /** In mm: a connection's corridor, and how wide it gets to lead the track round what tracks avoid. */
 const CORRIDOR = 1.5;
@@ -26,10 +26,31 @@ export function connectLayer(board: BoardFile, { net, from, to, layer }: Connect
   throw new EditError(`connect ${net}: its pads share ${shared.join(", ") || "no copper layer"}; give layer.`);
 }
 
-/** How wide a connection's track is. */
-export const connectWidth = (board: BoardFile, op: ConnectOp, settings: CopperSettings): number =>
-  (isThinTap(board, settings, op) && op.width) ||
-  widthFor(op.net, op.width, singly(settings.geometry(op.net)), settings);
+/**
+ * How wide a connection's track is, and the neck that lets it be less than its class asks. Where a `track` may be a neck, so may this: before the search by its straight way,
+ * and then by the `points` that this found.
+ */
+export function connectWidth(
+  board: BoardFile,
+  op: ConnectOp,
+  settings: CopperSettings,
+  points = [op.from, op.to].map((end) => (typeof end === "string" ? padByName(board, end).at : end.via)),
+): { width: number; neck: Neck | null } {
+  const { net, width, layer = "" } = op;
+  if (width !== undefined && isThinTap(board, settings, op)) return { width, neck: null };
+  const [from, to] = [op.from, op.to].map((end) => (typeof end === "string" ? end : "via")) as [string, string];
+  const own = singly(settings.geometry(net));
+  const asked = {
+    op: "track" as const,
+    net,
+    path: [{ layer, points }],
+    from,
+    to,
+    ...(width !== undefined && { width }),
+  };
+  const neck = width === undefined ? null : neckOf(board, asked, own, pinWidth(settings, net));
+  return { width: widthFor(net, width, own, settings, neck), neck };
+}
 
 /** The search for an operation whose layer is settled. */
 export function connectJob(
@@ -50,7 +71,7 @@ export function connectJob(
     returns: tracksAvoid(board, settings, [layer], antennas),
     // Whoever names points or a corridor has chosen the way.
     ...(!through && corridor === undefined && { widest: WIDEST }),
-    width: connectWidth(board, op, settings),
+    width: connectWidth(board, op, settings).width,
     neck: settings.minWidth,
   };
   return { spec, rules: rulesOf(settings) };

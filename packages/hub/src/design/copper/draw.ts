@@ -28,7 +28,7 @@ import { connectRound, crossedBy, shutsPin } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { offEdge } from "../../layout/edgefields.js";
@@ -42,6 +42,7 @@ import {
   CONTROLLED,
   isThinTap,
   mayBeNarrow,
+  type Neck,
   necked,
   neckNote,
   neckOf,
@@ -70,8 +71,35 @@ export function track(run: CopperRun, op: TrackOp): void {
   if (!drawn) return;
   write(run, net, drawn, "track", isRouters);
   // The router tells of all its tracks at once.
-  if (!op.routed && !op.repeated) tellCrossed(run, "track", op);
-  if (neck && width < geometry.width - 1e-9) run.summary.push(...neckNote(net, width, geometry.width, neck));
+  if (!op.routed && !op.repeated) {
+    tellCrossed(run, "track", op);
+    run.summary.push(...movedEnds(op, built));
+  }
+  run.summary.push(...ownNeck(run, net, width, neck));
+}
+
+/** Tells of a track that was asked for as narrow as it may be only as a neck. */
+function ownNeck({ settings }: CopperRun, net: string, width: number, neck: Neck | null): string[] {
+  const usual = singly(settings.geometry(net)).width;
+  return neck && width < usual - 1e-9 ? neckNote(net, width, usual, neck) : [];
+}
+
+/** An end that was given so near to where it is drawn was meant to be there, in mm. */
+const MEANT = 0.25;
+
+/** Tells where a track's ends are that were given elsewhere on a pad or a via: they went to its middle. */
+function movedEnds({ net, path, from, to }: TrackOp, { segments }: NewTrack): string[] {
+  const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+  const ends = [
+    { word: "begins", given: points[0], at: segments[0]?.from, named: from },
+    { word: "ends", given: points.at(-1), at: segments.at(-1)?.to, named: to },
+  ];
+  return ends.flatMap(({ word, given, at, named }) => {
+    const isThere =
+      !given || !at || [at, ...segments.map((each) => each.from)].some((on) => distance(on, given) <= MEANT);
+    const where = named === undefined || named === "via" || named === "zone" ? "" : `, in the middle of ${named}`;
+    return isThere ? [] : `track ${net} ${word} at ${fmt(at)}${where}, not at ${fmt(given)}`;
+  });
 }
 
 /** Tells of a track below a module, on the module's own side, and of one in an isolator's gap. */
@@ -125,9 +153,9 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ..
 export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
   const { net, from, to } = op;
   const layer = connectLayer(run.board, op);
-  const width = connectWidth(run.board, op, run.settings);
   const found = searched ?? searchWay(run, { ...op, layer });
   if (!found.ok) refuseSearch(found);
+  const { width, neck } = connectWidth(run.board, { ...op, layer }, run.settings, found.points);
   const built = buildTrack(run.board, {
     net,
     path: [{ layer, points: found.points }],
@@ -141,6 +169,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   if (drawn) {
     write(run, net, drawn, "connect");
     tellCrossed(run, "connect", { net, path: [{ layer, points: found.points }] });
+    run.summary.push(...ownNeck(run, net, width, neck));
   } else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
 }
 
