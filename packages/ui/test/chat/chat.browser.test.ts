@@ -212,6 +212,7 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   writeFileSync(sheet, before.replaceAll('"R4"', '"R9"'));
   await card.getByText(/ changed after staging \(R4\), and their parts are annotated anew: R4 is R9 now/).waitFor();
   await button(card, "Discard and redo").waitFor();
+  await page.getByText(/^Without what was saved since\. Design files /).waitFor();
   await look(page, "held-conflict");
 
   // The person was asked about it, and is the one who applies it.
