@@ -9,6 +9,7 @@ import { findingKey, isOfFill } from "./pcbedit/findings.js";
 import type { HubCalls } from "./pcbedit/job.js";
 import { hasFills, type RefillRequest, refill } from "./refill.js";
 import { replaceFile } from "./sheets.js";
+import { withStandingFills } from "./standingfills.js";
 
 export interface ChangedBoard extends Omit<RefillRequest, "root" | "check"> {
   /** A scratch copy of the design, which gets the board. */
@@ -17,6 +18,8 @@ export interface ChangedBoard extends Omit<RefillRequest, "root" | "check"> {
   parity: boolean;
   /** Whether pads or copper changed, so that the zones must keep clear of other things. */
   refill: boolean;
+  /** Other states of the board, whose fills it takes where KiCad would make the same. */
+  standing?: readonly string[];
   /** False where nobody asks what KiCad's DRC finds on the whole board, which KiCad 10 would tell as it fills it. */
   isChecked?: boolean;
 }
@@ -33,15 +36,16 @@ export interface BoardEnd {
 }
 
 export async function endBoard(
-  { folder, parity, refill: isDue, isChecked = true, ...request }: ChangedBoard,
+  { folder, parity, refill: isDue, standing = [], isChecked = true, ...request }: ChangedBoard,
   hub: Pick<HubCalls, "fillZones" | "keepReport" | "noteFilled">,
 ): Promise<BoardEnd> {
   const { pcb, text } = request;
   const check = isChecked && { check: { dir: folder, parity } };
+  const stands = isDue && standing.length > 0 ? withStandingFills(text, standing) : null;
   const filled =
-    isDue && hasFills(text)
+    isDue && stands === null && hasFills(text)
       ? await refill({ ...request, root: folder, ...check }, (job) => hub.fillZones(job))
-      : { text };
+      : { text: stands ?? text };
   const now = "error" in filled ? text : filled.text;
   const bytes = new TextEncoder().encode(now);
   await replaceFile(join(folder, pcb), bytes);

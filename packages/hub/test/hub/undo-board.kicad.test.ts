@@ -55,6 +55,24 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   expect(text(scene, BOARD)).toContain("(start 118.618 110.474)");
 });
 
+it("keeps the fills where an Undo leaves all that KiCad fills round as it was", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const saved = async (board: string) => {
+    writeFileSync(join(scene.root, BOARD), board);
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    return hub.state.projects[projectId]!.outside!.at(-1)!;
+  };
+  const one = await working(scene, "One");
+  await one.draw({ op: "lock", refs: ["C202"] });
+  await one.stop();
+  const start = text(scene, BOARD);
+  const moved = await saved(start.replace("(at 113.665 106.045)", "(at 113.665 106.445)"));
+  await saved(withValue(text(scene, BOARD), "R201", "1"));
+  expect(await hub.restore(projectId, moved.before, { after: moved.after, undo: true })).toMatchObject({ ok: true });
+  expect(text(scene, BOARD) === withValue(start, "R201", "1"), "every byte").toBe(true);
+});
+
 it("takes no fault of a via that was saved in a pour without filling that anew for the Undo’s", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type CheckReport, lookedAround, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { joined } from "@gavrovesk/protocol/text";
 import type { placesBetween } from "../../design/around/excerpt.js";
 import { LARGE } from "../../design/around/large.js";
@@ -30,6 +31,7 @@ import {
   versionDrc,
 } from "../edits/faults.js";
 import { configHome } from "../edits.js";
+import { isRewritten } from "../rewritten.js";
 import { inThread } from "../thread.js";
 import type { Fault } from "./fault.js";
 
@@ -83,6 +85,7 @@ export async function finishBoard(
       : boardDrc(root, design, kicad);
   const drcOf = (version: string) =>
     boxes ? inVersion(hub, projectId, version, [], drcIn) : versionDrc(hub, projectId, version);
+  const standing = await statesOf(hub, projectId, unique([version, ...from]), writes, pcb);
   /** @param data the board, unless it is the version's own */
   const filled = (writes: readonly FileWrite[], data?: FileWrite["data"]) =>
     inVersion(hub, projectId, version, writes, async (folder) => {
@@ -97,6 +100,7 @@ export async function finishBoard(
           configHome: configHome(hub),
           parity: false,
           refill: true,
+          ...(data && { standing }),
           isChecked: !isPart,
         },
         askHub({
@@ -168,6 +172,38 @@ async function placesIn(
   if (!data || data.length < largeFrom || writes.some((write) => /\.kicad_(?:pro|dru)$/.test(write.path))) return null;
   const was = await hub.history(projectId).read(version, path);
   return inThread(EXCERPT, named<typeof placesBetween>("placesBetween"), [String(was), String(data), largeFrom]);
+}
+
+/** A board in some versions, as far as the rules by which KiCad fills it were those that the writes leave. */
+async function statesOf(
+  hub: Hub,
+  projectId: string,
+  versions: readonly string[],
+  writes: readonly FileWrite[],
+  pcb: string,
+): Promise<string[]> {
+  const history = hub.history(projectId);
+  const [pro, rules] = ["pro", "dru"].map((ending) => pcb.replace(/pcb$/, ending)) as [string, string];
+  const read = (version: string, path: string) => history.read(version, path).catch(() => Buffer.alloc(0));
+  const left = async (path: string) => {
+    const write = writes.find((write) => write.path === path);
+    return write ? Buffer.from(write.data ?? "") : read(versions[0]!, path);
+  };
+  // The design's own rules may go by anything on the board.
+  if ((await left(rules)).length > 0) return [];
+  const settings = await left(pro);
+  const states = versions.map(async (version) => {
+    const own = await read(version, pro);
+    const isSame =
+      own.equals(settings) ||
+      (await isRewritten(
+        pro,
+        async () => own,
+        async () => settings,
+      ));
+    return isSame && (await read(version, rules)).length === 0 ? String(await read(version, pcb)) : "";
+  });
+  return (await Promise.all(states)).filter((text) => text !== "");
 }
 
 /** The net of each connection that a board has open beyond what any of these had; null when a list of them was full. */
