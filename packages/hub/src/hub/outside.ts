@@ -75,21 +75,23 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
 }
 
 /**
- * Tells what had been found on disk when the hub was stopped in the middle of a chat's turn: its next version would have
- * told that.
+ * Tells what had been found on disk when the hub was stopped in the middle of a chat's turn: it was about to, or the
+ * chat's next version would have told that.
  */
 async function tellUntold(
   hub: Hub,
   projectId: string,
-  { id, items, turns }: ThreadState,
+  { id, items, steps, turns }: ThreadState,
   maybe: readonly string[],
 ): Promise<void> {
-  const { version, tree } = requireProject(hub, projectId);
   const turn = items.findLast((item) => item.kind === "turn-end");
-  if (!version || !tree || !turn || !entryOf(turns, turn.turnId)) return;
+  if (!turn || !entryOf(turns, turn.turnId)) return;
+  const last = steps.at(-1);
+  if (last) await tellMeanwhile(hub, projectId, last);
+  const { version, tree } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const parent = await history.head(threadChain(id));
-  if (!parent || parent === version) return;
+  if (!version || !tree || !parent || parent === version) return;
   const files = (await history.diff(parent, version)).map(({ path }) => path);
   if (files.length > 0) await tellTheirs(hub, projectId, { parent, commit: version, tree }, files, [], maybe);
 }

@@ -11,7 +11,7 @@ import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { changedOutside, stagedSince } from "@gavrovesk/hub/hub/steps";
+import { changedOutside, snapshot, stagedSince } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -722,7 +722,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
   await next.close();
 });
 
-it("tells what was saved while a chat was at work, of which its next version would have told", async () => {
+it("tells what was saved while a chat was at work, also when it was killed before it did", async () => {
   const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId, root } = scene;
   const look = (hub: Hub) => hub.exclusive(projectId, () => tellFound(hub, projectId));
@@ -731,19 +731,20 @@ it("tells what was saved while a chat was at work, of which its next version wou
   await expect.poll(() => Object.keys(scene.thread(threadId).turns)).toHaveLength(1);
   writeFileSync(join(root, "amp.kicad_sch"), EDITED);
   await look(hub);
-  expect(hub.state.projects[projectId]!.outside ?? []).toEqual([]);
-  const { home, root: copy } = copyOf(scene);
-  writeFileSync(join(copy, "amp.kicad_sch"), sheet("1k"));
-  const next = await nextHub(scene, home);
-  await look(next);
-  const { outside = [] } = next.state.projects[projectId]!;
-  const values = outside.map(async ({ after, files }) => [
-    files.join(),
-    /"Value" "(\w+)"/.exec(String(await next.history(projectId).read(after, "amp.kicad_sch")))?.[1],
-  ]);
-  expect(await Promise.all(values)).toEqual([
-    ["amp.kicad_sch", "22k"],
-    ["amp.kicad_sch", "1k"],
-  ]);
-  await next.close();
+  const left = [copyOf(scene)];
+  hub.subscribe((message) => {
+    if (message.kind === "event" && message.event.type === "StepRecorded") left.push(copyOf(scene));
+  });
+  await snapshot(hub, threadId, null);
+  expect(left).toHaveLength(2);
+  for (const { home, root: copy } of left) {
+    writeFileSync(join(copy, "amp.kicad_sch"), sheet("1k"));
+    const next = await nextHub(scene, home);
+    await look(next);
+    const values = next.state.projects[projectId]!.outside!.map(async ({ after }) =>
+      /"Value" "(\w+)"/.exec(String(await next.history(projectId).read(after, "amp.kicad_sch")))?.at(1),
+    );
+    expect(await Promise.all(values)).toEqual(["22k", "1k"]);
+    await next.close();
+  }
 });
