@@ -1,4 +1,6 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
+
+export { opened } from "./route/areas.js";
 export { type ConnectRoundSpec, connectRound } from "./steproute/connectround.js";
 export { type Cut, cutsBy, toSmallPieces } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn, padsAt } from "./steproute/drops.js";
@@ -22,7 +24,7 @@ export {
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
 export { isDirect } from "./steproute/pincap.js";
 export { type ShortWay, shortWays } from "./steproute/regardless.js";
-export { asObstacles, CORRIDORS, crossedBy, lengthWithin, route, search } from "./steproute/search.js";
+export { asObstacles, CORRIDORS, crossedBy, isClosed, lengthWithin, route, search } from "./steproute/search.js";
 export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { routeStep, uncrossing } from "./steproute/step.js";

@@ -212,15 +212,18 @@ const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] =
 /** So near to a line's pads, in mm, one at a socket or a protector may have to cross another. */
 const AT_PADS = 3;
 
+/** Whether another line's track may cross a line there on a board of two layers. `beyond` is how far its cut reaches. */
+export const mayBeCrossed = (pads: readonly Pick<NetPad, "shape">[], at: Point, beyond = 0): boolean =>
+  pads.some(({ shape }) => shapeDistance(shape, at) < AT_PADS - beyond);
+
 /** Whose tracks a line crosses by its pads on a board of two layers, which may leave it no other way. */
 export function crossedAtPads(
   { copper, planes }: Pick<Surroundings, "copper" | "planes">,
   routes: readonly Pick<Way, "net" | "pads">[],
   { at, layer }: Pick<Cut, "at" | "layer">,
 ): ReturnType<Planes["cutBy"]> {
-  const isNear = ({ pads }: Pick<Way, "pads">) => pads.some(({ shape }) => shapeDistance(shape, at) < AT_PADS);
   const other = copper.find((each) => each !== layer);
-  if (copper.length !== 2 || other === undefined || !routes.some(isNear)) return null;
+  if (copper.length !== 2 || other === undefined || !routes.some(({ pads }) => mayBeCrossed(pads, at))) return null;
   const nets = routes.map(({ net }) => net);
   return planes.cutBy(other, at, nets);
 }

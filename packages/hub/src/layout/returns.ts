@@ -16,9 +16,12 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
 import { heightBetween } from "../impedance/planes.js";
+import { runsBy } from "../impedance/runs.js";
+import { mayBeCrossed } from "../impedance/samples.js";
 import { antennaGrounds, antennaRooms } from "./antennafields.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
-import { planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { padCopper } from "./checks/routing/lands.js";
+import { planeGap, planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
@@ -36,6 +39,8 @@ const BESIDE = 0.3;
  * How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over.
  */
 const BELOW = 50;
+/** How closely a line is looked over for where it may be crossed, in mm. */
+const LOOK_BELOW = 0.25;
 /**
  * How many times its length a track counts in the ground beside a controlled line. A few mm
  * there are better than two vias.
@@ -158,15 +163,30 @@ export function returnPaths(
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
-  return controlledPieces(board, geometry).flatMap(({ nets: [net, ...also], layer: own, a, b, width, isTrack }) => {
+  return controlledPieces(board, geometry).flatMap((piece) => {
+    const { nets, layer: own, a, b, width, isTrack } = piece;
+    const [net, ...also] = nets;
     const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-    const below = { polygon: strip(a, b, width / 2 + BESIDE, isTrack ? PAST : 0), cost: BELOW, isClosed: true };
+    const polygon = strip(a, b, width / 2 + BESIDE, isTrack ? PAST : 0);
+    const staysClosed = layers.length === 2 && { staysClosed: belowOffPads(board, piece) };
+    const below = { polygon, cost: BELOW, isClosed: true, ...staysClosed };
     const areas = [{ polygon: strip(a, b, margin) }, below].map((area) => ({ ...area, box: boxOf(area.polygon) }));
     return referenceLayers(layers, own).flatMap((layer) => {
       const plane = on.includes(layer) ? [a, middle, b].flatMap((at) => planeOn(layer)?.netAt(at) ?? []) : [];
       // Tracks of the plane's own net don't cut it.
       return plane.length > 0 ? areas.map((area) => ({ net: net!, also: [...also, ...plane], layer, ...area })) : [];
     });
+  });
+}
+
+/** What lies below a piece where no other track may cross it, as some may by its line's pads on two layers. */
+function belowOffPads(board: BoardFile, { nets, a, b, width }: Piece) {
+  const pads = nets.flatMap((net) => padCopper(board).get(net) ?? []);
+  const places = placesOn([a, b], LOOK_BELOW).map((at) => ({ at, isOff: !mayBeCrossed(pads, at, planeGap(board)) }));
+  return runsBy(places, ({ isOff }) => `${isOff}`).flatMap((run, i, runs) => {
+    if (!run[0]!.isOff) return [];
+    const polygon = strip(run[0]!.at, runs[i + 1]?.[0]?.at ?? b, width / 2 + BESIDE);
+    return { polygon, box: boxOf(polygon) };
   });
 }
 

@@ -8,7 +8,9 @@ import { type ClearanceRules, segmentsOf } from "@gavrovesk/kicad/route";
 import {
   crossedBy,
   type FailedConnection,
+  isClosed,
   lengthWithin,
+  opened,
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
@@ -278,15 +280,23 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
     : null;
 }
 
-/** The tracks that had to cut the ground below lines with an impedance to keep; null for none. */
+/** The tracks that cut the ground below lines with an impedance to keep; null for none. */
 export function belowLinesNote(routed: readonly RoutedConnection[], { returns = [] }: RouteStepSpec): string | null {
-  const closed = returns.filter(({ isClosed }) => isClosed);
-  return detourNote(
-    "These tracks cut the ground below lines with an impedance target, as no other way was found",
-    routed,
-    ({ net, path }) =>
-      listed("below ", unique(crossedBy(net, path, closed).map((area) => `${area.net} on ${area.layer}`))),
-  );
+  const closed = returns.filter(isClosed);
+  const offPads = closed.flatMap(opened).filter(isClosed);
+  const note = (lead: string, inMidRun: boolean) =>
+    detourNote(lead, routed, ({ net, path }) => {
+      if (crossedBy(net, path, offPads).length > 0 !== inMidRun) return "";
+      return listed("below ", unique(crossedBy(net, path, closed).map((area) => `${area.net} on ${area.layer}`)));
+    });
+  const notes = [
+    note("These tracks cut the ground below lines with an impedance target, as no other way was found", true),
+    note(
+      "These tracks cross lines with an impedance target by their pads, where it harms little, as no other way was found that is about as short",
+      false,
+    ),
+  ];
+  return joined(notes, " ") || null;
 }
 
 /** The tracks that had to run under modules, sockets and motion sensors, on their own side; null for none. */

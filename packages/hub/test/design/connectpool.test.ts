@@ -563,6 +563,37 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it.each([
+  [
+    "across a line by its pads rather than far round it",
+    14,
+    1.5,
+    2,
+    /by their pads, .*: A R1\.1 → R2\.1 \(below RF on B\.Cu\)\.$/,
+  ],
+  ["round it where that is about as short", 10, 6, 0, null],
+  ["to its pads to cross it there", 20, 4, 2, /by their pads, /],
+])("on two layers leads a track %s", (_, length, x, vias, told) => {
+  const line = [
+    part("J1", "0 0", ["RF", "0 0"]),
+    part("U1", `${length} 0`, ["RF", "0 0"]),
+    track("RF", "0 0", `${length} 0`),
+  ];
+  const ends = [-3, 3].map((y, i) => part(`R${i + 1}`, `${x} ${y}`, ["A", "0 0", 0.5]));
+  const outline = '(gr_rect (start -0.8 -10) (end 45 10) (layer "Edge.Cuts"))';
+  const four = boardOf(outline, ...line, ...ends, filled("GND", "B.Cu", "p", -0.8, -10, 45, 10));
+  const board = new BoardFile("two", four.text.replace(/\(\d "In\d.Cu" signal\) /g, ""));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net === "RF" });
+  const step = namedStep(["A"], ["F.Cu", "B.Cu"], null);
+  const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed).toMatchObject([{ vias }]);
+  const note = belowLinesNote(routed, spec);
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
+});
+
 it("counts a track beside a line's pad as below neither", () => {
   const pads = [part("U1", "5 0", ["RF", "0 0"]), track("RF", "5 0", "20 0")];
   const board = boardOf(edge, ...pads, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));

@@ -16,6 +16,8 @@ export interface FilledArea {
   cost?: number;
   /** Whether tracks of other nets run there only where no other way leads, however long that is. */
   isClosed?: boolean;
+  /** Of a closed one that tracks may cross where every other way is far longer: the parts that stay closed then. */
+  staysClosed?: readonly Pick<FilledArea, "polygon" | "box">[];
   /** Whether it is the way out of a fine pin, which a via would close on every side. */
   isWayOut?: boolean;
   /** Whether vias of other nets, too, stand there only where nothing else is free. */
@@ -24,6 +26,15 @@ export interface FilledArea {
 
 /** How much longer a track counts where it cuts another net's area. */
 export const CUT = 4;
+
+/** How many times its length a track counts in a closed area where it may cross that. */
+const MAY_CROSS = 10;
+
+/** An area as it is for tracks that may cross it. */
+export function opened({ staysClosed, ...area }: FilledArea): FilledArea[] {
+  if (!staysClosed) return [area];
+  return [{ ...area, cost: MAY_CROSS, isClosed: false }, ...staysClosed.map((part) => ({ ...area, ...part }))];
+}
 
 /** Notes how much longer steps into the cells of a square count for some areas. */
 export function noteCuts(longer: Uint8Array, square: Square, areas: readonly FilledArea[], usual = CUT): void {

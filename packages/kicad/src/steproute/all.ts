@@ -3,6 +3,7 @@
 
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
+import { opened } from "../route/areas.js";
 import { keepsClear } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
@@ -57,6 +58,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   linkBeside(work, made);
   leadRound(work, made);
   lessenVias(work, made);
+  leadAcross(work, made);
   openPins(work, made);
   shareVias(work, [...made, ...hangTaps(work, made)]);
   widenLines(work);
@@ -337,6 +339,46 @@ function leadRound(work: Work, made: readonly number[]): void {
       routes.remove([i]);
       const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });
       return placeAnew(work, i, connection, found, made, areBetter);
+    });
+  }
+}
+
+/** So many times as far a way may run through closed areas where it may cross them as it did elsewhere. */
+const ALONG = 1.5;
+
+/**
+ * Leads ways across closed areas where they may cross these: those that go far round, and those that had to cross
+ * elsewhere. It comes last, once all have their places: earlier, a crossing would take others' room.
+ */
+function leadAcross(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  if (!spec.returns?.some(({ staysClosed }) => staysClosed)) return;
+  const open = {
+    returns: spec.returns.flatMap(opened),
+    areas: (spec.areas ?? []).flatMap(opened),
+    budget: LEVEL_BUDGET,
+  };
+  const [all, closed] = [spec.returns, open.returns].map((areas) => areas.filter(isClosed));
+  for (const [i, route] of routes.inOrder()) {
+    const connection = connections[i]!;
+    const { net, b, length, wider, orDrop } = connection;
+    if (i < firstMissing || !b || wider || orDrop || isAsMeant(connection, route)) continue;
+    const within = (ways: readonly Way[], areas = closed!) =>
+      sum(ways.map(({ path }) => lengthWithin(net, path, areas)));
+    const through = within([route]);
+    if (through === 0 && route.length <= length + ROUND) continue;
+    if (isSpent(work)) return;
+    const most = Math.max(route.vias, spec.viaBudget ?? Number.POSITIVE_INFINITY);
+    const areBetter = (ways: readonly Way[]) => {
+      if (ways.some(({ vias }) => vias > most)) return false;
+      const left = within(ways);
+      // It is to cross them there, not to run along.
+      if (left < through / 2) return within(ways, all) <= ALONG * within([route], all);
+      return left <= through && sum(ways.map((way) => way.length)) + ROUND < route.length;
+    };
+    routes.attempt(() => {
+      routes.remove([i]);
+      return placeAnew(work, i, connection, search(work, connection, CORRIDORS, open), made, areBetter);
     });
   }
 }
