@@ -2012,6 +2012,14 @@ test("a line that turns back at its ESD part runs beside its own track, not on i
   expect([there!.length, shared.length * 0.1 < 1]).toEqual([2, true]);
 });
 
+test("a wide line runs straight on from a pad on which another track of its net ends from the side", () => {
+  const parts = [part("J1", 0, -5.5, ["A", 0, 0]), part("R1", 0, 0, ["A", 0, 0]), part("C1", 1.6, 0, ["A", 0, 0])];
+  const geometry = new Map([["A", { width: 0.9, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]]);
+  const direction = new Map([["F.Cu", "h" as const]]);
+  const { routed } = routeStep(board(EDGE, ...parts), step(["A"], { geometry, direction }), rules);
+  expect(routed.map(({ length }) => length)).toEqual([1.6, 5.5]);
+});
+
 test("what a way has joined as it passed gets no second track", () => {
   const ends: Point[] = [
     [0, 0],

@@ -345,7 +345,7 @@ export function search(
 const isMeasuring = ({ measuring }: RouteStepSpec, { a, b, isMeasuring }: StepConnection): boolean =>
   isMeasuring || (b !== undefined && [a, b].some(({ name }) => measuring?.has(name)));
 
-/** How much longer a way counts along its own net's tracks, and how far from its ends it may run there, in mm. */
+/** How much longer a way counts along its own net's tracks, and how far from its ends it may always run there, in mm. */
 const ALONG = 2;
 const FROM_PAD = 0.5;
 
@@ -353,8 +353,8 @@ const FROM_PAD = 0.5;
  * Keeps a way off the tracks of its own net, which would become one with it: a line that runs back from its ESD part as
  * it came leaves that on a branch.
  */
-function besideOwn({ board, spec, routes }: Work, connection: StepConnection): StepConnection {
-  const { net, a, b, crossing = [] } = connection;
+function besideOwn({ board, spec, rules, routes }: Work, connection: StepConnection): StepConnection {
+  const { net, a, b, width = sizeOf(spec, net).width, crossing = [] } = connection;
   const taken = new Set(spec.earlier?.copper);
   const standing = copperItems(board).flatMap(({ kind, uuid, layers, points, width, ...item }): NewCopper[] =>
     item.net === net && kind !== "via" && !taken.has(uuid)
@@ -362,8 +362,15 @@ function besideOwn({ board, spec, routes }: Work, connection: StepConnection): S
       : [],
   );
   const drawn = routes.inOrder().flatMap(([, way]) => (way.net === net ? newCopper(way, way, spec) : []));
+  // A wide line gets off another on the same pad only so far from it. If it had to sooner, it would leave the pad on its
+  // far side, and not straight on.
+  const abreast = width + rules.clearance(net);
   const isOff = (piece: NewCopper) =>
-    piece.kind === "segment" && [a, b].every((end) => !end || distance(piece.from, end.at) > FROM_PAD);
+    piece.kind === "segment" &&
+    [a, b].every(
+      (end) =>
+        !end || (distance(piece.from, end.at) > FROM_PAD && segmentDistance(end.at, piece.from, piece.to) >= abreast),
+    );
   const copper = [...standing, ...drawn].flatMap(inPieces).filter(isOff).flatMap(placed);
   return copper.length > 0 ? { ...connection, crossing: [...crossing, { copper, price: ALONG }] } : connection;
 }
