@@ -20,6 +20,7 @@ import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
 import { remember } from "../remember.js";
 import { againIfCrashed, MB, run } from "../run.js";
+import { keepingEdge, keptGap } from "./edgekept.js";
 import { replaceFile } from "./sheets.js";
 import { takeTeardrops } from "./teardrops.js";
 
@@ -144,7 +145,7 @@ export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<str
     await writeFile(file, await unpacked(await known));
     return null;
   }
-  const { fault } = await againIfCrashed(() => runFiller(job, signal));
+  const { fault } = await againIfCrashed(() => keepingEdge(file, () => runFiller(job, signal)));
   if (fault !== null || key === undefined) return fault;
   const filled = await readFile(file);
   // on a full disk KiCad saves a part and says that it is done (seen in 9.0.2 and 10.0.6)
@@ -163,8 +164,9 @@ const filledBoards = new Map<string, Promise<Buffer>>();
 const keepFilled = (key: string, board: Promise<Buffer>): void => remember(filledBoards, key, board, FILLED_KEPT);
 
 /**
- * Tells apart what a KiCad fills in another way: the board without its fills, its project and its design rules. What
- * tracks and vias are called changes nothing, nor does the order in which the board's items are written.
+ * Tells apart what a KiCad fills in another way: the board without its fills, but for how far they keep from its edge,
+ * its project and its design rules. What tracks and vias are called changes nothing, nor does the order in which the
+ * board's items are written.
  */
 async function fillsKey(filler: Kicad, file: string, text: string): Promise<string> {
   const items = parseCst(text).items.map((item) => {
@@ -176,7 +178,8 @@ async function fillsKey(filler: Kicad, file: string, text: string): Promise<stri
     return item.kind === "list" && TRACKS.has(item.name) ? own.replace(/\(uuid [^)]*\)/, "") : own;
   });
   const beside = ["kicad_pro", "kicad_dru"].map((ending) => readTextOrNull(file.replace(/kicad_pcb$/, ending)));
-  const hash = createHash("sha256").update([keyOf(filler), ...(await Promise.all(beside)), ""].join("\0"));
+  const gap = `${await keptGap(file)}`;
+  const hash = createHash("sha256").update([keyOf(filler), gap, ...(await Promise.all(beside)), ""].join("\0"));
   for (const item of items.sort(plainOrder)) hash.update(`${item}\0`);
   return hash.digest("hex");
 }

@@ -6,6 +6,7 @@ import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild, PanelSettings } from "@gavrovesk/protocol/wire/panel";
+import { keepingEdge } from "../design/edgekept.js";
 import { REFILL_PY } from "../design/refill.js";
 import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
@@ -268,7 +269,7 @@ async function refill(build: Build): Promise<void> {
   const script = join(build.folder, "refill.py");
   await writeFile(script, REFILL_PY);
   // The board's too, since what its stale fills hide is no fault of the panel's.
-  const fill = (board: string) => python(build, script, board);
+  const fill = (board: string) => keepingEdge(board, () => python(build, script, board));
   const [{ code, signal, stderr }, own] = await Promise.all([fill(build.pcb), fill(build.source)]);
   build.filled = code === 0 && own.code === 0;
   if (code === 0) return;

@@ -3,6 +3,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fillZones, refill, spliceFills, zonesOf } from "@gavrovesk/hub/design/refill";
+import { nearestPour } from "@gavrovesk/hub/layout/checks/rim";
 import { boardMajor } from "@gavrovesk/hub/layout/walk";
 import type { Command } from "@gavrovesk/hub/run";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -57,6 +58,37 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
   expect(areas(filled.text)).toEqual(areas(saved));
   expect(bare(filled.text) === bare(text), "every other byte as before").toBe(true);
   expect(spliceFills(filled.text, saved).text === filled.text).toBe(true);
+});
+
+test.each([
+  ["as it was", 0, 0.3, 0.3],
+  ["as the project has it", 0.5, 0.3, 0.5],
+  ["at the edge", 0, 0, 0],
+])("keeps the copper from the board's edge %s", async (_, rule, was, is) => {
+  const root = scratch("edge");
+  const square = (gap: number, size: number) =>
+    `(pts (xy ${gap} ${gap}) (xy ${size - gap} ${gap}) (xy ${size - gap} ${size - gap}) (xy ${gap} ${size - gap}))`;
+  const drawn = `(net 1) (net_name "GND") (layer "F.Cu") (uuid "1d3c0f8e-0000-4000-8000-000000000001")`;
+  const fill = `(fill yes (island_removal_mode 1)) (polygon ${square(0, 20)})`;
+  const text = `(kicad_pcb (version 20241229) (generator "pcbnew") (general (thickness 1.6))
+    (layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user)) (net 0 "") (net 1 "GND")
+    (gr_rect (start 0 0) (end 20 20) (stroke (width 0.01) (type solid)) (fill no) (layer "Edge.Cuts"))
+    (zone ${drawn} ${fill} (filled_polygon (layer "F.Cu") ${square(was, 20)})))`;
+  const rules = { min_copper_edge_clearance: rule };
+  writeFileSync(join(root, "a.kicad_pro"), JSON.stringify({ board: { design_settings: { rules } } }));
+  const request = {
+    root,
+    pcb: "a.kicad_pcb",
+    text,
+    major: 9,
+    kicad: KICAD,
+    pcbnew: KICAD,
+    configHome: scratch("config"),
+  };
+  const filled = await refill(request);
+  if ("error" in filled) throw new Error(filled.error);
+  const gap = nearestPour(new BoardFile("a.kicad_pcb", filled.text), 2)!.gap;
+  expect(gap).toBeCloseTo(is, 1);
 });
 
 test("fills a board once there is room that KiCad saved on a full disk", async () => {

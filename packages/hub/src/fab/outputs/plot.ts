@@ -5,6 +5,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 import { copperLayers } from "@gavrovesk/kicad/board";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import { keepingEdge } from "../../design/edgekept.js";
 import { fillZones } from "../../design/refill.js";
 import { isWholeExport } from "../../files/whole.js";
 import { readFile } from "../../files.js";
@@ -47,14 +48,17 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   const findings = refills ? await refill(job) : [];
   tell("Gerbers and drill files");
   // Each loads the board first, which is most of the work for the drill files.
-  const [gerbers, drill] = await Promise.all([
+  const fillsToo = majorOf(kicad) >= 10;
+  const ofLayers = () =>
     exported(job, [
       "gerbers",
       ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
       ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
-      ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
+      ...(fillsToo ? ["--check-zones"] : []),
       ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
-    ]),
+    ]);
+  const [gerbers, drill] = await Promise.all([
+    fillsToo ? keepingEdge(job.board, ofLayers) : ofLayers(),
     exported(job, [
       "drill",
       ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],

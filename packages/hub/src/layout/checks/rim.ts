@@ -16,15 +16,13 @@ export interface AtRim {
   at: Point;
 }
 
+type Chord = ReturnType<typeof outlineOf>["chords"][number];
+
 /** Of what is nearer than `within` mm; null where nothing is. Pads that are made to reach the edge do not count. */
 export function nearestToEdge(board: BoardFile, within: number): AtRim | null {
-  const fills = zones(board).flatMap(({ keepout, net, fills }) =>
-    keepout ? [] : [...fills].flatMap(([layer, all]) => all.map((polygon) => ({ net, layer, polygon }))),
-  );
-  const near = outlineOf(board).chords.flatMap(({ a, b }) => {
-    const reach = grow(boxOf([a, b]), within);
-    const items = obstacles(board)
-      .near(reach, null)
+  const items = ({ a, b }: Chord) =>
+    obstacles(board)
+      .near(grow(boxOf([a, b]), within), null)
       .filter(({ kind, unplated }) => (kind === "pad" && !unplated) || kind === "track" || kind === "via")
       .filter(
         ({ kind, ref, at }) =>
@@ -35,19 +33,32 @@ export function nearestToEdge(board: BoardFile, within: number): AtRim | null {
         gap: segmentShape(a, b, shape),
         at,
       }));
-    const pours = fills.flatMap(({ net, layer, polygon }) => {
+  const found = outlineOf(board)
+    .chords.flatMap(items)
+    .filter(({ gap }) => gap < within - 1e-6);
+  return nearestOf([...found, nearestPour(board, within) ?? []].flat());
+}
+
+/** The same of filled zones alone. */
+export function nearestPour(board: BoardFile, within: number): AtRim | null {
+  const fills = zones(board).flatMap(({ keepout, net, fills }) =>
+    keepout ? [] : [...fills].flatMap(([layer, all]) => all.map((polygon) => ({ net, layer, polygon }))),
+  );
+  const near = outlineOf(board).chords.flatMap(({ a, b }) =>
+    fills.flatMap(({ net, layer, polygon }) => {
       let nearest: AtRim | undefined;
-      someEdge(polygon, reach, (p, q) => {
+      someEdge(polygon, grow(boxOf([a, b]), within), (p, q) => {
         const gap = segmentSegment(a, b, p, q);
-        if (gap < (nearest?.gap ?? within)) nearest = { what: `${net || "A"}'s pour on ${layer}`, gap, at: p };
+        if (gap < (nearest?.gap ?? within - 1e-6)) nearest = { what: `${net || "A"}'s pour on ${layer}`, gap, at: p };
         return false;
       });
       return nearest ?? [];
-    });
-    return [...items, ...pours].filter(({ gap }) => gap < within - 1e-6);
-  });
-  return greatest(near, ({ gap }) => -gap) ?? null;
+    }),
+  );
+  return nearestOf(near);
 }
+
+const nearestOf = (found: readonly AtRim[]): AtRim | null => greatest(found, ({ gap }) => -gap) ?? null;
 
 /** Whether a part is nothing but contacts, as the edge that goes into a socket. */
 export const isFinger = (part: FootprintInfo | undefined): boolean =>

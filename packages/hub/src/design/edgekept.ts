@@ -1,0 +1,39 @@
+// Keeps filled zones off the board's edge where the project's rule no longer does. Up to version 7 KiCad kept a zone's
+// own clearance from the edge as well; from then on it goes by the project's copper-to-edge rule alone, which projects
+// of that time have at 0. Filled anew, their planes would lie bare at the milled edge, and no DRC tells it.
+
+import { rm, writeFile } from "node:fs/promises";
+import { readJsonOrNull, readTextOrNull } from "../files.js";
+import { copperEdgeRule } from "../layout/walk/project.js";
+import { named, offThread } from "../threads.js";
+import type { lastGap } from "./edgekept/lastgap.js";
+
+const LAST_GAP = new URL("./edgekept/lastgap.js", import.meta.url).href;
+
+/** A rule of so many mm is one. */
+const NO_RULE = 0.05;
+
+/**
+ * Has a KiCad fill the zones of a board in a scratch copy. They end as far from the edge as their last fills did, unless
+ * the project has a rule for it.
+ */
+export async function keepingEdge<T>(board: string, fill: () => Promise<T>): Promise<T> {
+  const gap = await keptGap(board);
+  if (gap === null) return fill();
+  const rules = board.replace(/kicad_pcb$/, "kicad_dru");
+  const kept = `(rule "kept from the edge" (condition "A.Type == 'Zone'") (constraint edge_clearance (min ${gap}mm)))`;
+  await writeFile(rules, `(version 1)\n${kept}\n`);
+  try {
+    return await fill();
+  } finally {
+    await rm(rules, { force: true });
+  }
+}
+
+/** In mm. Null where the project has a rule, or where rules of its own may tell it. */
+export async function keptGap(board: string): Promise<number | null> {
+  const rule = copperEdgeRule(await readJsonOrNull(board.replace(/kicad_pcb$/, "kicad_pro")));
+  if (rule === null || rule >= NO_RULE) return null;
+  if ((await readTextOrNull(board.replace(/kicad_pcb$/, "kicad_dru"))) !== null) return null;
+  return offThread(LAST_GAP, named<typeof lastGap>("lastGap"), [board]);
+}
