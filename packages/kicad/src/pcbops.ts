@@ -13,7 +13,6 @@ import { randomUuid } from "./util.js";
 import { refuseNewer, refuseOlder } from "./versions.js";
 
 export {
-  CLOSED_IN,
   keepoutPoints,
   type RuleAreaGeometry,
   ruleAreaGeometry,

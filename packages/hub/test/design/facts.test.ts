@@ -283,21 +283,16 @@ describe("What an agent reads of its edit", () => {
     expect(lines.at(-1)).toBe('More: board_get {what: "findings"}.');
     expect(lines.join("\n").length).toBeLessThan(FACTS_MAX + 40);
     const vias = [1, 2, 3].map((x) => `via GND at ${x}, 2`);
-    const did = [
-      "moved R1 by 1, 0 mm",
-      ...vias,
-      "moved R2 by 1, 0 mm",
-      "z".repeat(400),
-      "track A: 1 segment",
-      "track A: 1 segment",
-    ];
-    expect(didLine(did)).toBe(
-      "moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times); and 1 more step",
+    const did = ["moved R1 by 1, 0 mm", ...vias, "moved R2 by 1, 0 mm", "track A: 1 segment", "track A: 1 segment"];
+    expect(didLine(did)).toBe("moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times)");
+    // However long an operation's result is, it is told: only the router's dozens of tracks are counted.
+    const stitched = `stitch GND: 4 vias (2 spots skipped: ${"x".repeat(300)})`;
+    const tracks = ["track B: 1 segment", "z".repeat(300)];
+    expect(didLine(["removed 1 item", ...tracks, stitched], { many: tracks })).toBe(
+      `removed 1 item; ${stitched}; track B: 1 segment; and 1 more step`,
     );
     const went = "remove_copper copper serving C1: 2 track segments and 0 vias removed";
-    expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], { unasked: [went] })).toBe(
-      `${went}; placed C1 at 1, 2; and 1 more step`,
-    );
+    expect(didLine(["placed C1 at 1, 2", went], { unasked: [went] })).toBe(`${went}; placed C1 at 1, 2`);
     const all = ["", ", with 3 teardrops"].map(
       (more, i) => `remove_copper copper serving C${i}: 1 track segment and ${i} vias removed${more}`,
     );
@@ -307,25 +302,20 @@ describe("What an agent reads of its edit", () => {
     const idle = ["C8.1", "C9.1"].map(
       (pad) => `remove_copper A: no copper to remove between ${pad} and ${"C".repeat(200)}`,
     );
-    expect(didLine(["track A: 1 segment", "z".repeat(250), ...idle], { idle })).toBe(
-      `${idle.join("; ")}; and 2 more steps`,
-    );
-    const closed = "rule area X on F.Cu. No track reaches U2's own pads: leave a way to them with points";
-    expect(didLine(["moved R1", "x".repeat(250), closed])).toBe(`moved R1; ${closed}; and 1 more step`);
+    expect(didLine(["track A: 1 segment", ...idle], { idle })).toBe(`${idle.join("; ")}; track A: 1 segment`);
     const nearer = ["J1", "J2"].map(
       (ref) => `edge: 0.34 mm inside the top edge, not 0 mm, which would cut the print: ${ref}`,
     );
-    expect(didLine(["x".repeat(250), ...nearer, "placed J1 at 1, 2", "placed J2 at 9, 2"], { unasked: nearer })).toBe(
-      `${nearer[0]}, J2; placed J1, J2; and 1 more step`,
+    expect(didLine([...nearer, "placed J1 at 1, 2", "placed J2 at 9, 2"], { unasked: nearer })).toBe(
+      `${nearer[0]}, J2; placed J1, J2`,
     );
     expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
       "sync: set nets on C12, U5",
     );
     const set = ["Tolerance on R1", "Tolerance on R2", "Value on C1"].map((what) => `sync: set ${what}`);
     expect(didLine(set)).toBe("sync: set Tolerance on R1, R2; sync: set Value on C1");
-    const drawn = ["RS-9 active: 1 connection open.", "z".repeat(290)];
-    expect(didLine(["track A: 1 segment", ...drawn], { done: ["RS-7", "RS-8"] })).toBe(
-      "track A: 1 segment; RS-9 active: 1 connection open; and 1 more step; RS-7, RS-8 done.",
+    expect(didLine(["RS-9 active: 1 connection open.", ...tracks], { many: tracks, done: ["RS-7", "RS-8"] })).toBe(
+      "RS-9 active: 1 connection open; track B: 1 segment; and 1 more step; RS-7, RS-8 done.",
     );
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
     expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(

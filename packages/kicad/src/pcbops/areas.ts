@@ -75,9 +75,6 @@ export function keepoutPoints({ id, circle, rect, polygon }: KeepoutOp): NmPoint
   throw new EditError(`keepout ${id}: give a circle, a rect or a polygon of three or more points.`);
 }
 
-/** How the sentence begins that tells of a part whose pads a rule area leaves without a connection. */
-export const CLOSED_IN = "No track reaches";
-
 export function ruleArea(run: Run, op: RuleAreaOp): void {
   const board = boardNow(run);
   const { name = "", rules = {} } = op;
@@ -96,7 +93,9 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
   const closed = bars.tracks && op.around && hasNetOn(board, op.around.ref, layers);
   run.summary.push(
     `rule area ${name && `${name} `}(uuid ${uuid}) on ${layers.join(", ")}, ${said}; not allowed: ${barredBy(bars)}` +
-      (closed ? `. ${CLOSED_IN} ${op.around!.ref}'s own pads: leave a way to them with points, or allow tracks` : ""),
+      (closed
+        ? `. No track reaches ${op.around!.ref}'s own pads: leave a way to them with points, or allow tracks`
+        : ""),
   );
 }
 

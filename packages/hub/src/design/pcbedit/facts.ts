@@ -1,7 +1,6 @@
 // What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { CLOSED_IN } from "@gavrovesk/kicad/pcbops";
 import { troubleAt } from "@gavrovesk/kicad/trouble";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
@@ -191,40 +190,47 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
   return changes.length > 0 ? [`Planes ${firstLines(changes, SHOWN_PLANES)}`] : [];
 }
 
-/** How long the line of what was done may get. */
-const DID_MAX = 300;
+/** How much of the line those results may take of which one operation has many. */
+const MANY_MAX = 300;
 const SHOWN_PARTS = 20;
 const SHOWN_VIAS = 8;
-
-/** How the line begins that tells what happened to parts that no operation has named: it is never left out. */
-export const TEXT_MOVED = "reference text moved clear of other parts";
 
 interface Apart {
   /** Those lines that tell what no operation says, such as copper that went with a part. They come first. */
   unasked?: readonly string[];
-  /** Those by which an operation says that it changed nothing. Counted, they would pass for steps done. */
+  /** Those by which an operation says that it changed nothing. */
   idle?: readonly string[];
+  /** Those of which one operation may have dozens, such as the router's tracks. */
+  many?: readonly string[];
   /** The routing steps that are done, by their ids: one edit may finish several, and who misses that calls them. */
   done?: readonly string[];
 }
 
-/** What the operations did, in one line; what there is no room for is counted. */
-export function didLine(summary: readonly string[], { unasked = [], idle = [], done: ids = [] }: Apart = {}): string {
-  const undone = summedUp(idle);
-  const apart = new Set([...unasked, ...idle]);
+/**
+ * What the operations did, in one line. Each one's result is in it, however long: an agent reads nowhere else how many
+ * vias were placed, or what was in the way. Only of what one operation has done many times is the rest counted.
+ */
+export function didLine(
+  summary: readonly string[],
+  { unasked = [], idle = [], many = [], done: ids = [] }: Apart = {},
+): string {
+  const apart = new Set([...unasked, ...idle, ...many]);
   const rest = summary.filter((line) => !apart.has(line));
-  const done = ids.length > 0 ? [`${ids.join(", ")} done.`] : [];
-  const told = [...undone, ...summedUp(oneClearing(unasked)), ...summedUp(rest)];
-  const isSure = (line: string) => undone.includes(line) || line.startsWith(TEXT_MOVED) || line.includes(CLOSED_IN);
-  let room = DID_MAX - sum([...told.filter(isSure), ...done].map((line) => line.length + 2));
-  const shown = told.filter((line, i) => {
-    if (isSure(line)) return true;
+  const told = [...summedUp(idle), ...summedUp(oneClearing(unasked)), ...summedUp(rest)];
+  const alike = summedUp(many);
+  let room = MANY_MAX;
+  const shown = alike.filter((line, i) => {
     const fits = i === 0 || line.length + 2 <= room;
     if (fits) room -= line.length + 2;
     return fits;
   });
-  const left = told.length - shown.length;
-  const lines = [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : []), ...done];
+  const left = alike.length - shown.length;
+  const lines = [
+    ...told,
+    ...shown,
+    ...(left > 0 ? [`and ${plural(left, "more step")}`] : []),
+    ...(ids.length > 0 ? [`${ids.join(", ")} done.`] : []),
+  ];
   // Some are whole sentences.
   return lines.map((line, i) => (i < lines.length - 1 ? line.replace(/\.$/, "") : line)).join("; ");
 }

@@ -158,6 +158,8 @@ export interface Edited {
   unasked: string[];
   /** Those by which an operation says that it changed nothing. */
   idle: string[];
+  /** Those of which one operation of the call may have dozens. */
+  many: string[];
   /** Whether an operation has changed the board, which later ones may have put back. */
   touched: boolean;
   warnings: string[];
@@ -189,6 +191,10 @@ export function partsOf(op: PcbOp): readonly string[] {
 /** What somebody draws by hand, each without the others. */
 const DRAWN: ReadonlySet<PcbOp["op"]> = new Set(["track", "pair", "via"]);
 
+/** Whether an operation tells of dozens of things, or is one of dozens that stand for a single one of the call. */
+const hasMany = (op: PcbOp): boolean =>
+  op.op === "sync" || (op.op === "track" && (op.routed === true || op.repeated === true));
+
 /** The parts that are placed with their blocks. */
 export const arrangedIn = ({ memory, ops }: EditJob): string[] =>
   memory ? [] : ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
@@ -208,6 +214,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     checks: [],
     unasked: [],
     idle: [],
+    many: [],
     touched: false,
     warnings: [],
     parts: [],
@@ -238,6 +245,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
       edited.ops.push(await run.carryOut(named ? inBoardNames(named, op) : op));
       if (edited.board?.text !== before) edited.touched = true;
       else if (!isKind(op, "project")) edited.idle.push(...edited.summary.slice(told));
+      if (edited.board?.text !== before && hasMany(op)) edited.many.push(...edited.summary.slice(told));
       if (op.op === "sync") named = edited.board;
     } catch (error) {
       const isDrawn = DRAWN.has(op.op);
@@ -568,6 +576,7 @@ const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
   checks: [...edited.checks],
   unasked: [...edited.unasked],
   idle: [...edited.idle],
+  many: [...edited.many],
   warnings: [...edited.warnings],
   parts: [...edited.parts],
   copper: [...edited.copper],

@@ -6,7 +6,6 @@ import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen"
 import { plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { isKind } from "../pcbops/table.js";
-import { TEXT_MOVED } from "./facts.js";
 import type { Edited } from "./operations.js";
 
 const SHOWN = 8;
@@ -39,7 +38,7 @@ export function movedNotes(board: BoardFile, moved: readonly string[], placed: R
   const [shown, clear] = [moved.filter((ref) => unseen.has(ref)), moved.filter((ref) => !unseen.has(ref))];
   const others = clear.filter((ref) => !placed.has(ref));
   const notes: string[] = [];
-  if (others.length > 0) notes.push(`${TEXT_MOVED}: ${firstOf(others, SHOWN)}`);
+  if (others.length > 0) notes.push(`reference text moved clear of other parts: ${firstOf(others, SHOWN)}`);
   if (shown.length > 0) notes.push(`reference text shown again, as there is room now: ${firstOf(shown, SHOWN)}`);
   return { clear: clear.length, notes };
 }
