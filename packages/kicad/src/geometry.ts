@@ -4,6 +4,7 @@
 // reads as zero, empty or null.
 
 import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
+import { arcEnds } from "@gavrovesk/protocol/kicad/arcs";
 import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { Point } from "@gavrovesk/protocol/point";
 import { eachLine } from "@gavrovesk/protocol/scanlines";
@@ -158,9 +159,10 @@ function bezier(control: Point[]): Point[] {
   });
 }
 
-/** The polyline of an item with a start, a mid and an end. */
-function arcOf(item: CstList): Point[] {
-  return arcThrough(pointIn(item, "start"), pointIn(item, "mid"), pointIn(item, "end"));
+/** The polyline of a drawn arc, or of a track's. */
+export function arcOf(item: CstList): Point[] {
+  const angle = firstOf(item, "angle");
+  return arcThrough(...arcEnds((name) => pointIn(item, name), angle === undefined ? undefined : numberOf(angle)));
 }
 
 /** The layer that an item names, as written. */

@@ -54,6 +54,16 @@ test("the rings hold the area that KiCad finds on its demos, with a cut-out adde
     return { copy, area: areaOf(ringsOf(cut)!) };
   });
   expect(boards.length).toBeGreaterThan(5);
+  // Rounded as KiCad 5 and earlier wrote arcs: by centre, start and angle.
+  const older = join(dir, "older.kicad_pcb");
+  const corners = ["0 0) (end 0 -4) (angle -180", "20 0) (end 20 4) (angle -180"];
+  const arcs = corners.map((corner) => `(gr_arc (start ${corner}) (layer Edge.Cuts) (width 0.1))`);
+  const sides = [-4, 4].map((y) => `(gr_line (start 0 ${y}) (end 20 ${y}) (layer Edge.Cuts) (width 0.1))`);
+  writeFileSync(
+    older,
+    `(kicad_pcb (version 4) (host pcbnew 4.0.6) (layers (0 F.Cu signal) (31 B.Cu signal) (44 Edge.Cuts user)) ${[...arcs, ...sides].join(" ")})`,
+  );
+  boards.push({ copy: older, area: areaOf(ringsOf(readFileSync(older, "utf8"))!) });
   const judged = outlineAreas(boards.map(({ copy }) => copy));
   for (const [i, { copy, area }] of boards.entries())
     expect(Math.abs(area / judged[i]!.board - 1), copy).toBeLessThan(0.001);

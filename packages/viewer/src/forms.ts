@@ -1,6 +1,7 @@
 // Reading the values that items of boards and sheets have in common. Whatever is absent or no number reads as a
 // default.
 
+import { arcEnds } from "@gavrovesk/protocol/kicad/arcs";
 import { atoms, child, isList, plainPoints, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import type { Point } from "@gavrovesk/protocol/point";
 import { arcThrough, type Path } from "./geometry.js";
@@ -60,8 +61,10 @@ export function pathOf(form: Form | undefined): Path {
   );
 }
 
-export const arcOf = (form: Form): Path =>
-  arcThrough(pointOf(form, "start"), pointOf(form, "mid"), pointOf(form, "end"));
+export function arcOf(form: Form): Path {
+  const angle = part(form, "angle");
+  return arcThrough(...arcEnds((name) => pointOf(form, name), angle && numberAt(angle, 0)));
+}
 
 /** A form's own colour for CSS; absent when it has none, which KiCad writes as a transparent one. */
 export function colorOf(form: Form | undefined): string | undefined {

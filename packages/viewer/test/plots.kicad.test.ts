@@ -68,6 +68,21 @@ test("rare pads, texts, tables and dimensions look as on KiCad's plot", async ()
     expect(share, what).toBeGreaterThan(0.97);
 });
 
+// The centre comes first, then the start.
+const olderArc = (centre: string, start: string, angle: number, layer: string) =>
+  `(gr_arc (start ${centre}) (end ${start}) (angle ${angle}) (layer ${layer}) (width 0.3))`;
+const OLDER_BOARD = `(kicad_pcb (version 4) (host pcbnew 4.0.6) (page A4)
+  (layers (0 F.Cu signal) (31 B.Cu signal) (37 F.SilkS user) (44 Edge.Cuts user))
+  ${olderArc("30 30", "30 20", -180, "Edge.Cuts")} ${olderArc("80 30", "80 20", 180, "Edge.Cuts")}
+  (gr_line (start 30 20) (end 80 20) (layer Edge.Cuts) (width 0.3))
+  (gr_line (start 30 40) (end 80 40) (layer Edge.Cuts) (width 0.3))
+  ${olderArc("55 30", "60 30", 300, "F.SilkS")} ${olderArc("40 30", "43 30", 45, "F.SilkS")})`;
+
+test("arcs of KiCad 5 and earlier look as on KiCad's plot", async () => {
+  for await (const { what, share } of boardLikeness("older.kicad_pcb", OLDER_BOARD, scratch("plot")))
+    expect(share, what).toBeGreaterThan(0.97);
+});
+
 const small = "(effects (font (size 2.5 2.5)))";
 const PIN_STYLES = "line inverted clock inverted_clock input_low clock_low output_low edge_clock_high non_logic".split(
   " ",

@@ -3,17 +3,9 @@
 
 import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import {
-  arcThrough,
-  type BoardFile,
-  type CopperShape,
-  copperLayers,
-  type FootprintInfo,
-  onBoard,
-  ptsOf,
-} from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, onBoard, ptsOf } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { itemLayer, xy } from "../geometry.js";
+import { arcOf, itemLayer, xy } from "../geometry.js";
 import {
   circleRing,
   clipPolygon,
@@ -233,7 +225,7 @@ export function drawingRings(item: CstList): Ring[] {
     case "line":
       return strokes([point("start"), point("end")], radius, false);
     case "arc":
-      return strokes(arcThrough(point("start"), point("mid"), point("end")), radius, false);
+      return strokes(arcOf(item), radius, false);
     case "circle": {
       const centre = point("center");
       const r = distance(centre, point("end"));

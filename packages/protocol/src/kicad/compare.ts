@@ -5,6 +5,7 @@
 import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
 import { firstFew, joined } from "../text.js";
+import { arcEnds } from "./arcs.js";
 import { byteMap } from "./bytes.js";
 import { layerLabel, layerNames, type OwnNames } from "./layers.js";
 import { unescapeNet } from "./nets.js";
@@ -504,6 +505,11 @@ export function collectPoints(form: SexprList, box: Box, skip?: ReadonlySet<stri
   // Its own stack: a file may nest deeper than the engine's allows.
   const open = [form];
   for (let list = open.pop(); list; list = open.pop()) {
+    const angle = list.name.endsWith("_arc") ? firstAtom(list, "angle") : undefined;
+    if (angle !== undefined) {
+      for (const [x, y] of arcEnds((name) => numbers(list, name).slice(0, 2) as Point, num(angle))) addPoint(box, x, y);
+      continue;
+    }
     for (const item of list.items) {
       if (!isList(item) || skip?.has(item.name)) continue;
       if (POINT_LISTS.has(item.name)) {
