@@ -28,6 +28,7 @@ const LIBRARY = librarySymbols(
   "Device:D_TVS",
   "Device:R",
   "Device:R_Potentiometer",
+  "Diode:2BZX84Cxx",
   "Diode:BAV99",
   "Amplifier_Operational:LM358",
   "power:GND",
@@ -398,15 +399,20 @@ test("a supply pin that each unit of its part draws is taken off at all of them"
 
 test("no pin is found by a name that the symbol's own drawing denies", () => {
   const design = open("ecc83/ecc83-pp.kicad_sch");
-  const connect = (pin: string) => () => {
-    const place: SheetOp = { op: "place", lib: "Diode:BAV99", at: [635, 90], as: "d" };
-    const ops: SheetOp[] = [place, { op: "connect", net: "GND", pins: [`d.${pin}`] }];
-    return editSheet(design.project, design.root, ops, { library: LIBRARY, pinNets: netlistOf(design).pins });
-  };
+  const connect =
+    (pin: string, lib = "Diode:BAV99") =>
+    () => {
+      const place: SheetOp = { op: "place", lib, at: [635, 90], as: "d" };
+      const ops: SheetOp[] = [place, { op: "connect", net: "GND", pins: [`d.${pin}`] }];
+      return editSheet(design.project, design.root, ops, { library: LIBRARY, pinNets: netlistOf(design).pins });
+    };
   expect(connect("A")).toThrow(
     "“d.A” may be another pin than its name says. Write its number: d.1 (K), d.2 (A), d.3 (K).",
   );
   expect(connect("2")).not.toThrow();
+  // The one anode of a pair that has it in common is surely that; its cathodes are two.
+  expect(connect("A", "Diode:2BZX84Cxx")).not.toThrow();
+  expect(connect("K", "Diode:2BZX84Cxx")).toThrow("d.1 (K), d.2 (K), d.3 (A)");
 });
 
 test.each([

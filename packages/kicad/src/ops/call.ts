@@ -253,11 +253,21 @@ export function findPin(call: Call, text: string): FoundPin {
   if (!found) throw new EditError(noPin(call, units, target, wanted));
   if (hasNumber(found.pin, wanted)) return found;
   const pins = symbolPins(found.sym, call.sheet.placedLib(found.sym)!);
-  if (!isUnsurePair(pins.map(({ name }) => name))) return found;
+  if (!isUnsurePair(pins.map(({ name }) => name)) || isCommonAnode(found.pin, pins)) return found;
   const told = pins.map(({ number, name }) => `${target}.${number} (${name})`);
   throw new EditError(
     `“${text}” may be another pin than its name says. Write its number: ${sortedNames(told).join(", ")}. ${UNSURE_PAIR}`,
   );
+}
+
+/**
+ * Whether the one pin A of a pair of diodes is surely its common anode: that is drawn as far from one cathode as from the
+ * other. In KiCad's BAV99, a pair in series, the pin A stands at one end.
+ */
+function isCommonAnode(pin: SymbolPin, pins: readonly SymbolPin[]): boolean {
+  const others = pins.filter(({ name }) => name !== pin.name);
+  const [one, other] = others.map(({ at }) => Math.hypot(at.x - pin.at.x, at.y - pin.at.y));
+  return others.length === 2 && round4(one!) === round4(other!);
 }
 
 /** Of a part with several units, a pin may be in one that is drawn on another sheet, or not at all. */
