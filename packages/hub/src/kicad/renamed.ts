@@ -59,6 +59,45 @@ export const renamedOn = ({
     netlist?.nets ?? [],
   );
 
+/**
+ * What a board calls the schematic's nets, also where it lags behind in more than names: a net is the one that has most
+ * of its pads, or one of the same name. Whoever puts a pad on a net that others are on needs the board's name.
+ * @param moving parts whose own pads count only where a net has no others
+ */
+export function namesOnBoard(
+  board: BoardFile,
+  schematic: readonly NetlistNet[],
+  moving: readonly string[],
+): Map<string, string> {
+  const drawn = new Map(
+    schematic.flatMap(({ name, nodes }) =>
+      name.startsWith("unconnected-") ? [] : nodes.map(({ ref, pin }) => [`${ref}\n${pin}`, name]),
+    ),
+  );
+  const pads = board.footprints().flatMap(({ reference: ref, pads }) =>
+    pads.flatMap(({ number, net: own }) => {
+      const net = drawn.get(`${ref}\n${number}`);
+      return own && number !== "" ? { own, net, stays: !moving.includes(ref) } : [];
+    }),
+  );
+  const shares = [...groupBy(pads, ({ own }) => own)].flatMap(([own, all]) =>
+    [...groupBy(all, ({ net }) => net)].flatMap(([net, joined]) => {
+      const staying = joined.filter(({ stays }) => stays).length;
+      const isSame = net === own && staying > 0;
+      if (net === undefined || !(isSame || joined.length * 2 > all.length)) return [];
+      return { own, net, rank: [Number(isSame), staying, joined.length] };
+    }),
+  );
+  const names = new Map<string, string>();
+  // Of one net, the board may have two.
+  for (const { own, net } of shares.sort((a, b) => compareRanks(b.rank, a.rank)))
+    if (!names.has(net)) names.set(net, own);
+  return names;
+}
+
+const compareRanks = (a: readonly number[], b: readonly number[]): number =>
+  a.map((rank, i) => rank - b[i]!).find((by) => by !== 0) ?? 0;
+
 export const isNetConflict = ({ type }: Pick<Finding, "type">): boolean => type === "net_conflict";
 
 /** Of what KiCad tells of pads on other nets than the schematic's, that which only a name makes. */

@@ -46,7 +46,7 @@ it("takes along the tracks that lead to a pad alone which is on another net now,
       fields: [],
       pins: () => nets,
     },
-    ...{ renames: new Map(), values: () => null, flags: () => null },
+    ...{ nets: [], renames: new Map(), values: () => null, flags: () => null },
   });
   if ("error" in change) throw new Error(change.error);
   expect(copperItems(new BoardFile("amp.kicad_pcb", change.edit.text)).map(({ net }) => net)).toEqual(["B", "B"]);
@@ -56,13 +56,58 @@ it("takes along the tracks that lead to a pad alone which is on another net now,
   ]);
 });
 
+it("puts pads on the nets that the board knows by other names than the schematic, and has a net take its new name whole", () => {
+  const net = (name: string, ...pins: string[]) => ({
+    ...{ name, netClass: "" },
+    nodes: pins.map((pin) => ({ ref: pin.split(".")[0]!, pin: pin.split(".")[1]!, fn: "", type: "" })),
+  });
+  const swapped = (board: BoardFile, renames: [old: string, now: string][], ...pins: string[]) => {
+    const change = boardChange({
+      ...{ board, refs: ["Q1"], newSymbol: true, fpTo: null, fpText: null, fpLacking: "", asked: "symbol", fields: [] },
+      nets: [net("Net-(Q1-D)", "Q1.1", "R1.1"), net("Net-(Q1-S)", "Q1.2", "R2.1"), net("GND", "Q1.3", "R3.1", "R4.1")],
+      pins: () => new Map(pins.map((net, i) => [`${i + 1}`, { net }])),
+      ...{ renames: new Map(renames), values: () => null, flags: () => null },
+    });
+    if ("error" in change) throw new Error(change.error);
+    const parts = new BoardFile(board.file, change.edit.text).footprints();
+    return parts.map(({ pads }) => pads.map((pad) => pad.net).join(" ")).join(", ");
+  };
+  const boardWith = (q1: string[], ...others: string[]) =>
+    boardOf(
+      part("Q1", "5 5", ...q1.map((net, i): [string, string] => [net, `${i} 0`])),
+      ...others.map((net, i) => part(`R${i + 1}`, `${9 + 3 * i} 5`, [net, "0 0"])),
+    );
+
+  const older = boardWith(["Net-(Q1-Pad1)", "Net-(Q1-Pad2)", "GND"], "Net-(Q1-Pad1)", "Net-(Q1-Pad2)", "GND", "GND");
+  const rest = "Net-(Q1-Pad1), Net-(Q1-Pad2), GND, GND";
+  expect(swapped(older, [], "Net-(Q1-D)", "Net-(Q1-S)", "GND")).toBe(`Net-(Q1-Pad1) Net-(Q1-Pad2) GND, ${rest}`);
+  // Another pin each, and names that the board has for the other.
+  const crossed: [string, string][] = [
+    ["Net-(Q1-D)", "Net-(Q1-Pad2)"],
+    ["Net-(Q1-S)", "Net-(Q1-Pad1)"],
+  ];
+  expect(swapped(older, crossed, "Net-(Q1-Pad1)", "Net-(Q1-Pad2)", "GND")).toBe(
+    `Net-(Q1-Pad2) Net-(Q1-Pad1) GND, ${rest}`,
+  );
+  const inStep = boardWith(["Net-(Q1-D)", "Net-(Q1-S)", "GND"], "Net-(Q1-D)", "Net-(Q1-S)", "GND", "GND");
+  expect(swapped(inStep, crossed, "Net-(Q1-Pad1)", "Net-(Q1-Pad2)", "GND")).toBe(
+    "Net-(Q1-Pad1) Net-(Q1-Pad2) GND, Net-(Q1-Pad2), Net-(Q1-Pad1), GND, GND",
+  );
+  // A pad alone on the schematic's name, as earlier exchanges left it, comes back to the others.
+  const apart = boardWith(["Net-(Q1-D)", "Net-(Q1-S)", "GND"], "Net-(Q1-Pad1)", "Net-(Q1-S)", "GND", "VCC");
+  expect(swapped(apart, [], "Net-(Q1-D)", "Net-(Q1-S)", "GND")).toBe(
+    "Net-(Q1-Pad1) Net-(Q1-S) GND, Net-(Q1-Pad1), Net-(Q1-S), GND, VCC",
+  );
+});
+
 it("leaves a ground's via its net that a larger pad comes to lie on, and says nothing of it once the pad is gone", () => {
   const pads = (size: number) => `(pad "1" smd rect (at 0 0) (size ${size} ${size}) (layers "F.Cu"))`;
   const swapped = (board: BoardFile, fpTo: string, size: number) => {
     const change = boardChange({
       ...{ board, refs: ["Q1"], newSymbol: false, fpTo, fpLacking: "", asked: "footprint", fields: [] },
       ...{ fpText: `(footprint "P" (version 20241229) (layer "F.Cu") ${pads(size)})` },
-      ...{ pins: () => new Map([["1", { net: "OUT" }]]), renames: new Map(), values: () => null, flags: () => null },
+      ...{ pins: () => new Map([["1", { net: "OUT" }]]), flags: () => null },
+      ...{ nets: [], renames: new Map(), values: () => null },
     });
     if ("error" in change) throw new Error(change.error);
     return { board: new BoardFile(board.file, change.edit.text), open: boardView(change, ["Q1"]).unconnected };
@@ -109,6 +154,7 @@ it("tells of another part's reference that has to make room for an exchanged par
     asked: "footprint",
     fields: [],
     pins: () => new Map([["1", { net: "A" }]]),
+    nets: [],
     renames: new Map(),
     values: () => null,
     flags: () => null,

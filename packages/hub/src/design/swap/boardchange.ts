@@ -11,7 +11,7 @@ import type { FieldChange } from "@gavrovesk/kicad/swap";
 import { boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round1, round3 } from "@gavrovesk/protocol/rounding";
@@ -25,6 +25,7 @@ import {
   standsAside,
   standsTurned,
 } from "@gavrovesk/protocol/swap";
+import { namesOnBoard } from "../../kicad/renamed.js";
 import { changesPads } from "../boardend.js";
 import { hiddenNotes, movedNotes } from "../pcbedit/references.js";
 import { padsOnPads, shortsAt, withLeads } from "../pcbops/items.js";
@@ -47,7 +48,9 @@ export interface BoardChangeInput {
   fields: readonly Pick<FieldChange, "name" | "to" | "refs">[];
   /** What each pad of a part is to be connected to. */
   pins(ref: string): ReadonlyMap<string, PadNetRequest>;
-  /** Old net names to new ones. */
+  /** The schematic's nets before the swap. */
+  nets: readonly NetlistNet[];
+  /** What it calls them after it, where that differs. */
   renames: ReadonlyMap<string, string>;
   values(ref: string): string | null;
   flags(ref: string): { dnp: boolean; excludeFromBom: boolean } | null;
@@ -97,8 +100,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
   const { board, refs, newSymbol, fpTo, fpText, fpLacking, asked, project } = input;
   const ops: BoardOp[] = [];
   const notes: string[] = [];
-  const names = new Set(board.netNames());
-  const renames = new Map([...input.renames].filter(([old]) => names.has(old)));
+  const { renames, nameOf } = netNamesOn(input);
   if (renames.size > 0) ops.push({ op: "rename_nets", renames });
   const changed = input.fields.some(({ name }) => name === "Footprint");
   const follow = input.fields.filter(({ name }) => name !== "Footprint");
@@ -111,7 +113,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       }
       const own = follow.filter(({ refs }) => refs?.includes(ref) ?? true);
       const fields = new Map(own.map(({ name, to }) => [name, to]));
-      const pins = input.pins(ref);
+      const pins = new Map([...input.pins(ref)].map(([pad, pin]) => [pad, { ...pin, net: nameOf(pin.net) }]));
       const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
       // A board may have a kept footprint from another library than the schematic says. It stays, unless a new pin
       // needs a pad that only the schematic's has.
@@ -152,6 +154,27 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
     if (!(error instanceof EditError)) throw error;
     return { error: error.message };
   }
+}
+
+/**
+ * Which of the board's nets take their new names, and by what name the board has, or gets, one of the schematic's. A pad
+ * alone on the schematic's name would be cut off from a net that the board still calls otherwise.
+ */
+function netNamesOn({ board, nets, refs, renames: changed }: BoardChangeInput) {
+  const names = new Set(board.netNames());
+  const known = namesOnBoard(board, nets, refs);
+  const renames = new Map([...changed].filter(([old]) => names.has(old) && (known.get(old) ?? old) === old));
+  // One that would take the name of another keeps its own, and so may a third.
+  for (let size = -1; size !== renames.size; ) {
+    size = renames.size;
+    for (const [old, now] of renames) if (names.has(now) && !renames.has(now)) renames.delete(old);
+  }
+  const before = new Map([...changed].map(([old, now]) => [now, old]));
+  const nameOf = (net: string) => {
+    const old = before.get(net) ?? net;
+    return renames.has(old) ? net : (known.get(old) ?? net);
+  };
+  return { renames, nameOf };
 }
 
 const numberedPads = ({ pads }: FootprintInfo): string[] => [

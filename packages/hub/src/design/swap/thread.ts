@@ -194,6 +194,7 @@ export async function previewBoard(
           return net === undefined ? [] : [[to, { net }]];
         }),
       ),
+    nets: netlist.nets,
     renames: new Map(),
     values: (ref) => value ?? valueIn(netlist, ref),
     flags: (ref) => flagsOf(netlist, ref),
@@ -272,6 +273,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   const { refs, pins } = job.plan;
   const change = await changeBoard(job, {
     pins: (ref, k10) => padsOf(after, ref, k10),
+    nets: before.nets,
     renames: netRenames(before, after, refs, pins.carry),
     values: (ref) => valueIn(after, ref),
     flags: (ref) => flagsOf(after, ref),
@@ -314,6 +316,7 @@ function shortsMade({ board: start, edit: { text } }: BoardChange, refs: readonl
 
 interface Wanted {
   pins(ref: string, k10: boolean): Map<string, PadNetRequest>;
+  nets: BoardChangeInput["nets"];
   renames: Map<string, string>;
   values(ref: string): string | null;
   flags(ref: string): ReturnType<typeof flagsOf>;
