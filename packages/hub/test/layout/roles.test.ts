@@ -736,6 +736,20 @@ describe("what parts are for", () => {
     expect(served).toEqual(["U4 C5", "U5 C6", "U1 C1", "U2 C2", "U3 C3"]);
   });
 
+  it("gives what holds a charge pump's voltage to the chip that pumps it", () => {
+    const nets = {
+      "+12V": "U1.1:VS:power_in U2.1:VIN:power_in C1.1 C2.1",
+      VCP: "U1.2:VCP:power_out C1.2",
+      FLY: "U1.3:CPO C3.1",
+      FLY2: "U1.4:CPI C3.2",
+      GND: "U1.5:GND:power_in U2.2:GND:power_in C2.2",
+    };
+    const { roles } = modelsOf(netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } }));
+    expect(roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor?.ref}.${anchor?.pin}`)).toContain(
+      "C1 filter U1.2",
+    );
+  });
+
   it("keeps a converter's equal output capacitors together, though another chip is drawn nearer to the last ones", () => {
     const nets = {
       SW: "U1.1:SW:power_out L1.1",

@@ -253,8 +253,11 @@ function decoupling(out: Verdicts, scene: Scene) {
     const { name, lead, net, at, cap, d } = pin;
     const note = (text: string) =>
       out.hit("LW-503", name, `${lead}: ${text}.`, { names: ["distance"], at, off: d, severity: "info" });
-    if (cap === null) note(`no capacitor from ${net} to ground`);
-    else if (!isServed(pin)) far.push({ ...pin, off: d });
+    if (cap === null) {
+      // A charge pump's stands between its pin and the supply.
+      const stands = ({ ref }: PinRef) => partIs(scene.t, ref, isCap) && netsOf(scene.t, ref).length > 1;
+      if (!scene.t.on(net).some(stands)) note(`no capacitor from ${net} to ground`);
+    } else if (!isServed(pin)) far.push({ ...pin, off: d });
     else if (d > pass) note(`${cap} is ${tenths(d, pass)} from the pin`);
   }
   far.sort((p, q) => q.d - p.d);

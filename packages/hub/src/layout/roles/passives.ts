@@ -331,6 +331,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   if (isInLine(t, nets)) {
     const [pin] = pinsAcross(t, part.ref) ?? [];
     if (pin) return serving("filter", pin, `between two pins of ${pin.ref}`);
+    const pumped = nets.some((net) => t.rails.has(net)) && nets.flatMap((net) => chargePump(circuit, net) ?? [])[0];
+    if (pumped) return serving("filter", pumped, `holds ${named(pumped)} above its supply`);
     const before = pinBefore(circuit, part.ref, nets);
     return before ? serving("filter", before, `follows ${before.ref}`) : onNet("filter", other, betweenWords(t, nets));
   }
@@ -363,6 +365,13 @@ function floatingPin({ t, ics }: Circuit, [one, other, ...more]: readonly string
   return [...ics(one), ...ics(other)].find(
     (pin) => (BOOTSTRAP.test(pin.fn) || FLOATING.test(pin.fn)) && hasReturn(pin),
   );
+}
+
+/** A chip's pin that has nothing but capacitors: where one leads to a supply, a charge pump keeps its voltage in it. */
+function chargePump({ t, ics }: Circuit, net: string): NetPin | undefined {
+  const isAlone =
+    t.on(net).length > 1 && t.on(net).every(({ ref }) => isChip(t.parts.get(ref)!) || partIs(t, ref, isCap));
+  return isAlone && ics(net).length === 1 ? ics(net)[0] : undefined;
 }
 
 /** The IC's pin on a net that nothing else shares but small parts: what is measured, or steadied, there. */
