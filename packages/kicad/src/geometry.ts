@@ -406,9 +406,7 @@ export function fabAttributes(footprint: Pick<FootprintInfo, "node" | "value" | 
   const words = atomsOf(child(node, "attr"));
   const flag = (name: string) => words.includes(name) || firstOf(node, name) === "yes";
   const [type] = words;
-  const { dnp = false, unmarked = false } = unfittedBy(flag("dnp"), footprint.value, {
-    DNP: footprint.properties.get("DNP"),
-  });
+  const { dnp = false, unmarked = false } = unfittedBy(flag("dnp"), footprint.value, footprint.properties);
   return {
     type: type === "smd" || type === "through_hole" ? type : "other",
     dnp,

@@ -76,6 +76,9 @@ const isMap = (fields: PartFields): fields is ReadonlyMap<string, string> => fie
 const fieldIn = (fields: PartFields, name: string): string | undefined =>
   isMap(fields) ? fields.get(name) : Object.hasOwn(fields, name) ? fields[name] : undefined;
 
+export const fieldsIn = (fields: PartFields): (readonly [name: string, text: string])[] =>
+  isMap(fields) ? [...fields] : Object.entries(fields);
+
 /** The distributor whose numbers the parts carry; null when they carry none. */
 export const usedDistributor = (parts: readonly PartFields[]): Distributor["id"] | null =>
   DISTRIBUTORS.find(({ id }) => parts.some((fields) => distributorPart(fields, id) !== ""))?.id ?? null;

@@ -5,11 +5,13 @@ const LEFT_OFF_WORDS = {
   "on the leave-off list": "Leave-off",
   DNP: "DNP",
   "DNP by its value": "DNP",
+  "DNP by a field": "DNP",
   "excluded from BOM and placement": "Excluded",
   "excluded from the BOM": "No BOM",
   "excluded from placement files": "No placement",
   "board only": "Board only",
   "no solder paste on its pads": "No paste",
+  "a mounting hole": "Hole",
   "on no board copy": "Not on copy",
   "a reference unlike a part’s": "Reference",
 } as const;

@@ -1,7 +1,7 @@
 // The values of parts, and whether a part number may still stand once the value has changed.
 
 import { normMpn } from "./brief.js";
-import { allNumbers, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
+import { allNumbers, fieldsIn, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
 import { isIc } from "./kicad/refs.js";
 import { escapeRegExp, placeOfQuery } from "./text.js";
@@ -33,25 +33,40 @@ export const varies = (text: string): boolean =>
 export interface Unfitted {
   /** Nobody fits it: KiCad's own "do not populate" says so, or its value. */
   dnp?: true;
-  /** Only its value says so, "100n DNP", or a field "DNP". What copies KiCad's marks takes `partFlags`. */
+  /** Only its value says so, "100n DNP", or a field. What copies KiCad's marks takes `partFlags`. */
   unmarked?: true;
 }
 
-const SAYS_UNFITTED = /(?<![a-z])(?:DNP|DNF|DNI|do not (?:populate|place|fit))(?![a-z])/i;
+const WORDS = "(?:DNP|DNF|DNI|do not (?:populate|place|fit))";
+const SAYS_UNFITTED = new RegExp(`(?<![a-z])${WORDS}(?![a-z])`, "i");
+const ONLY_UNFITTED = new RegExp(`^\\s*${WORDS}[.!]?\\s*$`, "i");
+
+/** Fields about the part itself. One of another name may be about a variant: "Lite: DNP". */
+const REMARKS =
+  /^(?:notes?|comments?|remarks?|config|status|assembly|populat(?:e|ion)|fit(?:ted)?|mount(?:ing)?|stuff(?:ing)?)$/i;
+
+export const saysUnfitted = (value: string): boolean => SAYS_UNFITTED.test(value);
 
 /**
  * Whatever reads parts from a file decides by this whether they are fitted: many write it in the value alone, and up to
- * KiCad 6, which had no mark for it, many gave a field of this name.
+ * KiCad 6, which had no mark for it, many had a field "DNP", or a note that says so and nothing else.
  */
-export function unfittedBy(
-  isMarked: boolean,
-  value: string,
-  { DNP: field = "" }: { DNP?: string | undefined } = {},
-): Unfitted {
+export function unfittedBy(isMarked: boolean, value: string, fields: PartFields = {}): Unfitted {
   if (isMarked) return { dnp: true };
-  const isSaid = SAYS_UNFITTED.test(value) || SAYS_UNFITTED.test(field) || /^(?:yes|true|x|1)$/i.test(field);
-  return isSaid ? { dnp: true, unmarked: true } : {};
+  const isSaid = (name: string, text: string) =>
+    name === "DNP"
+      ? saysUnfitted(text) || /^(?:yes|true|x|1)$/i.test(text)
+      : isOnlyUnfitted(text) && REMARKS.test(name);
+  return saysUnfitted(value) || fieldsIn(fields).some(([name, text]) => isSaid(name, text))
+    ? { dnp: true, unmarked: true }
+    : {};
 }
+
+const isOnlyUnfitted = (text: string): boolean => ONLY_UNFITTED.test(text);
+
+/** The fields of a fitted part that say of something, perhaps of a variant, that it isn't. */
+export const doubtsFitted = (fields: PartFields): string[] =>
+  fieldsIn(fields).flatMap(([name, text]) => (isOnlyUnfitted(text) ? name : []));
 
 /** KiCad's own marks of a part. */
 export const partFlags = ({ dnp, unmarked, excludeFromBom }: Unfitted & { excludeFromBom?: true }) => ({

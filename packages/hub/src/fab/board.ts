@@ -10,9 +10,10 @@ import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
+import { saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
-import { halfHoles, sideOf } from "../layout/edges.js";
+import { halfHoles, isMount, sideOf } from "../layout/edges.js";
 import { hasFingers, padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "../panel/copies.js";
@@ -114,9 +115,10 @@ export async function designStackup(root: string, { pcb }: Design, fab: StackupO
  */
 export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   const { dnp, unmarked, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
-  if (dnp) return unmarked ? "DNP by its value" : "DNP";
+  if (dnp) return !unmarked ? "DNP" : saysUnfitted(footprint.value) ? "DNP by its value" : "DNP by a field";
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
   if (isBare(footprint)) return "no solder paste on its pads";
+  if (isHole(footprint)) return "a mounting hole";
   if (excludeFromPos) return "excluded from placement files";
   return boardOnly ? "board only" : undefined;
 }
@@ -173,10 +175,18 @@ export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] 
  */
 export function isBare(footprint: FootprintInfo): boolean {
   const { type } = fabAttributes(footprint);
-  if (type !== "smd" && !(type === "other" && isFlat(footprint))) return false;
+  if (type !== "smd" && !isFlat(footprint)) return false;
+  // Up to KiCad 5 all had this type that weren't placed by a machine: test pads, and connectors that somebody buys.
+  if (type === "through_hole" && isNumbered(footprint.properties)) return false;
   const isPasted = footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
   return !isPasted && footprintChords(footprint, PASTE).length === 0;
 }
+
+/** Nothing but a hole for a screw. Some libraries call headers H1, too, which have several pins. */
+const isHole = (footprint: FootprintInfo): boolean =>
+  isMount(footprint) &&
+  !isNumbered(footprint.properties) &&
+  unique(footprint.pads.flatMap(({ number }) => number || [])).length <= 1;
 
 /** Some footprints draw their paste themselves, smaller than the pads. */
 const PASTE = new Set(["F.Paste", "B.Paste"]);

@@ -7,7 +7,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
-import { partFlags } from "@gavrovesk/protocol/partvalue";
+import { partFlags, saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
 import { isPartRef, partNumber, valueFindings } from "./assembly.js";
@@ -167,6 +167,7 @@ interface Gap {
 const BY_SCHEMATIC: readonly (LeftOffReason | undefined)[] = [
   "DNP",
   "DNP by its value",
+  "DNP by a field",
   "excluded from the BOM",
   "excluded from BOM and placement",
 ];
@@ -181,7 +182,13 @@ function gapsOf(part: NetlistPart, placed: BoardPart, own: string, ordered: stri
   const isOut = BY_SCHEMATIC.includes(placed.out);
   if (isLeftOut(part)) {
     const marks = partFlags(part);
-    const how = marks.dnp ? "“do not place”" : marks.excludeFromBom ? "excluded from the BOM" : part.value;
+    const how = marks.dnp
+      ? "“do not place”"
+      : marks.excludeFromBom
+        ? "excluded from the BOM"
+        : saysUnfitted(part.value)
+          ? part.value
+          : "DNP";
     if (!placed.out) gaps.push({ text: `fitted → ${how}`, ...(ordered !== "" && { ofOrder: true }) });
   } else if (isOut) {
     if (own !== "") gaps.push({ text: `${placed.out} → fitted`, ofOrder: true });

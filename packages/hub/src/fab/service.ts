@@ -91,6 +91,8 @@ const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
   "board only",
   "no solder paste on its pads",
   "DNP by its value",
+  "DNP by a field",
+  "a mounting hole",
 ];
 
 const ORDER_TARGETS: readonly OrderTarget[] = ["board", "panel"];

@@ -28,9 +28,7 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
         return number === "" ? [] : [[id, number]];
       }),
     );
-    const { dnp = false } = unfittedBy(fitted ? !fitted.has(ref) : variable !== "", value, {
-      DNP: fields.get("DNP"),
-    });
+    const { dnp = false } = unfittedBy(fitted ? !fitted.has(ref) : variable !== "", value, fields);
     return { ref, value, footprint, symbol, mpn: mpnOf(fields), manufacturer: makerOf(fields), dnp, suppliers };
   });
 }

@@ -7,7 +7,7 @@ import { netsNamed, severalNets } from "@gavrovesk/protocol/kicad/nets";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
-import type { Unfitted } from "@gavrovesk/protocol/partvalue";
+import { saysUnfitted, type Unfitted } from "@gavrovesk/protocol/partvalue";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { pinFinder } from "../design/plan.js";
 import type { ChangeContext } from "../docstore/types.js";
@@ -191,8 +191,8 @@ export const partLine = (part: NetlistPart): string[] => [
 ];
 
 /** A part's value, and whether it is fitted: a resistor that isn't pulls no bus up. */
-export const valueAsFitted = ({ value, dnp, unmarked }: Unfitted & { value: string }): string =>
-  dnp && !unmarked ? `${value} (DNP)` : value;
+export const valueAsFitted = ({ value, dnp }: Unfitted & { value: string }): string =>
+  dnp && !saysUnfitted(value) ? `${value} (DNP)` : value;
 
 export const partsOf = ({ parts }: Netlist): Map<string, NetlistPart> => new Map(parts.map((part) => [part.ref, part]));
 

@@ -105,9 +105,14 @@ describe("the assembly files", () => {
         part("R4", { attr: "dnp" }),
         part("R5", { attr: "dnp" }),
         part("R6", { LCSC: "C1", value: "10k/DNP" }),
+        part("R7", { LCSC: "C1", Note: "DNP" }),
         part("I2C-1", { LCSC: "C4" }),
         part("FID1", { paste: "Mask" }),
         part("TP1", { paste: "Mask", LCSC: "C5" }),
+        part("TP3", { paste: "Mask", type: "through_hole", side: "B" }),
+        `(footprint "Lib:HOLE" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "MH1")
+          (pad "1" thru_hole circle (at 0 0) (size 5 5) (drill 3) (layers "*.Cu" "*.Mask")))`,
+        part("J1", { paste: "Mask", type: "through_hole", LCSC: "C8", Lite: "DNP" }),
         part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
         part("C9", { paste: "Mask", LCSC: "C7", type: "", attr: "exclude_from_pos_files", model: '(model "C.step")' }),
         part("U2", {
@@ -124,10 +129,11 @@ describe("the assembly files", () => {
       { leaveOff: ["R5", "TA-1"], rotations: { "/^sot/i": 180 } },
     );
     expect(bomCsv(bom, JLC)).toBe(
-      'Comment,Designator,Footprint,LCSC\n10k,Q1,SOT-23,C2\n"10k, 1,5""","R2,R10",R_0402,C1\n10k,"U1,U2",QFN-16,C3\n',
+      'Comment,Designator,Footprint,LCSC\n10k,J1,R_0402,C8\n10k,Q1,SOT-23,C2\n"10k, 1,5""","R2,R10",R_0402,C1\n10k,"U1,U2",QFN-16,C3\n',
     );
     expect(cplCsv(cpl, JLC).split("\n")).toEqual([
       "Designator,Mid X,Mid Y,Layer,Rotation",
+      "J1,2.0000,0.0000,Top,0",
       "Q1,20.0000,2.0000,Bottom,270",
       "R2,10.0000,-7.0000,Top,270",
       "R10,2.0000,0.0000,Top,0",
@@ -139,26 +145,30 @@ describe("the assembly files", () => {
       "C9: excluded from placement files",
       "FID1: no solder paste on its pads",
       "I2C-1: a reference unlike a part’s",
+      "MH1: a mounting hole",
       "Q7: excluded from the BOM",
       "Q8: excluded from the BOM",
       "R3: no LCSC number",
       "R4: DNP",
       "R5: on the leave-off list",
       "R6: DNP by its value",
+      "R7: DNP by a field",
       "TA-1: on the leave-off list",
       "TP1: no solder paste on its pads",
       "TP2: no solder paste on its pads",
+      "TP3: no solder paste on its pads",
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(shifted).toEqual([
       { footprint: "QFN-16", refs: ["U1", "U2"], mm: 2 },
-      { footprint: "R_0402", refs: ["R2", "R10"], mm: 2 },
+      { footprint: "R_0402", refs: ["J1", "R2", "R10"], mm: 2 },
       { footprint: "SOT-23", refs: ["Q1"], mm: 2 },
     ]);
     expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([
       "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
+      expect.stringMatching(/^F-outputs: Assembled, though a field says “DNP” of each: J1 \(Lite\)\. /),
       expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C-1\. /),
       expect.stringMatching(/^F-outputs: Not assembled, as they are excluded from the BOM, .*: Q7\. /),
     ]);

@@ -3,6 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import type { PartFields } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { doubtsFitted } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
@@ -52,6 +53,7 @@ export function assemblyFindings(
     ...unread(placed, fab),
     ...unturned(placed, fab),
     ...sides(placed, fab),
+    ...doubted(placed),
     ...passedOver(sortedNames(misnamed)),
     ...unnamed(nameless),
     ...excluded(sortedNames(unlisted)),
@@ -137,6 +139,16 @@ function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab):
       `Both sides · ${refs.length} bottom`,
     ),
   ];
+}
+
+/** A field that is about a variant says nothing of the order, but nobody else can tell. */
+function doubted(placed: readonly PlacedPart[]): FabFinding[] {
+  const fieldsOf = new Map(placed.map(({ ref, fields }) => [ref, doubtsFitted(fields)]));
+  const refs = sortedNames([...fieldsOf].flatMap(([ref, fields]) => (fields.length > 0 ? ref : [])));
+  if (refs.length === 0) return [];
+  const told = firstOf(refs.map((ref) => `${ref} (${fieldsOf.get(ref)!.join(", ")})`));
+  const text = `Assembled, though a field says “DNP” of each: ${told}. Put those that are not to be mounted on the leave-off list.`;
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Assembled, but “DNP” in a field: ${fewOf(refs)}`)];
 }
 
 function excluded(refs: string[]): FabFinding[] {

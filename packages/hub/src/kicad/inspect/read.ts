@@ -67,7 +67,7 @@ function factsOf(placed: CstList): Omit<PlacedSymbol["facts"], "sheet"> {
     fields: [...fields].flatMap(([name, value]) =>
       name && !SKIP_FIELDS.has(name) && said(value) ? { name, value } : [],
     ),
-    dnp: unfittedBy(firstAtom(placed, "dnp") === "yes", value, { DNP: fields.get("DNP") }).dnp === true,
+    dnp: unfittedBy(firstAtom(placed, "dnp") === "yes", value, fields).dnp === true,
     inBom: firstAtom(placed, "in_bom") !== "no",
   };
 }

@@ -112,8 +112,9 @@ export function describeSheet(
       [atomsOf(child(symbol, "at"))[2] ?? "0", labelled("mirror ", firstAtom(symbol, "mirror"))],
       ", ",
     );
-    const { Value: drawn = "", DNP } = Object.fromEntries(properties(symbol));
-    const value = valueAsFitted({ value: drawn, ...unfittedBy(firstAtom(symbol, "dnp") === "yes", drawn, { DNP }) });
+    const fields = properties(symbol);
+    const drawn = fields.get("Value") ?? "";
+    const value = valueAsFitted({ value: drawn, ...unfittedBy(firstAtom(symbol, "dnp") === "yes", drawn, fields) });
     parts.push([(refs || "?") + unit, value, id, spot(at), rotation]);
   }
   const labels = LABELS.flatMap(([kind, note]) =>
