@@ -1304,6 +1304,26 @@ describe("blocks", () => {
     expect(ampsWith({ "+3V3": 0.5, CORE: 0.05 })).toEqual({ j1: null, u1: 0.5, u2: null, u3: null });
   });
 
+  it("tell a load nothing of a supply's current where the fuse stands with another load", () => {
+    const nets = {
+      VBAT_IN: "J1.1 F1.1",
+      VBAT: "F1.2 U2.3:VBB:power_in C9.1 U1.5:VIN:power_in",
+      OUT: "U2.1:OUT:power_out J2.1",
+      "+3V3": "U1.3:VOUT:power_out U3.1:VDD:power_in",
+      GND: "J1.2 J2.2 U1.2:GND:power_in U2.2:GND:power_in U3.2:GND:power_in C9.2",
+    };
+    const netlist = netlistOf(nets, { F1: { value: "10A", lib: "Device:Fuse" } });
+    const rows = [{ kind: "power" as const, nets: ["VBAT"], current: 8, rate: null }];
+    const { blocks } = boardModel({ netlist, ...modelsOf(netlist), rows });
+    expect(blocks.map(({ id, refs, amps }) => `${id} ${refs.join(" ")}: ${amps}`)).toEqual([
+      "u1 C9 F1 U1: 8",
+      "u2 U2: null",
+      "u3 U3: null",
+      "j1 J1: null",
+      "j2 J2: null",
+    ]);
+  });
+
   it.each([
     ["a humidity sensor", { lib: "Sensor_Humidity:SHT4x" }, "Sensor", ["u2"]],
     ["one from another library", { lib: "Bought:BME280", value: "BME280" }, "Sensor", ["u2"]],

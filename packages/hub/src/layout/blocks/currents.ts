@@ -1,6 +1,8 @@
 // How much current flows through each block, as far as the classes' rows tell it: they have what a net carries in all.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
+import { takesSupply } from "../classify/names.js";
 import { CARRYING } from "../ipc.js";
 import { powerFeeds } from "../powerchain.js";
 import { isCap, isHighOhmic, isTvs } from "../roles/parts.js";
@@ -30,8 +32,16 @@ export function currentsOf(seeds: readonly Seed[], { t, rows, partsOn }: Wiring,
       // What a chip makes for itself, with no more than a capacitor on it, is a part of what the chip takes.
       if (takers.length < 2) continue;
       const joined = blocksWith(takers);
-      for (const block of joined.length > 2 ? blocksWith(feedersOf(net).flat()) : joined)
-        currents.set(block, Math.max(current, currents.get(block) ?? 0));
+      // `regulatorOn` may also name the chip that makes another supply of this one, which is a load of it.
+      const loads = t.on(net).flatMap(({ ref, node }) => (isIc(ref) && takesSupply(node) ? ref : []));
+      const feeding = blocksWith(
+        feedersOf(net)
+          .flat()
+          .filter((ref) => !loads.includes(ref)),
+      );
+      // One of two takes all that the other feeds, unless that has a chip of its own there.
+      const isShared = joined.length > 2 || blocksWith(loads).some((block) => feeding.includes(block));
+      for (const block of isShared ? feeding : joined) currents.set(block, Math.max(current, currents.get(block) ?? 0));
     }
   }
   return currents;
