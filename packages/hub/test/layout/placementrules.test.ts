@@ -1546,6 +1546,17 @@ describe("The floorplan", () => {
     expect([said(own, [36, 10, 0]), said(own, [1, 1, 0]), said(["U3"], [36, 10, 0])]).toEqual([0, 1, 1]);
   });
 
+  it("lets parts stand with a placed block that have become another's, for which the plan has no region", () => {
+    const regions = [region("radio", [30, 0, 50, 20], blockOf("U3"))];
+    const { blocks } = modelFrom(factsOf(gadget({})), planOf({ classes }), [])!;
+    const own = blocks.find(({ refs }) => refs.includes("U3"))!.refs;
+    const said = (...refs: string[]) => {
+      const places = Object.fromEntries(refs.map((ref) => [ref, "40 10"]));
+      return check("anchors", gadget({ ...places, R5: "36 10" }), { classes, regions }).said(408).length;
+    };
+    expect([said(...own), said(...own.slice(1)), said("U3")]).toEqual([0, 0, 1]);
+  });
+
   it("takes a capacitor at a chip's supply pin for that chip's, whichever block it is in", () => {
     const sheets = { power: ["U1", "C1", "R1", "R2"], radio: ["U2", "R3", "R4", "R5"] };
     const netlist = netlistOf(

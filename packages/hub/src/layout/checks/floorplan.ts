@@ -51,7 +51,8 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const isOnBoard = (ref: string) => input.parts.get(ref)?.onBoard === true;
   const isStanding = (block: Pick<BoardBlock, "refs">) => isPlaced(block, isOnBoard);
   // On a board with tracks, the new parts of a circuit go to where that stands: LW-515 tells of each.
-  const isJoined = ({ refs }: BoardBlock) => isDrawn(board) && refs.filter(isOnBoard).length > refs.length / 2;
+  const standsMostly = ({ refs }: Pick<BoardBlock, "refs">) => refs.filter(isOnBoard).length > refs.length / 2;
+  const isJoined = (block: BoardBlock) => isDrawn(board) && standsMostly(block);
   const unplaced = big.filter((block) => !isStanding(block) && !isJoined(block));
   if (unplaced.length === 0 && regions.length === 0)
     return skipAll("The board is placed: its placement stands as the floorplan.");
@@ -82,12 +83,18 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const wanted = placedAsWanted(facts, layout);
   // A region's parts go round them.
   const holes = new Set(edgesOf(board).holes.map(({ ref }) => ref));
-  const full = new Set(
-    regions.flatMap(({ id, blocks }) => (blocks.length > 0 && areStanding(standing, blocks) ? id : [])),
-  );
+  const regionsWhere = (isStanding: Standing["isStanding"]) =>
+    new Set(
+      regions.flatMap(({ id, blocks }) => (blocks.length > 0 && areStanding({ model, isStanding }, blocks) ? id : [])),
+    );
+  const full = regionsWhere(isStanding);
+  // A new part on their net can make others, which were placed there with their block, another block's. Where the plan
+  // has no other place for these, they stand as it put them.
+  const begun = regionsWhere(standsMostly);
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) ||
     (full.has(region) && wanted.has(ref)) ||
+    (begun.has(region) && !regionOfPart.has(ref)) ||
     holes.has(ref) ||
     unfitted.has(ref) ||
     guards.get(region)?.has(ref) === true ||
