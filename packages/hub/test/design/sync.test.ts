@@ -1,7 +1,8 @@
+import { partsApart } from "@gavrovesk/hub/design/pcbedit/apart";
 import { syncOps } from "@gavrovesk/hub/design/pcbedit/sync";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
-import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import { expect, test } from "vitest";
 
@@ -13,12 +14,14 @@ const placed = (ref: string, value: string, path: string, ...nets: string[]) =>
 
 const part = (ref: string, value: string, path: string, ...nets: string[]) => ({ ref, value, path, nets });
 
-async function plan(footprints: string[], parts: ReturnType<typeof part>[], more: Partial<NetlistPart> = {}) {
-  const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${footprints.join("\n")})`);
+const boardOf = (footprints: string[]) =>
+  new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${footprints.join("\n")})`);
+
+function netlistOf(parts: ReturnType<typeof part>[], more: Partial<NetlistPart> = {}): Netlist {
   const names = [...new Set(parts.flatMap(({ nets }) => nets))];
   // KiCad lists parts of one reference once
   const listed = parts.filter(({ ref }, i) => parts.findIndex((other) => other.ref === ref) === i);
-  const netlist = {
+  return {
     parts: listed.map(({ ref, value, path }) => ({
       ...{ ref, value, footprint: "L:R", sheet: null, fields: {} },
       ...(path && { path: `/${path}` }),
@@ -32,7 +35,13 @@ async function plan(footprints: string[], parts: ReturnType<typeof part>[], more
       ),
     })),
   };
-  const { ops, notes } = await syncOps(board, netlist, async (id) => (id === "L:R" ? '(footprint "R")' : null));
+}
+
+async function plan(footprints: string[], parts: ReturnType<typeof part>[], more?: Partial<NetlistPart>) {
+  const netlist = netlistOf(parts, more);
+  const { ops, notes } = await syncOps(boardOf(footprints), netlist, async (id) =>
+    id === "L:R" ? '(footprint "R")' : null,
+  );
   return { ops, notes };
 }
 
@@ -201,4 +210,18 @@ test("waits until every part has a reference of its own", async () => {
     part("R1", "1k", "a", "unconnected-(R1B-Pad1)"),
   ]);
   expect(ops).toEqual([]);
+});
+
+test("takes a net that KiCad alone names otherwise for no difference, but one that the board has in two", () => {
+  const apart = (...nets: [string, string]) => {
+    const board = boardOf([placed("R1", "1k", "a", nets[0], "IN"), placed("R2", "1k", "b", nets[1])]);
+    const drawn = netlistOf([part("R1", "1k", "a", "Net-(R1-Pad1)", "OUT"), part("R2", "1k", "b", "Net-(R1-Pad1)")]);
+    return partsApart(board, drawn).map(({ ref, how }) => `${ref}: ${how.join("; ")}`);
+  };
+  const label = "net of pad 2: IN on the board, OUT in the schematic";
+  expect(apart("Net-(R2-Pad1)", "Net-(R2-Pad1)")).toEqual([`R1: ${label}`]);
+  expect(apart("Net-(R1-Pad1)", "Net-(R2-Pad1)")).toEqual([
+    `R1: ${label}`,
+    "R2: net of pad 1: Net-(R2-Pad1) on the board, Net-(R1-Pad1) in the schematic",
+  ]);
 });

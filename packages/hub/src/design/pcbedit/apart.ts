@@ -4,7 +4,9 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
 import type { PartApart } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { renamedOn } from "../../kicad/renamed.js";
 import { match, pinsOf, sharedReferences, updates } from "./sync.js";
 
 /** Parts whose reference is not theirs alone are left out: KiCad's netlist mixes them up. */
@@ -17,25 +19,37 @@ export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
   const placed = new Set(matched.values());
   const orphans = footprints.filter((each) => !placed.has(each));
 
+  const renamed = renamedOn({ board, netlist });
+  const isSame: SameNet = (own, pin) =>
+    [own, pin].every((net) => net?.startsWith("Net-(")) && renamed.get(unescapeNet(own!)) === unescapeNet(pin!);
+
   const apart = parts.flatMap((part) => {
     const own = matched.get(part);
     if (!own) return { ref: part.ref, how: ["only in the schematic"] };
-    // A net that only has another name on the board counts as another, as it does to KiCad.
-    const how = differences(part, own, updates(part, own, pins));
+    // A net that somebody gave another name counts as another, as it does to KiCad.
+    const how = differences(part, own, updates(part, own, pins), isSame);
     return how.length > 0 ? { ref: part.ref, how } : [];
   });
   const alone = orphans.filter(({ path, reference }) => path && !shared.includes(reference));
   return [...apart, ...alone.map(({ reference: ref }) => ({ ref, how: ["only on the board"] }))];
 }
 
+/** Whether only KiCad calls a net otherwise, after one of its pins: each version takes another, and so may a new part. */
+type SameNet = (onBoard: string | undefined, drawn: string | undefined) => boolean;
+
 /** Something of a part, and what it is on the board and in the schematic. */
 type Told = [what: string, board: string, sheet: string];
 
-function differences({ ref, footprint }: NetlistPart, placed: FootprintInfo, ops: readonly BoardOp[]): string[] {
+function differences(
+  { ref, footprint }: NetlistPart,
+  placed: FootprintInfo,
+  ops: readonly BoardOp[],
+  isSame: SameNet,
+): string[] {
   const told: Told[] = [
     ["reference", placed.reference, ref],
     ["footprint", itemName(placed.libId), itemName(footprint)],
-    ...ops.flatMap((op) => toldBy(op, placed)),
+    ...ops.flatMap((op) => toldBy(op, placed, isSame)),
   ];
   return told
     .filter(([, board, sheet]) => board !== sheet)
@@ -43,15 +57,14 @@ function differences({ ref, footprint }: NetlistPart, placed: FootprintInfo, ops
 }
 
 /** What an operation would change that brings the footprint in step. */
-function toldBy(op: BoardOp, { properties, pads }: FootprintInfo): Told[] {
+function toldBy(op: BoardOp, { properties, pads }: FootprintInfo, isSame: SameNet): Told[] {
   if (op.op === "set_fields")
     return [...op.fields].map(([name, text]) => [name, properties.get(name) ?? "", text ?? ""]);
   if (op.op === "set_pad_nets")
-    return [...op.padNets].map(([number, pin]) => [
-      `net of pad ${number}`,
-      netWord(pads.find((pad) => pad.number === number)?.net),
-      netWord(pin?.net),
-    ]);
+    return [...op.padNets].flatMap(([number, pin]): Told[] => {
+      const own = pads.find((pad) => pad.number === number)?.net;
+      return isSame(own, pin?.net) ? [] : [[`net of pad ${number}`, netWord(own), netWord(pin?.net)]];
+    });
   if (op.op !== "set_flags") return [];
   const flag = (what: string, isOff: boolean | undefined): Told[] =>
     isOff === undefined ? [] : [[what, isOff ? "yes" : "no", isOff ? "no" : "yes"]];
