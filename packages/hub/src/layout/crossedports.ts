@@ -3,8 +3,7 @@
 
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { isRfPort } from "./classify/names.js";
-import { isMatching, MOST_PINS } from "./roles/match.js";
+import { isMatching, isRfPort, MOST_PINS } from "./roles/match.js";
 import { isBalun } from "./roles/parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "./roles/topology.js";
 
@@ -20,7 +19,7 @@ export function crossedPorts(t: NetTopology, padAt: (ref: string, pin: string) =
   return [...t.pinsOf.keys()].flatMap((ref) => {
     const ways = pinsOfPart(t, ref).flatMap((port) => {
       // A switch's grounds may be passive pins, too.
-      const end = isRfPort(port.node, t.parts.get(ref)) && !t.isGround(port.net) ? endOf(t, port) : undefined;
+      const end = isRfPort(t, port) && !t.isGround(port.net) ? endOf(t, port) : undefined;
       const [from, to] = [end && padAt(ref, port.pin), end && padAt(end.ref, end.pin)];
       return end && from && to ? { port, end: end.ref, from, to } : [];
     });

@@ -271,6 +271,26 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist })).toContain("rf rf RF_50 50 FEED LINE MATCHED");
   });
 
+  it("follow a radio's line past the capacitors between switches, filters and amplifiers of somebody's own symbols", () => {
+    const nets = {
+      FEED: "J1.1 C1.1",
+      ...{
+        ANT: "C1.2 U1.1:ANT:bidirectional",
+        RX: "U1.2:RX:bidirectional C2.1",
+        COMMON: "C2.2 U2.1:COM:bidirectional",
+      },
+      ...{ LINK: "U1.3:ANT2:bidirectional C6.1", SUM: "C6.2 U2.2:SUM:bidirectional" },
+      ...{ PORT: "U3.1:RFC:bidirectional C3.1", OUT: "C3.2 U4.1:OUT:output", IN: "U4.2:IN:bidirectional C4.1" },
+      ...{ BRANCH: "C4.2 U3.2:J1:bidirectional", SETS: "U3.3:V1:input U5.1:RF1:bidirectional" },
+      ...{ VIN: "J2.1 C5.1 U6.1:IN", VOUT: "U6.2:OUT:power_out C7.1", GND: "C5.2 C7.2 U6.3:GND" },
+    };
+    const rows = rowsOf({ netlist: netlistOf(nets, { J1: { footprint: "Connector_Coaxial:SMA" } }) });
+    expect(rows.filter((row) => /^(?:rf|signal) /.test(row))).toEqual([
+      "rf rf RF_50 50 ANT BRANCH FEED IN LINK OUT PORT SUM",
+      "signal signal Default - COMMON RX SETS",
+    ]);
+  });
+
   it.each([
     ["an electrode's amplifier", { PROBE: "J1.1 R1.1", IN: "R1.2 U1.3:+" }, "analog analog Default - IN PROBE"],
     ["its reference", { PROBE: "J1.1 R4.1", REF: "R4.2 U1.3:-" }, "analog analog Default - PROBE REF"],

@@ -10,9 +10,8 @@ import { centreOf } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { allOf, firstFew } from "@gavrovesk/protocol/text";
-import { isRfPort } from "../classify/names.js";
 import { EDGE_SIDES, type EdgeSide, insetsOf, OUTWARDS, opposite } from "../floorplan/boxes.js";
-import { isMatching } from "../roles/match.js";
+import { isMatching, isRfPort } from "../roles/match.js";
 import { isBalun, isChip, isRfFilter } from "../roles/parts.js";
 import { isSupply, type NetPin, type NetTopology, partIs, pinsOfPart } from "../roles/topology.js";
 import { padAfter, padBox, padExtent, sideOfPad, turn } from "../slots.js";
@@ -60,7 +59,7 @@ export function facingAway(out: Verdicts, board: BoardFile, { t }: Pick<Placemen
 function linesFrom(board: BoardFile, t: NetTopology, ref: string): Led[] {
   const isFilter = partIs(t, ref, isBalun);
   const pins = pinsOfPart(t, ref).filter(
-    ({ node, net }) => (isFilter || isRfPort(node, t.parts.get(ref))) && !t.isGround(net) && !isSupply(t, net),
+    (pin) => (isFilter || isRfPort(t, pin)) && !t.isGround(pin.net) && !isSupply(t, pin.net),
   );
   return pins.flatMap((pin) => {
     const from = padAt(board, pin);

@@ -19,7 +19,7 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { CARRYING, TOUCHED_VOLTS } from "../ipc.js";
-import { balunNets, matchedNets, probePin, switchedNets } from "../roles/match.js";
+import { balunNets, coupledNets, isRfPort, matchedNets, probePin, switchedNets } from "../roles/match.js";
 import {
   isBattery,
   isCap,
@@ -70,7 +70,6 @@ import {
   isLoadPin,
   isRfPart,
   isRfPin,
-  isRfPort,
   isTerminal,
   isUnnamed,
   kicadName,
@@ -156,7 +155,7 @@ export function claimNets(
       asGround(net, mainGround) ??
       asSwitchNode(net, parts, t) ??
       asProbe(net, t) ??
-      asRf(net, parts) ??
+      asRf(net, parts, t) ??
       // the pair of a differential clock may have a class of its own
       (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad, t));
     if (claim) claims.set(net.name, claim);
@@ -178,7 +177,7 @@ export function claimNets(
     claims.set(net.name, claim ?? asSignal(net));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
-  for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines)])
+  for (const [net, ref] of [...matchedNets(t, lines), ...switchedNets(t, lines), ...coupledNets(t, lines)])
     if (claims.get(net)!.kind === "signal") claims.set(net, radio("medium", `behind ${ref} of an RF line's match`));
   const atBaluns = [...balunNets(t)].filter(([net]) => claims.has(net));
   for (const [net, { balun, chip }] of atBaluns) {
@@ -343,8 +342,8 @@ function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
   return pin ? plain("analog", "medium", `a socket’s line to ${pinWord(pin.node)}`) : null;
 }
 
-function asRf({ name, nodes }: NetlistNet, parts: Parts): Claim | null {
-  const pin = nodes.find(isRfPin) ?? nodes.find((node) => isRfPort(node, parts.get(node.ref)));
+function asRf({ name, nodes }: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
+  const pin = nodes.find(isRfPin) ?? t.on(name).find((each) => isRfPort(t, each))?.node;
   const end = nodes.find(({ ref }) => isRfPart(parts.get(ref)));
   // A chip's own pin tells better what it is.
   const isNamed = RF_NAME.test(ownName(name)) && !nodes.some(({ ref }) => isIc(ref));

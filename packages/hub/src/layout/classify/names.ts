@@ -1,7 +1,7 @@
 // What the names of nets, parts and pins tell.
 
 import { inPlainLetters } from "@gavrovesk/protocol/kicad/pins";
-import { isConnectorRef, isCrystalRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { isConnectorRef, isCrystalRef, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
@@ -146,12 +146,6 @@ export const isCoaxial = (footprint: string): boolean => COAXIAL.test(footprint)
 export const RF_NAME = /(?:^|_)ANT(?:ENNA)?$/i;
 export const isRfPart = (part: Pick<NetlistPart, "footprint" | "lib"> | undefined): boolean =>
   isAntenna(part) || isCoaxial(part?.footprint ?? "");
-/** The ports of a switch whose symbol is somebody's own. A processor's RF2 is a port of another kind, and no passive pin. */
-const RF_PORT = /^RF(?:C(?:OM)?|\d)$/i;
-/** Whether a switch leads an RF line on at a pin, in KiCad's library of whatever name. What sets it are inputs. */
-export const isRfPort = (node: NetlistNode, part: Pick<NetlistPart, "lib"> | undefined): boolean =>
-  pinType(node) === "passive" &&
-  (part?.lib?.startsWith("RF_Switch:") === true || (isIc(node.ref) && RF_PORT.test(pinFn(node))));
 export const isRfEnd = (node: NetlistNode, part: NetlistPart): boolean => isRfPin(node) || isRfPart(part);
 
 /** "U3.5 SW". */

@@ -3,9 +3,9 @@
 import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
-import { isRfPort } from "../classify/names.js";
 import { OUTWARDS } from "../floorplan/boxes.js";
 import { WIDE } from "../regions.js";
+import { isRfPort } from "../roles/match.js";
 import { isBalun } from "../roles/parts.js";
 import { partIs, pinsOfPart } from "../roles/topology.js";
 import { measuringLines, type NetPin } from "../roles.js";
@@ -93,7 +93,7 @@ export function linesHere(progress: Progress, ref: string): PlaceInOp["pulls"] {
 /** The pins that a part's line leads to, also behind waiting parts with two pads, baluns and antenna switches. */
 function pinsBeyond(progress: Progress, line: string, from: string): NetPin[] {
   const { t } = progress.shared;
-  const isPort = ({ ref, node }: NetPin) => isRfPort(node, t.parts.get(ref));
+  const isPort = (pin: NetPin) => isRfPort(t, pin);
   const nets = new Set([line]);
   const met: NetPin[] = [];
   for (const net of nets) {

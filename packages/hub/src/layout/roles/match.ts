@@ -3,7 +3,7 @@
 
 import { once } from "@gavrovesk/kicad/util";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import type { Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import {
@@ -14,7 +14,7 @@ import {
   isCoaxial,
   isRfEnd,
   isRfPin,
-  isRfPort,
+  pinType,
 } from "../classify/names.js";
 import { isBalun, isCap, isChip, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
 import { allFitted, isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
@@ -37,7 +37,26 @@ export const matchedNets = (t: NetTopology, ends: readonly string[]): Map<string
 
 /** The nets between the switches of RF lines and the chips behind them, likewise. */
 export const switchedNets = (t: NetTopology, lines: readonly string[]): Map<string, string> =>
-  waysToChips(t, lines, (net) => t.on(net).some(({ ref, node }) => isRfPort(node, t.parts.get(ref))));
+  waysToChips(t, lines, (net) => t.on(net).some((pin) => isRfPort(t, pin)));
+
+/**
+ * The nets to which a chip's own RF pin leads over a capacitor, each with that: they are the same line, whatever the chip
+ * there calls its pin. A coil may lead to the pin that biases this one.
+ */
+export function coupledNets(t: NetTopology, lines: readonly string[]): Map<string, string> {
+  const found = new Map<string, string>();
+  for (const line of lines) {
+    const chips = t.on(line).flatMap(({ ref, node }) => (isIc(ref) && isRfPin(node) ? ref : []));
+    if (chips.length === 0) continue;
+    for (const { ref } of t.on(line).filter((pin) => isCap(t.parts.get(pin.ref)!)))
+      for (const next of netsOf(t, ref)) {
+        const pins = t.on(next);
+        const isOn = pins.some((pin) => isAtChip(t, pin) && !chips.includes(pin.ref));
+        if (isOn && !t.isGround(next) && !isSupply(t, next) && pins.length <= MOST_PINS) found.set(next, ref);
+      }
+  }
+  return found;
+}
 
 /**
  * The nets that lead to a balun: what lies before that is as the chip's maker draws it, and of no known impedance. One of
@@ -81,6 +100,21 @@ export function balunNets(t: NetTopology): Map<string, { balun: string; chip: st
   }
   return found;
 }
+
+/** The common port of a switch, and the others. */
+const RF_COMMON = /^RFC(?:OM)?$/i;
+const RF_PORT = /^(?:RF|J)\d$/i;
+
+/** Whether a switch leads an RF line on at a pin, in KiCad's library of whatever name. What sets it are inputs. */
+export function isRfPort(t: NetTopology, { ref, fn, node }: NetPin): boolean {
+  if (t.parts.get(ref)?.lib?.startsWith("RF_Switch:")) return pinType(node) === "passive";
+  if (!isIc(ref)) return false;
+  if (RF_COMMON.test(fn)) return true;
+  // A processor's RF2 is a port of another kind, and no passive pin. Many older symbols of switches have none, either.
+  return RF_PORT.test(fn) && (isPassiveRf(fn, node) || pinsOfPart(t, ref).some((own) => RF_COMMON.test(own.fn)));
+}
+
+const isPassiveRf = (fn: string, node: NetlistNode) => /^RF/i.test(fn) && pinType(node) === "passive";
 
 const hasChip = (t: NetTopology, net: string) => t.on(net).some((pin) => isAtChip(t, pin));
 

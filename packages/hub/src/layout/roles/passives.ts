@@ -5,11 +5,11 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { ohmsOf } from "@gavrovesk/protocol/partvalue";
-import { CELL, DIFFERENCE_PIN, fnMatches, isRfPort, ownName, takesSupply } from "../classify/names.js";
+import { CELL, DIFFERENCE_PIN, fnMatches, ownName, takesSupply } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
 import { isRegulator, powerChain } from "../powerchain.js";
 import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
-import { isMatching, matchParts } from "./match.js";
+import { isMatching, isRfPort, matchParts } from "./match.js";
 import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
@@ -351,7 +351,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
 function pinBefore({ t, ics }: Circuit, cap: string, nets: readonly string[]): NetPin | undefined {
   const inside = nets.filter((net) => t.on(net).every(({ ref }) => isMatching(t.parts.get(ref)!)));
   const coil = inside.flatMap(t.on).find((pin) => pin.ref !== cap && partIs(t, pin.ref, isCoil));
-  const radio = nets.flatMap(ics).find(({ ref, node }) => !isRfPort(node, t.parts.get(ref)));
+  const radio = nets.flatMap(ics).find((pin) => !isRfPort(t, pin));
   return coil && (radio ?? coil);
 }
 

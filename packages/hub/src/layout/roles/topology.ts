@@ -111,6 +111,11 @@ export function topology(
     // What a second coil or a capacitor in the line leads on from there is a signal.
     return caps.length > 0 && coils.length <= 1 && caps.length + coils.length === others.length;
   };
+  /** Whether a line comes to a pin over a capacitor alone, as to a radio's filter or amplifier: no current does. */
+  const isBlocked = ({ ref, net }: NetPin) => {
+    const others = byNet.get(net)!.filter((pin) => pin.ref !== ref && !isTvs(parts.get(pin.ref)!));
+    return others.every((pin) => isCap(parts.get(pin.ref)!)) && others.some((pin) => !isCapToGround(pin.ref));
+  };
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
     !isLeftOpen(pin.node) &&
@@ -120,7 +125,7 @@ export function topology(
     (takesSupply(pin.node) ||
       isOwnSupply(pin) ||
       (SUPPLY.test(pin.fn) && ![DIFFERENCE_PIN, WATCHES].some((other) => other.test(pin.fn))) ||
-      isNamedInput({ pinsOf, isGround }, pin));
+      (isNamedInput({ pinsOf, isGround }, pin) && !isBlocked(pin)));
   /** An LED with a controller of its own has a supply pin, and others have none. */
   const isFed = (ref: string) => [isChip, isCard, isLed].some((is) => is(parts.get(ref)!));
   const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
