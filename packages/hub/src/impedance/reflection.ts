@@ -28,18 +28,26 @@ export function verdictOf(line: ControlledLine, whole: readonly SectionReport[])
   if (off.length === 0) return { holds: true, why: null };
 
   const length = sum(off.map((piece) => piece.length));
-  const ohms = sum(off.map((piece) => piece.z * piece.length)) / length;
-  const about = `${round1(length)} mm at about ${Math.round(ohms)} Ω`;
+  const told = {
+    length: round1(length),
+    ohms: Math.round(sum(off.map((piece) => piece.z * piece.length)) / length),
+  };
+  const about = `${told.length} mm at about ${told.ohms} Ω`;
   const most = mostOf(target);
   if (hertz === undefined) {
     const from = FREQUENCIES.find((each) => sentBack(pieces, target.ohms, each) > most);
-    return { holds: null, why: `${about}, too short to matter below ${hertzText(from ?? FREQUENCIES.at(-1)!)}` };
+    return {
+      holds: null,
+      why: `${about}, too short to matter below ${hertzText(from ?? FREQUENCIES.at(-1)!)}`,
+      off: told,
+    };
   }
   const sent = sentBack(pieces, target.ohms, hertz);
   const loss = `${share(sent)} of the power (${round1(-10 * Math.log10(sent))} dB return loss)`;
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
   const allowed = `more than ${share(most)} is a fault at ${toleranceText(target.tolerance)}`;
   return {
+    off: told,
     // As it is told: “2%” is no more than “2%”.
     holds: percent(sent) <= percent(most),
     why: `with ${about} the whole line sends back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}`,

@@ -3,7 +3,7 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { joined, labelled } from "@gavrovesk/protocol/text";
+import { joined, labelled, lowerFirst } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
@@ -19,6 +19,7 @@ import {
   lineForNet,
   lineSeed,
   netShortName,
+  offLabel,
   openStatus,
   type TrackPlace,
   targetLabel,
@@ -211,7 +212,7 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
             {one.line.target && (
               <span className="small muted">
                 {targetLabel(one.line.target)}
-                {labelled(" · ", verdictLabel(one, report.findings, isWaived)?.toLowerCase())}
+                {labelled(" · ", lowerFirst(verdictLabel(one, report.findings, isWaived) ?? ""))}
               </span>
             )}
           </button>
@@ -273,7 +274,9 @@ function ControlledLineRow({
             {verdict}
           </span>
         )}
-        {judged && status === "warning" && isOffTarget(open, line) && <span className="badge warn">Off target</span>}
+        {judged && status === "warning" && isOffTarget(open, line) && (
+          <span className="badge warn">{offLabel(shown)}</span>
+        )}
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {why && <p className="small muted">{why}</p>}

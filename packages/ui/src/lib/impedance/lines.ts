@@ -246,7 +246,13 @@ export function verdictLabel(report: LineReport, findings: readonly ImpedanceFin
   if (open === "ok") return isFigureOff(report) ? "Reflects little" : "Passes";
   if (open === "measured") return status === "measured" ? "Not judged" : "Waived";
   const left = findings.filter((one) => !isWaived(one));
-  return lineFindingBadges(left, line, isWaived)[0]?.label ?? "Off target";
+  return lineFindingBadges(left, line, isWaived)[0]?.label ?? offLabel(report);
+}
+
+/** Where the figure beside it is on target, what else of the line is not. */
+export function offLabel(report: LineReport): string {
+  const off = report.verdict?.off;
+  return off && !isFigureOff(report) ? `${off.length} mm at about ${off.ohms} Ω` : "Off target";
 }
 
 function isFigureOff({ line: { target }, z, whole }: LineReport): boolean {
