@@ -37,6 +37,8 @@ test("nets are told by their pins and names", () => {
     "/nLED_PWR",
     "/~{VIN_PWR_BAD}",
     "/VIN_PWR_ON",
+    "!AMP_PWR",
+    "/usb/VBUSCTRL",
     "HT",
   ];
   expect(signals.filter((name) => kind(name) !== "signal")).toEqual([]);
@@ -60,6 +62,7 @@ test("nets are told by their pins and names", () => {
   const lamps = [
     of("/LED_PWR", port, "R1"),
     of("/LED_PWR", port, "Q1 G", "R1"),
+    of("/AMP_PWR", port, "Q1 G", "R1", "P1 Pin_1"),
     of("/LED_PWR", "R1", "D1 A"),
     of("/BATT_LOW", port, "U2 ALERT output"),
     of("/VIN_G", "Q1 G", "D1 A", "R1"),

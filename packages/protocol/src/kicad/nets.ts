@@ -1,7 +1,7 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
 import { escapeRegExp } from "../text.js";
-import { isIc, prefixOf } from "./refs.js";
+import { isConnectorRef, isIc, prefixOf } from "./refs.js";
 import type { NetlistNet } from "./reports.js";
 
 const NET_ESCAPES: Readonly<Record<string, string>> = {
@@ -79,14 +79,14 @@ const POWER_NAME = new RegExp(`${RAIL_NAME.source}|PWR|POWER|BATT`, "i");
 const NOT_POWER_NAME = new RegExp(
   [
     "_(?:SENSE|FB|EN|OK|GOOD|FLT|FAULT|STAT(?:US)?|KEY|RST|RESET|SEL)$",
-    "(?:PWR|POWER|BATT?)_?(?:ON|OK|GOOD|KEY|BTN|LOW|DN|DOWN|CTRL|CTL|HOLD|MON)$",
+    "(?:PWR|POWER|BATT?|VBUS)_?(?:ON|OK|GOOD|KEY|BTN|LOW|DN|DOWN|CTRL|CTL|HOLD|MON)$",
     "(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)",
     "(?:I2C|SPI|CAN|LIN|UART|RS485|DATA|ADDR)_BUS$",
   ].join("|"),
   "i",
 );
-/** The "n" of nLED_PWR, and the bar over ~{PWR_BAD}: no supply is active low. */
-const ACTIVE_LOW = /(?:^|_)n[A-Z]|~\{/;
+/** The "n" of nLED_PWR, the mark before !AMP_PWR and the bar over ~{PWR_BAD}: no supply is active low. */
+const ACTIVE_LOW = /(?:^|_)n[A-Z]|^!|~\{/;
 
 export const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 
@@ -127,7 +127,10 @@ export function isPowerInName(own: string, nodes: KindFacts["nodes"]): boolean {
     if (isIc(ref)) return SIGNAL_PIN.test(type ?? "");
     return isControl(node) || prefix === "LED" || (prefix === "D" && /LED/i.test(own));
   };
-  const isBeside = ({ ref = "" }: (typeof nodes)[number]) => ["R", "TP"].includes(prefixOf(ref));
+  // What a chip switches a transistor by may be measured at a header.
+  const isSwitching = nodes.some(isControl) && nodes.some(({ ref = "" }) => isIc(ref));
+  const isBeside = ({ ref = "" }: (typeof nodes)[number]) =>
+    ["R", "TP"].includes(prefixOf(ref)) || (isSwitching && isConnectorRef(ref));
   return !RAIL_NAME.test(own) && nodes.some(isSignal) && nodes.every((node) => isSignal(node) || isBeside(node));
 }
 
