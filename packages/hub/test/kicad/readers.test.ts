@@ -414,11 +414,13 @@ it("tells the state of each library, the project's own before a global one", asy
   const lib = (name: string, uri: string, more = "") => `(lib (name "${name}")(type "KiCad")(uri "${uri}")${more})`;
   const folder = folderOf({
     "sym-lib-table": `(sym_lib_table ${lib("own", "${KIPRJMOD}/own.kicad_sym")} ${lib("lost", "$(NOWHERE)/x")}
-      ${lib("off", "${NOWHERE}/x", "(disabled)")} (lib (name "old")(type "Legacy")(uri "x.lib"))
+      ${lib("off", "${NOWHERE}/x", "(disabled)")} (lib (name "old")(type "Legacy")(uri "\${KIPRJMOD}/old.lib"))
+      (lib (name "older")(type "Legacy")(uri "/gone.lib")) (lib (name "far")(type "Web")(uri "https://x/y"))
       (lib (name "more")(type "Table")(uri "\${KIPRJMOD}/more-table")) (lib (name "none")(type "Table")(uri "/none")))`,
     "more-table": `(sym_lib_table ${lib("inner", "/gone.kicad_sym")} ${lib("own", "${KIPRJMOD}/second.kicad_sym")})`,
     "fp-lib-table": `(fp_lib_table ${lib("own", "${KIPRJMOD}/own.kicad_sym")})`,
     "own.kicad_sym": "",
+    "old.lib": "",
     "second.kicad_sym": "",
   });
   const tables = await readLibTables(KICAD, folder, false);
@@ -426,7 +428,9 @@ it("tells the state of each library, the project's own before a global one", asy
     ["symbol", "own", "ok", join(folder, "second.kicad_sym")],
     ["symbol", "lost", "unresolved", null],
     ["symbol", "off", "disabled", null],
-    ["symbol", "old", "unsupported", "x.lib"],
+    ["symbol", "old", "unsupported", join(folder, "old.lib")],
+    ["symbol", "older", "missing", "/gone.lib"],
+    ["symbol", "far", "unsupported", "https:/x/y"],
     ["symbol", "inner", "missing", "/gone.kicad_sym"],
     ["symbol", "none", "missing", "/none"],
     ["footprint", "own", "missing", join(folder, "own.kicad_sym")],

@@ -245,6 +245,7 @@ it("judges parts and libraries without an index", async () => {
   ]);
   // KiCad reads libraries of its older formats; Vesk doesn't.
   put(folder, {
+    ...{ "own.lib": "", "own.mod": "" },
     "sym-lib-table": libTable("sym", { Own: "own.lib" }).replace("Kicad", "Legacy"),
     "fp-lib-table": libTable("fp", { Own: "own.mod" }).replace("Kicad", "Legacy"),
   });

@@ -91,5 +91,8 @@ export function libraryProblemText(problems: readonly LibraryProblem[]): string 
       unresolved: `unknown path variable in ${uri}`,
       unsupported: "unsupported format",
     })[status];
-  return problems.map((problem) => `${problem.nickname} (${why(problem)})`).join("; ");
+  // Symbols and footprints are often in libraries of one name.
+  const isTwice = ({ nickname }: LibraryProblem) => problems.filter((one) => one.nickname === nickname).length > 1;
+  const nameOf = (problem: LibraryProblem) => `${problem.nickname}${isTwice(problem) ? ` ${problem.kind}s` : ""}`;
+  return problems.map((problem) => `${nameOf(problem)} (${why(problem)})`).join("; ");
 }

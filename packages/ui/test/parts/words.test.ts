@@ -2,10 +2,10 @@ import type { SwapView } from "@gavrovesk/protocol/events";
 import { endPlaces, footprintNames, notOnBoard, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
-import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
+import type { LibraryProblem, PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
-import { candidateSeed, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
+import { candidateSeed, libraryProblemText, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
 import { changesFor, oldPart, ownPick, partsAlike, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
@@ -34,6 +34,19 @@ test("like parts share a line, whose health is that of the worst", () => {
   expect(health.map(hasLibraryGap)).toEqual([true, false]);
   const titles = (["ok", "not-found"] as const).map((footprint) => healthMarks({ ...fine, footprint })[2]!.title);
   expect(titles).toEqual(["KiCad’s own 3D models are not installed", "3D model status unknown"]);
+});
+
+test("libraries of one name are told apart", () => {
+  const problem = (kind: LibraryProblem["kind"], nickname: string, status: LibraryProblem["status"]) =>
+    ({ kind, nickname, status, uri: `/${nickname}` }) as LibraryProblem;
+  const problems = [
+    problem("symbol", "own", "unsupported"),
+    problem("symbol", "lost", "missing"),
+    problem("footprint", "own", "unsupported"),
+  ];
+  expect(libraryProblemText(problems)).toBe(
+    "own symbols (unsupported format); lost (not found at /lost); own footprints (unsupported format)",
+  );
 });
 
 test("a thermistor doesn't change with the resistors of its value, unless one number buys them all", () => {

@@ -109,9 +109,13 @@ export async function readLibTables(
   const entries = [...kept.values()];
   await Promise.all(
     entries.map(async (entry) => {
-      if (entry.status !== "ok" || entry.path === null || entry.type === "Table") return;
+      const isRead = entry.status === "ok" && entry.type !== "Table";
+      // Whatever its format, but for those that lie on a server: of two slashes, one is left.
+      const isOther = entry.status === "unsupported" && !/^\w{2,}:\//.test(entry.path ?? "");
+      if (entry.path === null || !(isRead || isOther)) return;
       const found = await stat(entry.path).catch(() => null);
-      if (!(entry.kind === "symbol" ? found?.isFile() : found?.isDirectory())) entry.status = "missing";
+      const isThere = isOther ? found : entry.kind === "symbol" ? found?.isFile() : found?.isDirectory();
+      if (!isThere) entry.status = "missing";
     }),
   );
   return entries;
