@@ -1,6 +1,7 @@
 // The two files of an assembly order, the bill of materials and the placement list, in a fab's own columns.
 
 export { bomCsv, cplCsv } from "./assembly/csv.js";
+export { numberRule, unbuyable } from "./assembly/findings.js";
 export {
   type AssemblyInput,
   type AssemblyResult,

@@ -10,7 +10,7 @@ import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { partFlags, saysUnfitted } from "@gavrovesk/protocol/partvalue";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { giveWay } from "../giveway.js";
-import { isPartRef, partNumber, valueFindings } from "./assembly.js";
+import { isPartRef, numberRule, partNumber, unbuyable, valueFindings, withoutNumber } from "./assembly.js";
 import type { BoardPart } from "./board.js";
 import type { GivenNumbers, NumberHolder } from "./numbers.js";
 import { type Fab, sourcingLabel } from "./registry.js";
@@ -115,17 +115,8 @@ function behindSchematic(
     },
   );
   if (bare) return [changed].flat();
-  const label = sourcingLabel(fab);
-  const isFitted = ({ part, isPlaced }: Compared) => isPlaced && part !== undefined && !isLeftOut(part);
   return [
-    note(
-      (one) => isFitted(one) && one.own !== "" && one.ordered === "",
-      (refs) =>
-        `The schematic has the ${label} of ${refs}, but the board doesn’t yet, and order files go by the board: ${UPDATE}.`,
-      `${label} not on the board yet, update it in KiCad`,
-      // That it is left off for it is an error of its own.
-      { isError: () => false },
-    ),
+    numbersBehind(parts, placed, fab),
     changed,
     onlyOnBoard(parts, placed, fab),
     note(
@@ -136,6 +127,42 @@ function behindSchematic(
     ),
   ].flat();
 }
+
+/** Of the parts that lack the fab's number only because the board wasn't updated since the schematic has it. */
+export function numbersBehind(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): FabFinding[] {
+  const known = numberedIn(drawn, fab);
+  const behind = withoutNumber(placed, fab).filter(({ ref }) => known.has(ref));
+  if (behind.length === 0) return [];
+  const [label, refs] = [sourcingLabel(fab), sortedNames(new Set(behind.map(({ ref }) => ref)))];
+  const text = `The schematic has the ${label} of ${firstOf(refs)}, but the board doesn’t yet, and order files go by the board, so that they would be left off: ${UPDATE}.`;
+  const short = `${label} not on the board yet, update it in KiCad: ${fewOf(refs)}`;
+  return [{ ...veskFinding(GAP_RULE, "outputs", "error", text, short), refs }];
+}
+
+/** The others that lack it: nobody has given them one. */
+export function numberless(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): BoardPart[] {
+  const known = numberedIn(drawn, fab);
+  return withoutNumber(placed, fab).filter(({ ref }) => !known.has(ref));
+}
+
+const numberedIn = (drawn: readonly NetlistPart[], fab: Fab): ReadonlySet<string> =>
+  new Set(drawn.flatMap((part) => (isLeftOut(part) || partNumber(part.fields, fab) === "" ? [] : part.ref)));
+
+/** What was found wrong with order files by the board alone, without the parts that `numbersBehind` names. */
+export const besideSchematic = (
+  findings: readonly FabFinding[],
+  { netlist, placed, fab, bare }: Pick<OrderedDesign, "netlist" | "placed" | "fab" | "bare">,
+): FabFinding[] =>
+  findings.flatMap((found) => {
+    const { refs } = found;
+    if (bare || !refs || found.rule !== numberRule(fab)) return found;
+    const known = numberedIn(netlist.parts, fab);
+    if (!refs.some((ref) => known.has(ref))) return found;
+    return unbuyable(
+      placed.filter(({ ref }) => refs.includes(ref) && !known.has(ref)),
+      fab,
+    );
+  });
 
 /** A number that only the board has may be left from another part. */
 export function onlyOnBoard(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): FabFinding[] {

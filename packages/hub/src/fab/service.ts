@@ -27,7 +27,7 @@ import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
 import { boughtSha, valueFindings, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
-import { bySchematic, type OrderedDesign, onlyOnBoard } from "./gap.js";
+import { besideSchematic, bySchematic, numberless, numbersBehind, type OrderedDesign, onlyOnBoard } from "./gap.js";
 import { orderNotes } from "./notes.js";
 import { givenNumbers, noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -209,7 +209,10 @@ export class FabOutputs {
       filesElsewhere: (last?.older ?? []).flatMap(([path, sha]) =>
         reading && ![reading.src.sha, ...reading.src.former].includes(sha) ? path : [],
       ),
-      written: last?.answer ?? null,
+      written: last && {
+        ...last.answer,
+        findings: now ? besideSchematic(last.answer.findings, now) : last.answer.findings,
+      },
       compared: now ? await bySchematic(now) : filesFault ? [] : (last?.compared ?? []),
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
@@ -271,24 +274,18 @@ export class FabOutputs {
 
   /**
    * The part numbers that an order would have for other values than their parts', those that only the board has, and
-   * those that it would lack: no fault before anything of the order was chosen or written, but told. Null for bare
-   * boards, which are ordered without any, and where the design can't be read.
+   * those that it would lack. Null for bare boards, which are ordered without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
     const { root, basis } = read;
-    const { profile, seeded } = await currentProfile(root, basis);
+    const { profile } = await currentProfile(root, basis);
     const ordered = await this.#ordered(projectId, read, profile);
     if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
-    const written = (target: OrderTarget) => lastWritten(this.#host.dataDir, projectId, target, root, fab);
-    const isOrdered = !seeded || (await Promise.all(ORDER_TARGETS.map(written))).some((last) => last !== null);
-    const lacking = withoutNumber(
-      placed.filter(({ out }) => !out),
-      fab,
-    );
     return [
-      ...numberFindings(fab, lacking).map((found) => (isOrdered ? found : { ...found, severity: "info" as const })),
+      ...numbersBehind(netlist.parts, placed, fab),
+      ...numberFindings(fab, numberless(netlist.parts, placed, fab)),
       ...onlyOnBoard(netlist.parts, placed, fab),
       ...(await valueFindings(netlist.parts, placed, given, fab)),
     ];
@@ -301,7 +298,7 @@ export class FabOutputs {
     profile: FabProfile,
   ): Promise<OrderedDesign | null> {
     if (!reading) return null;
-    const netlist = design.sch === null ? { parts: [] } : await this.#host.netlist(root, design.sch).catch(() => null);
+    const netlist = await this.#netlist(root, design);
     if (!netlist) return null;
     const fab = fabOf(profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
@@ -313,6 +310,10 @@ export class FabOutputs {
       bare: profile.assembly.type === "none",
       given: (holder) => givenNumbers(this.#host.dataDir, projectId, holder),
     };
+  }
+
+  async #netlist(root: string, { sch }: Design): Promise<OrderedDesign["netlist"] | null> {
+    return sch === null ? { parts: [] } : this.#host.netlist(root, sch).catch(() => null);
   }
 
   /** A board that can't be read counts as none. */
@@ -335,18 +336,23 @@ export class FabOutputs {
     return { root, design, reading, boardError, basis };
   }
 
-  async #status({ root, reading, boardError, basis }: ProjectReading) {
+  async #status({ root, design, reading, boardError, basis }: ProjectReading) {
     const current = await currentProfile(root, basis);
     const fab = fabOf(current.profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
-    const bought = reading?.parts.filter(({ ref }) => !leaveOff.includes(ref)) ?? [];
+    const placed = reading?.allParts.filter(({ ref }) => !leaveOff.includes(ref)) ?? [];
+    const isLacking = current.profile.assembly.type !== "none" && withoutNumber(placed, fab).length > 0;
+    const { parts: drawn } = (isLacking && (await this.#netlist(root, design))) || { parts: [] };
     return {
       ...current,
       copper: copperTexts(current.profile, basis.board),
       boardFinish: finishOfBoard(fab, basis.board?.stackup),
       board: basis.board,
       boardError,
-      findings: profileFindings(current.profile, basis.board, reading?.bottom, withoutNumber(bought, fab)),
+      findings: [
+        ...numbersBehind(drawn, placed, fab),
+        ...profileFindings(current.profile, basis.board, reading?.bottom, numberless(drawn, placed, fab)),
+      ],
       fab: { ...fabSummary(fab), call: fab.call },
       options: profileOptions(fab),
     } satisfies ProfileStatus;

@@ -218,10 +218,10 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   expect(readdirSync(join(made.home, "cache")).filter((name) => name.startsWith("fab-run-"))).toEqual([]);
 });
 
-test("parts without a number are an error of the design once a fab is chosen, but not of bare boards", async () => {
+test("parts without the number that their fab buys by are an error of the design, but not of bare boards", async () => {
   const made = await stage(demo("ecc83"));
   const listed = async () => (await made.hub.fab()).wrongNumbers(made.projectId);
-  expect(await listed()).toMatchObject([{ severity: "info", short: "No MPN: C1, C2, P1 +8" }]);
+  expect(await listed()).toMatchObject([{ severity: "error", short: "No MPN: C1, C2, P1 +8" }]);
   await ask(made, "fab.setProfile", { patch: { fab: "jlcpcb" } });
   const refs = expect.arrayContaining(["C1", "U1"]);
   expect(await listed()).toMatchObject([{ severity: "error", short: "No LCSC: C1, C2, P1 +8", refs }]);
@@ -267,6 +267,16 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   );
   const listed = await (await made.hub.fab()).wrongNumbers(made.projectId);
   expect(listed).toContainEqual(expect.objectContaining({ short: "Number only on the board: R1", refs: ["R1"] }));
+  // Each part that can't be bought is named once, with what helps it.
+  const { findings: ofProfile } = await (await made.hub.fab()).profile(made.projectId);
+  const { missing } = await notesOf(made, "board");
+  for (const told of [findings, listed!, ofProfile, missing]) {
+    const lacking = told.filter(({ short }) => /^(?:No MPN|MPN not on the board yet)/.test(short ?? ""));
+    expect(lacking.map(({ severity, text }) => [severity, /\bR2\b/.test(text)]).sort()).toEqual([
+      ["error", false],
+      ["error", true],
+    ]);
+  }
   const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
   const via = '(via (at 2 2) (size 0.4) (drill 0.00001) (layers "F.Cu" "B.Cu") (net 0))';
   const labelled = (layer: string, face: string) =>

@@ -1,11 +1,11 @@
 // What a fab will get wrong or leave out when it assembles from these files.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
-import type { PartFields } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { doubtsFitted } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { BoughtPart } from "../board.js";
 import { type Fab, numberAdvice, sourcingLabel } from "../registry.js";
 import { type RotationCorrection, unreadCorrection } from "../rotations.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
@@ -28,26 +28,24 @@ export interface SortedParts {
   placed: readonly PlacedPart[];
   /** The same, by the BOM's lines. */
   lines: readonly (readonly PlacedPart[])[];
-  /** The references of those without the fab's number, and of fitted ones whose reference is none of a part. */
-  unnumbered: readonly string[];
+  /** Those without the fab's number; and the references of fitted ones whose reference is none of a part. */
+  unnumbered: readonly BoughtPart[];
   misnamed: readonly string[];
   /** How many have no reference at all. */
   nameless: number;
   /** Of those with the fab's number that KiCad places, but keeps out of the BOM. */
   unlisted: readonly string[];
-  /** The fields of those without the fab's number. */
-  lacking: readonly PartFields[];
 }
 
 /** Of what is wrong with the numbers that the fab buys by. */
 export const numberRule = (fab: Fab) => `F-${sourcingLabel(fab).toLowerCase()}`;
 
 export function assemblyFindings(
-  { placed, lines, unnumbered, lacking, misnamed, nameless, unlisted }: SortedParts,
+  { placed, lines, unnumbered, misnamed, nameless, unlisted }: SortedParts,
   fab: Fab,
 ): FabFinding[] {
   return [
-    ...withoutNumber(sortedNames(unnumbered), lacking, fab),
+    ...unbuyable(unnumbered, fab),
     ...doubled(placed),
     ...lines.flatMap((line) => mixedFootprints(line, fab)),
     ...unread(placed, fab),
@@ -60,12 +58,15 @@ export function assemblyFindings(
   ];
 }
 
-function withoutNumber(refs: string[], lacking: readonly PartFields[], fab: Fab): FabFinding[] {
-  if (refs.length === 0) return [];
+/** Of parts without the fab's number. */
+export function unbuyable(parts: readonly BoughtPart[], fab: Fab): FabFinding[] {
+  if (parts.length === 0) return [];
+  const fieldsOf = new Map(parts.map(({ ref, fields }) => [ref, fields]));
+  const refs = sortedNames([...fieldsOf.keys()]);
   const label = sourcingLabel(fab);
   const what = fab.sourcing.by === "distributor" ? `${label} part number` : label;
-  const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${numberAdvice(fab, lacking)}`;
-  return [veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`)];
+  const text = `Not assembled, no ${what}: ${firstOf(refs)}. ${numberAdvice(fab, [...fieldsOf.values()])}`;
+  return [{ ...veskFinding(numberRule(fab), "outputs", "error", text, `No ${label}: ${fewOf(refs)}`), refs }];
 }
 
 /** A fab refuses files with two parts of one name, or mounts one of them. */

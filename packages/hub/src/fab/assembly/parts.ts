@@ -15,7 +15,7 @@ import type { FabFinding, OrderFilesResult, PlacementShift, RotationUse } from "
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled, type BoughtPart, keptOut } from "../board.js";
+import { assembled, type BoardPart, type BoughtPart, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart, withoutReference } from "./findings.js";
@@ -115,9 +115,10 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
   const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   if (nameless > 0) leftOff.push({ ref: withoutReference(nameless), why: MISNAMED });
-  const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
-  const fields = new Map(footprints.map(({ reference, properties }) => [reference, properties]));
-  const lacking = unnumbered.map((ref) => fields.get(ref)!);
+  const fieldsOf = new Map(footprints.map(({ reference, properties }) => [reference, properties]));
+  const unnumbered = [...reasons].flatMap(([ref, whys]) =>
+    whys.has(noNumber) ? { ref, fields: fieldsOf.get(ref)! } : [],
+  );
   const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
   // Boards of KiCad 7 or earlier have none that can be read, which is told of the whole board.
   const isNamed = footprints.some(({ reference }) => reference !== "");
@@ -132,7 +133,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     shifted: sortedBy(placementShifts(placed, fab), ({ footprint }) => footprint),
     findings: assemblyFindings(
-      { placed, lines, unnumbered, misnamed, nameless: isNamed ? nameless : 0, unlisted: [...unlisted], lacking },
+      { placed, lines, unnumbered, misnamed, nameless: isNamed ? nameless : 0, unlisted: [...unlisted] },
       fab,
     ),
   };
@@ -154,9 +155,11 @@ export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
   return sha256([...new Set(bought)].sort(plainOrder).join("\n"));
 }
 
-/** Those that the fab could not buy. */
-export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): BoughtPart[] =>
-  parts.filter(({ ref, fields }) => isPartRef(ref) && partNumber(fields, fab) === "");
+/** Those that the fab would place, but could not buy. */
+export const withoutNumber = <Part extends BoughtPart & Partial<Pick<BoardPart, "out">>>(
+  parts: readonly Part[],
+  fab: Fab,
+): Part[] => parts.filter(({ ref, fields, out }) => !out && isPartRef(ref) && partNumber(fields, fab) === "");
 
 /** The number that the fab buys a part by, or an empty text. */
 export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>

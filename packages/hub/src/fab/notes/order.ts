@@ -89,7 +89,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   // The order files' findings name the parts without the fab's number, too, but for those that were to be left off.
   const isNumbered = written !== null && !input.filesFault;
   const ofProfile = input.profile.findings.filter(({ refs }) => !refs || !isNumbered).flatMap(asAction);
-  form.missing.push(...panelFaults(form, input), ...ofProfile);
+  form.missing.push(...panelFaults(form, input), ...ofProfile.filter(({ text }) => !isListed(form, text)));
   const { lines, missing } = form;
   const isWhole = input.filesChanged.length + input.filesMissing.length === 0;
   return {
@@ -364,8 +364,11 @@ const asAction = ({ severity, text, short }: FabFinding): NoteAction[] =>
 function panelFaults({ fab, missing }: Form, { panelFindings, build }: NotesInput): NoteAction[] {
   const found = panelFindings.filter((one) => !toConfirm(fab, one)).flatMap(asAction);
   const faults = build?.edited ? found.map(({ text }) => ({ text: beforeEdits(text) })) : found;
-  return faults.filter(({ text }) => !missing.some((told) => told.text === text));
+  return faults.filter(({ text }) => !isListed({ missing }, text));
 }
+
+const isListed = ({ missing }: Pick<Form, "missing">, text: string): boolean =>
+  missing.some((told) => told.text === text);
 
 function rulesToConfirm(fab: Fab, findings: readonly FabFinding[], assembledPanel: boolean): NoteLine[] {
   const texts = new Map<string, string>();

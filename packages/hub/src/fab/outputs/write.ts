@@ -15,7 +15,7 @@ import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named, tellHub } from "../../threads.js";
-import { bySchematic } from "../gap.js";
+import { besideSchematic, bySchematic, type OrderedDesign } from "../gap.js";
 import { givenNumbers } from "../numbers.js";
 import { asInfo, countFindings, firstOf, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
@@ -118,14 +118,15 @@ export async function writeOrderFiles(
     ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff, bare),
   ];
-  const compared = await bySchematic({
+  const ordered: OrderedDesign = {
     netlist: (await netlist) ?? { parts: [] },
     refs,
     placed: order.allParts,
     fab,
     bare,
     given: (holder) => givenNumbers(host.dataDir, projectId, holder),
-  });
+  };
+  const compared = await bySchematic(ordered);
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
   const answer: OrderFilesResult = {
@@ -171,6 +172,7 @@ export async function writeOrderFiles(
       elsewhere: elsewhereAfter(written[0]!, Object.keys(hashes(files))),
     });
   }
+  const told = [...besideSchematic(findings, ordered), ...compared];
   host.commit({
     type: "FabOutputsWritten",
     projectId,
@@ -180,9 +182,9 @@ export async function writeOrderFiles(
     files: files.map(({ path }) => path),
     preview,
     buildId: source.buildId,
-    ...countFindings([...findings, ...compared]),
+    ...countFindings(told),
   });
-  return { ...answer, findings: [...findings, ...compared] };
+  return { ...answer, findings: told };
 }
 
 /** Where this machine's KiCads keep the person's plugins, by version. */
