@@ -171,7 +171,8 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   ].map((name) => join(made.root, "fab", name.replace("*", "ecc83-pp"))) as [string, string, string, string];
   expect([old, changed].map(existsSync)).toEqual([true, true]);
   // KiCad's "None" would be bare copper to a fab.
-  expect(readFileSync(join(made.root, "fab/gerber/ecc83-pp-job.gbrjob"), "utf8")).not.toContain('"Finish"');
+  const job = JSON.parse(readFileSync(join(made.root, "fab/gerber/ecc83-pp-job.gbrjob"), "utf8"));
+  expect(job).toMatchObject({ GeneralSpecs: expect.not.objectContaining({ Finish: "None" }), MaterialStackup: {} });
   mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
   for (const file of [changed, panels, cpl, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
   // Nobody's plots are replaced, nor mixed with others, before the person has said so of that folder.
@@ -244,9 +245,13 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   const edit = new TextEdit(text.replace('(property "Reference" "R1"', onBoard));
   const tree = parseCst(edit.text);
   // The plots have its zone filled again, which connects GND.
-  for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
+  const lists = ["segment", "filled_polygon", "stackup"].flatMap((name) => listsNamed(tree, name));
+  for (const list of lists) edit.remove(list);
   writeFileSync(board, edit.apply());
   const { findings } = await write(made);
+  // KiCad makes one up, which may have other copper than is ordered.
+  const job = readFileSync(board.replace(/([^/]+)\.kicad_pcb$/, "fab/gerber/$1-job.gbrjob"), "utf8");
+  expect(job).not.toContain("MaterialStackup");
   const panels = await made.hub.panels();
   const panel = join(scratch("build"), "built.kicad_pcb");
   writeFileSync(panel, edit.apply().replaceAll('"GND"', '"Board_0-GND"'));

@@ -126,7 +126,7 @@ function toConfirm(fab: Fab, { rule: id }: FabFinding): boolean {
 }
 
 function layerBuild(form: Form, input: NotesInput, build: MeasuredPanel | null): void {
-  const { profile, board } = input.profile;
+  const { profile, board, sources } = input.profile;
   const { layers, thickness, finish } = profile;
   answer(form, "layers", String(layers), "profile");
   answer(form, "thickness", `${thickness} mm`, "profile");
@@ -135,7 +135,9 @@ function layerBuild(form: Form, input: NotesInput, build: MeasuredPanel | null):
   controlledLines(form, input, targets);
   const copper = copperTexts(profile, board);
   for (const side of COPPER_SIDES) {
-    const source = otherWeights(side, profile, board).length > 0 ? "profile; board stackup" : "profile";
+    const isUsual = sources.some(({ field, from }) => field === `${side}Oz` && from === "default");
+    const known = otherWeights(side, profile, board).length > 0 ? "profile; board stackup" : "profile";
+    const source = isUsual ? "profile: the usual, as the board has no stackup" : known;
     if (copper[side]) answer(form, `${side}Copper`, copper[side], source);
   }
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");

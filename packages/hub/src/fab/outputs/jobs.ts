@@ -46,6 +46,8 @@ export interface ToPlot {
   /** The KiCad that wrote the board. */
   major: number;
   copperLayers: number;
+  /** Its setup has a physical stackup. */
+  hasStackup: boolean;
   hasZones: boolean;
   /** Those of its texts in copper, in the mask and on the silkscreen, but for KiCad's own. */
   fonts: string[];
@@ -111,6 +113,7 @@ export async function readOrder(
   begin({
     major,
     copperLayers: board.layers.copper,
+    hasStackup: child(child(board.root, "setup") ?? board.root, "stackup") !== undefined,
     // Also those that were never filled, which hold no trace of a fill.
     hasZones: /\(zone\s/.test(text),
     fonts: fontsOf(board),

@@ -28,6 +28,7 @@ export interface PlotJob {
   /** A scratch copy, which may be changed. */
   board: string;
   copperLayers: number;
+  hasStackup: boolean;
   hasZones: boolean;
   /** Those of the texts that are plotted. */
   fonts: readonly string[];
@@ -72,15 +73,21 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   const plots = names.filter((name) => !isDrill(name));
   await requireWhole(job, "Gerber export", gerbers, plots, /\.gtl$/i);
   await requireWhole(job, "Drill export", drill, names.filter(isDrill), /./);
-  await Promise.all(plots.filter((name) => /\.gbrjob$/i.test(name)).map((name) => withoutNoFinish(join(out, name))));
+  const jobs = plots.filter((name) => /\.gbrjob$/i.test(name));
+  await Promise.all(jobs.map((name) => asSetUp(join(out, name), job.hasStackup)));
   return { names, findings };
 }
 
-/** To a fab "None" is bare copper; KiCad writes it for every board whose setup names no finish. */
-async function withoutNoFinish(path: string): Promise<void> {
+/**
+ * Takes out of a job file what the board's setup doesn't say. To a fab the finish "None" is bare copper; KiCad writes it
+ * for every board whose setup names none. For one without a stackup it makes one up, with other copper than is ordered.
+ */
+async function asSetUp(path: string, hasStackup: boolean): Promise<void> {
   const job = JSON.parse((await readFile(path)).toString());
-  if (job.GeneralSpecs?.Finish !== "None") return;
-  delete job.GeneralSpecs.Finish;
+  const isUnfinished = job.GeneralSpecs?.Finish === "None";
+  if (!isUnfinished && hasStackup) return;
+  if (isUnfinished) delete job.GeneralSpecs.Finish;
+  if (!hasStackup) delete job.MaterialStackup;
   await writeFile(path, `${JSON.stringify(job, null, 2)}\n`);
 }
 

@@ -87,7 +87,7 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
           </h3>
           <span className="small muted">
             {seeded
-              ? "Read from the board. What you change is saved."
+              ? "Read from the board, and as usual where it doesn’t say. What you change is saved."
               : "Only your choices. The rest follows the board."}
           </span>
           {!seeded && (
