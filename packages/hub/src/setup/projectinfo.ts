@@ -1,7 +1,7 @@
 // One project's state on disk, for the Project dialog. It only reads, and what can't be read is left out or null.
 
 import { readdir, stat } from "node:fs/promises";
-import { join, posix } from "node:path";
+import { join, posix, sep } from "node:path";
 import { kicadOf } from "@gavrovesk/kicad/versions";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ProjectInfo } from "@gavrovesk/protocol/wire/system";
@@ -78,6 +78,7 @@ async function outputFolders(root: string, { pro, pcb }: Design): Promise<Projec
   const own = posix.dirname(pcb ?? pro);
   const paths = ["panel", ...names].map((name) => posix.join(own, name));
   const found: ProjectInfo["outputs"] = [];
+  const isIn = (file: string, path: string) => file.startsWith(join(root, path) + sep);
   for (const path of new Set(paths)) {
     if (path.split("/")[0] === "..") continue;
     // Files may go beside the design: all that is below it, such as its history, is no output.
@@ -85,7 +86,13 @@ async function outputFolders(root: string, { pro, pcb }: Design): Promise<Projec
     const entries = await readdir(join(root, path), { recursive, withFileTypes: true }).catch(() => null);
     const at = await modified(join(root, path));
     const files = entries?.filter((entry) => entry.isFile() && !entry.name.startsWith("."));
-    if (files && at !== null) found.push({ path, files: files.length, modified: at });
+    if (!files || at === null) continue;
+    // One of these folders may be in another: the panel's order files are.
+    const deeper = paths.filter((other) => isIn(join(root, other), path));
+    const counted = files.filter(
+      ({ parentPath, name }) => !deeper.some((other) => isIn(join(parentPath, name), other)),
+    );
+    if (counted.length > 0 || files.length === 0) found.push({ path, files: counted.length, modified: at });
   }
   return found;
 }

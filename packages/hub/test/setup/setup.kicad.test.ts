@@ -110,6 +110,7 @@ it("tells a project's files, outputs and history, and makes nothing by asking", 
   for (const [folder, file] of [
     ["jlcpcb/gerbers", "a.gbr"],
     ["panel", ".hidden"],
+    ["panel/jlcpcb", "c.zip"],
     ["../out", "b.zip"],
     [".gavrovesk", "x"],
   ]) {
@@ -125,9 +126,9 @@ it("tells a project's files, outputs and history, and makes nothing by asking", 
   expect(info.files.map(({ kind }) => kind)).toEqual(["project", "schematic", "schematic", "board"]);
   expect(info.files.map(({ kicad }) => kicad)).toEqual([null, ...Array(3).fill(expect.stringContaining("KiCad"))]);
   expect(info.outputs.map(({ path, files }) => `${path} ${files}`)).toEqual([
-    "panel 0",
     `. ${beside.length}`,
     "jlcpcb 1",
+    "panel/jlcpcb 1",
   ]);
   expect([info.history, readdirSync(join(root, ".gavrovesk"))]).toEqual([null, ["fab.json", "x"]]);
 
