@@ -24,6 +24,8 @@ export interface SymbolPin {
   at: SheetPoint;
   /** Unit vector from the connection point away from the symbol's body. */
   out: SheetPoint;
+  /** How far it is drawn from there, up to the body. */
+  length: number;
 }
 
 export interface SubSheet {
@@ -389,6 +391,7 @@ function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
         type: atomsOf(pin)[0] ?? "",
         at,
         out: { x: round4(-dx / length), y: round4(-dy / length) },
+        length: numberOf(firstAtom(pin, "length")),
       };
     });
 }

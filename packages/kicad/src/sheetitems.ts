@@ -5,8 +5,9 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import type { TextEdit } from "./edit.js";
 import { EditError } from "./errors.js";
-import { isFList, type KicadExpr, kw, L, str } from "./format.js";
+import { isFList, type KicadExpr, kw, L, quote, str } from "./format.js";
 import {
+  fieldAtoms,
   key,
   pieces,
   pointAt,
@@ -18,6 +19,7 @@ import {
   uuidOf,
   wirePoints,
 } from "./schematic.js";
+import { isHidden } from "./sheettexts.js";
 import { numberOf, once } from "./util.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
@@ -220,6 +222,22 @@ export function hidden(field: KicadExpr, syntax: Syntax): KicadExpr {
     return L("effects", ...item.items.filter((each) => !isFList(each) || each.name !== "hide"), flag("hide", true));
   });
   return inSyntax({ ...field, items }, syntax);
+}
+
+/**
+ * Writes a field's text. An empty one may be set to be shown, as by the oldest KiCads: nothing was to be seen there, and
+ * an address would run across the sheet. A value belongs there.
+ */
+export function writeField(edit: TextEdit, field: CstList, text: string, syntax: Syntax): void {
+  const [name, value] = fieldAtoms(field);
+  if (!value) return;
+  const wasEmpty = value.value === "" || value.value === "~";
+  if (!wasEmpty || text === "" || name?.value === "Value" || isHidden(field)) edit.replace(value, quote(text));
+  else {
+    const form = cstToForm(field);
+    const items = form.items.map((item, i) => (i === field.items.indexOf(value) ? str(text) : item));
+    edit.replaceList(field, hidden({ ...form, items }, syntax));
+  }
 }
 
 /** A placed item's field, built in KiCad 9 syntax, in the sheet's. */

@@ -7,8 +7,8 @@ import { newProject } from "@gavrovesk/kicad/newproject";
 import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kicad/ops";
 import { bodyOf, overlaps } from "@gavrovesk/kicad/ops/clear";
 import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
-import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
-import { fieldBoxes } from "@gavrovesk/kicad/sheettexts";
+import { fieldName, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { fieldBoxes, shownFields } from "@gavrovesk/kicad/sheettexts";
 import { checkCarry, planSwap, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { describe, expect, test } from "vitest";
@@ -43,13 +43,18 @@ const WIDE = made("WIDE", ["1", "A", "left"], ["2", "B", "right"], ...TOP);
 const DOUBLE = made("DOUBLE", ["1", "A", "left"], ["2", "B", "right"], ["3", "C", "left"]);
 const PAIR = made("PAIR", ["1", "G", "left"], ["2", "G", "right"]);
 const SINGLE = made("SINGLE", ["5", "G", "left"], ["6", "NC", "right", "no_connect"]);
+const short = made("LONG", ["1", "A", "left"], ["2", "B", "left"]);
+const LONG = {
+  ...short,
+  text: short.text.replace(/\(at -7\.62 (.*)\)(\s+)\(length .*\)/g, "(at -10.16 $1)$2(length 5.08)"),
+};
 const SUPPLIED = made("SUPPLIED", ["1", "A", "right"], ["2", "GND", "left", "power_in"]);
 const legacy = made("LEGACY", ["1", "A", "left"], ["2", "GND", "right", "power_in"]);
 const LEGACY = { ...legacy, text: legacy.text.replace(/(power_in line\s+\(at .*\)\s+\(length .*\))/, "$1 (hide yes)") };
 const ONE = made("ONE", ["1", "A", "left"]);
 const BOTH = made("BOTH", ["1", "A", "left"], ["2", "B", "left"]);
 const OTHER = made("OTHER", ["7", "A", "right"]);
-const SYMBOLS = [ONE, BOTH, OTHER, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
+const SYMBOLS = [ONE, BOTH, OTHER, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, LONG, WIDE, DOUBLE];
 const library = () =>
   new Map([
     ...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const),
@@ -243,6 +248,23 @@ describe("a sheet is rewired as a person would", () => {
       ["109.22: pin U13.7 wire", "111.76: hierarchical_label PORT2 wire"],
       "U13.2→7 with labels",
     ],
+    [
+      "a power symbol leaves the place over which another pin is drawn now",
+      "Made:LONG",
+      (y) => [
+        place("Made:OLD", "U14", 101.6, y),
+        {
+          op: "wire",
+          points: [
+            [93.98, y],
+            [92.71, y],
+          ],
+        },
+        place("power:GND", "#PWR5", 92.71, y),
+      ],
+      ["91.44,-2.54: pin U14.1 wire", "88.9,-2.54: pin #PWR4.1 wire"],
+      "U14.1→1 with labels",
+    ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
     const y = 50.8 * (i + 1);
@@ -420,6 +442,24 @@ test("texts leave the new symbol's plates that stood beside the old one's coil",
   const sheet = new SheetFile(root, files.get(root)!);
   const [part] = sheet.symbols();
   expect(overlaps(fieldBoxes(part!), bodyOf(part!, sheet.placedLib(part!)))).toBe(0);
+});
+
+test("an empty field that is set to be shown does not print what is written into it", () => {
+  const design = drawn([place("Device:R", "R1", 101.6, 50.8)]);
+  const { text } = design.project.sheet(design.root);
+  const at = text.indexOf('(property "Datasheet"', text.indexOf("(lib_id"));
+  const shown = text.slice(0, at) + text.slice(at).replace(/\s*\(hide yes\)/, "");
+  const project = new SchematicProject("small", design.root, new Map([[design.root, shown]]));
+  const shownIn = (files: ReadonlyMap<string, string>) =>
+    shownFields(new SheetFile(design.root, files.get(design.root)!).symbols()[0]!).map(({ field }) => fieldName(field));
+  const fields = { Datasheet: "https://r.example/r1.pdf", Value: "10k" };
+  const request = { ref: "R1", lib: "Device:R", fields };
+  expect(shownIn(swapSymbol(project, request, { library: library(), pinNets: new Map() }).files)).toEqual([
+    "Reference",
+    "Value",
+  ]);
+  const ops: SheetOp[] = [{ op: "set_fields", target: "R1", fields }];
+  expect(shownIn(editSheet(project, design.root, ops, { library: library() }).files)).toEqual(["Reference", "Value"]);
 });
 
 test("keeping the symbol changes fields alone", () => {

@@ -3,7 +3,7 @@
 import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { L, quote } from "../format.js";
+import { L } from "../format.js";
 import {
   angleAt,
   asCalled,
@@ -18,7 +18,7 @@ import {
   unitAndStyle,
   uuidOf,
 } from "../schematic.js";
-import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
+import { hiddenField, insertLibSymbol, moveItem, sheetSyntax, writeField } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
 import { isNumbered, numberOf } from "../util.js";
 import { type ValueText, valueTexts } from "../valuetexts.js";
@@ -243,9 +243,9 @@ export function setFields(call: Call, { target, fields: given }: SetFieldsOp): v
         edit.remove(field);
         removed.add(name);
       } else if (field) {
-        const atom = fieldValue(sym, name);
-        if (atom?.value !== value) set.add(name);
-        if (atom) edit.replace(atom, quote(value));
+        if (fieldValue(sym, name)?.value === value) continue;
+        set.add(name);
+        writeField(edit, field, value, sheetSyntax(sheet));
       } else if (last) {
         edit.insertAfter(last, hiddenField(name, value, pointAt(sym), sheetSyntax(sheet)));
         set.add(name);

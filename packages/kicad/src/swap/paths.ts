@@ -157,7 +157,9 @@ export function route(sheet: SheetFile, start: SheetPoint, pin: SymbolPin, kept:
   ];
 
   const { points, entriesAt, wires, buses } = indexOf(sheet);
-  const lines = [...buses, ...wires.map(({ a, b }): Segment => [a, b])];
+  // The pin itself is a line as well: a wire comes from outside.
+  const drawn: Segment = [end, outFrom(pin, -pin.length)];
+  const lines = [...buses, ...wires.map(({ a, b }): Segment => [a, b]), drawn];
   const clear = (path: SheetPoint[]) =>
     pieces(path).every((piece, i) => {
       const [a, b] = piece;

@@ -17,13 +17,12 @@ import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { format, type KicadExpr, L, quote, str, toForm } from "../format.js";
+import { format, type KicadExpr, L, str, toForm } from "../format.js";
 import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
 import {
   angleAt,
   asCalled,
   embeddedName,
-  fieldAtoms,
   fieldName,
   firstAtom,
   instanceRefs,
@@ -39,7 +38,7 @@ import {
   unitAndStyle,
   unitItems,
 } from "../schematic.js";
-import { hiddenField, sheetSyntax } from "../sheetitems.js";
+import { hiddenField, sheetSyntax, writeField } from "../sheetitems.js";
 import { numberOf } from "../util.js";
 import { type ValueText, valueTexts } from "../valuetexts.js";
 import { byNumber, clash, type LibraryPin, type PinPlan, type PinSide, pinName, planPins } from "./pinplan.js";
@@ -622,10 +621,9 @@ export function setFields(edit: TextEdit, symbol: CstList, plan: SwapPlan, sheet
   for (const { name, to, refs } of plan.fields) {
     if (refs && !instanceRefs(symbol).some(({ reference }) => refs.includes(reference))) continue;
     const field = fields.findLast((one) => fieldName(one) === name);
-    const value = field && fieldAtoms(field)[1];
     if (to === null) {
       if (field) edit.remove(field);
-    } else if (value) edit.replace(value, quote(to));
+    } else if (field) writeField(edit, field, to, sheetSyntax(sheet));
     else if (last) edit.insertAfter(last, hiddenField(name, to, pointAt(symbol), sheetSyntax(sheet)));
   }
 }

@@ -357,7 +357,7 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     const net = netOf(old);
     const here = unit.news.filter((pin) => key(pin.at) === spot);
     const stays = isConnected(net) && here.some((pin) => takes.get(pin.number) === net);
-    const blocked = here.length > 0 ? !stays : unit.body !== undefined && inside(unit.body, old.at);
+    const blocked = here.length > 0 ? !stays : isDrawnOver(job, unit, old.at, att, net);
     const carriers = onePerSpot(
       unit.olds.filter(({ pin }) => key(pin.at) === spot).flatMap(({ pin }) => carriersOf(pin)),
     );
@@ -412,6 +412,27 @@ function planUnit(job: Job, unit: Unit, moves: PinMove[], strays: Stray[]): void
     }
     moves.push(move);
   }
+}
+
+/**
+ * Whether the new symbol's body lies over an old spot, or a pin of another net, on which the connection would seem to
+ * be: KiCad joins nothing there, but whoever reads the sheet does.
+ */
+function isDrawnOver(
+  job: Job,
+  { body, news }: Unit,
+  at: SheetPoint,
+  att: Attachment,
+  net: string | undefined,
+): boolean {
+  if (body && inside(body, at)) return true;
+  const lines = news
+    .filter(({ number }) => net === undefined || job.takes.get(number) !== net)
+    .map((pin): Segment => [pin.at, outFrom(pin, -pin.length)]);
+  // The power symbol goes along with its wires.
+  const wires = isPowerStub(att) ? indexOf(job.sheet).wires.filter(({ uuid }) => att.strand.wires.includes(uuid)) : [];
+  const spots = [at, ...wires.flatMap(({ a, b }) => [a, b])];
+  return lines.some((line) => spots.some((spot) => touches(line, [spot, spot])));
 }
 
 function refuseTouching(unit: Unit, old: SymbolPin, att: Attachment, here: SymbolPin | undefined): void {
