@@ -7,7 +7,15 @@ import { kicadRecentProjects } from "../desktop.js";
 import { requireFolder } from "../files.js";
 import { listFolders } from "../folders.js";
 import type { Hub } from "../hub.js";
-import { discoverDesigns, listSchematics, looseFiles, oldBoard, unreadSheets, unusedSheets } from "../kicad/designs.js";
+import {
+  discoverDesigns,
+  listSchematics,
+  looseFiles,
+  oldBoard,
+  oldSheets,
+  unreadSheets,
+  unusedSheets,
+} from "../kicad/designs.js";
 import { projectVars, readProject } from "../kicad/project.js";
 import { pickFolder } from "../pick.js";
 import { asSent, type HandlersOf, words } from "./params.js";
@@ -36,7 +44,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
-      const none = { schematics: [], unused: [], unread: [], sheets: 0, pages: [], variables: [] };
+      const none = { schematics: [], unused: [], unread: [], sheets: 0, pages: [], oldSheets: [], variables: [] };
       if (!main) return { designs, ...none, loose: await looseFiles(root), oldBoard: null };
       const schematics = await listSchematics(root, main);
       const pages = await hub
@@ -56,6 +64,7 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
         pages: pages ?? [],
         loose: [],
         oldBoard: await oldBoard(root, main),
+        oldSheets: await oldSheets(root, main, schematics),
         variables: [...projectVars(await readProject(root, main.pro), main.pro)],
       };
     },

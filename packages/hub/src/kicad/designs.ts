@@ -104,9 +104,21 @@ function without(root: string, files: readonly string[], others: ReadonlySet<str
 
 /** The design's board while its references are texts, as up to KiCad 7. We read them as KiCad 8 and later save them. */
 export async function oldBoard(root: string, { pcb }: Design): Promise<string | null> {
-  const start = pcb === null ? "" : await readStart(join(root, pcb), 512).catch(() => "");
+  return pcb !== null && (await isOlder(root, pcb, FORMATS.board[8])) ? pcb : null;
+}
+
+/** Those of the design's schematic files that KiCad 7 or earlier saved: we only read them. */
+export async function oldSheets(root: string, design: Design, files: readonly string[]): Promise<string[]> {
+  const areOld = await Promise.all(files.map((file) => isOlder(root, file, FORMATS.schematic[8])));
+  const old = files.filter((_, i) => areOld[i]);
+  const unused = old.length > 0 ? await unusedSheets(root, design, old) : [];
+  return old.filter((file) => !unused.includes(file));
+}
+
+async function isOlder(root: string, file: string, format: number): Promise<boolean> {
+  const start = await readStart(join(root, file), 512).catch(() => "");
   const version = /\(version (\d+)\)/.exec(start)?.[1];
-  return version !== undefined && Number(version) < FORMATS.board[8] ? pcb : null;
+  return version !== undefined && Number(version) < format;
 }
 
 /** The schematic files that other projects use. A project's root sheet has its name. */

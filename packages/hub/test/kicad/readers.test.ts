@@ -14,6 +14,7 @@ import {
   listSchematics,
   looseFiles,
   oldBoard,
+  oldSheets,
   unreadSheets,
   unusedSheets,
 } from "@gavrovesk/hub/kicad/designs";
@@ -26,7 +27,7 @@ import { placesOn } from "@gavrovesk/hub/kicad/places";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
-import { looseText } from "@gavrovesk/protocol/kicad/loose";
+import { looseText, oldFilesText } from "@gavrovesk/protocol/kicad/loose";
 import { filesOfNet, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { afterAll, describe, expect, it } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
@@ -87,14 +88,23 @@ describe("designs", () => {
     expect(looseText(["x/a.kicad_pcb"])).toMatch(/^x\/a\.kicad_pcb lacks its project file \(a\.kicad_pro\)/);
   });
 
-  it("have a board whose references are texts, up to KiCad 7", async () => {
+  it("have a board whose references are texts, up to KiCad 7, and sheets that we can't write", async () => {
     const root = folderOf({
+      "a.kicad_pro": "{}",
+      "a.kicad_sch": '(kicad_sch (version 20230121) (sheet (property "Sheetfile" "new.kicad_sch")))',
+      "new.kicad_sch": "(kicad_sch (version 20231120))",
+      "unused.kicad_sch": "(kicad_sch (version 20211123))",
       "7.kicad_pcb": "(kicad_pcb (version 20221018)",
       "8.kicad_pcb": "(kicad_pcb (version 20240108)",
     });
     const design = (pcb: string) => ({ pro: "a.kicad_pro", sch: null, pcb });
     expect(await oldBoard(root, design("7.kicad_pcb"))).toBe("7.kicad_pcb");
     expect(await oldBoard(root, design("8.kicad_pcb"))).toBe(null);
+    const whole = { pro: "a.kicad_pro", sch: "a.kicad_sch", pcb: "7.kicad_pcb" };
+    const sheets = await oldSheets(root, whole, await listSchematics(root, whole));
+    expect(oldFilesText("7.kicad_pcb", sheets)).toMatch(/save it once\. Do so with the schematic .*: a\.kicad_sch\.$/);
+    expect(oldFilesText(null, sheets)).toMatch(/^a\.kicad_sch is of KiCad 7 or earlier: .* save it once\.$/);
+    expect(oldFilesText(null, [])).toBe("");
   });
 
   it("list their own schematic first, the others in natural order", async () => {

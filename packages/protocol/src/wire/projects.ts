@@ -15,8 +15,8 @@ export interface ProjectMethods {
    * The schematic files and the pages are those of the first design; a file that is used
    * several times has as many pages. `unused` are the files that merely lie in its folder,
    * `unread` those that KiCad's command-line tool leaves out (`unreadText`). `loose` are the
-   * files of a folder without any design (`looseText`), `oldBoard` is the first design's
-   * (`oldBoardText`), and so are the text `variables`.
+   * files of a folder without any design (`looseText`), `oldBoard` and `oldSheets` are the
+   * first design's (`oldFilesText`), and so are the text `variables`.
    */
   "project.designs": {
     params: { projectId: string };
@@ -29,6 +29,7 @@ export interface ProjectMethods {
       pages: SheetPage[];
       loose: string[];
       oldBoard: string | null;
+      oldSheets: string[];
       variables: [name: string, value: string][];
     };
   };

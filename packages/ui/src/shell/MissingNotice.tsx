@@ -1,6 +1,6 @@
 // The lines above every stage while a program that the work needs is missing, or a part of the schematic.
 
-import { looseText, oldBoardText } from "@gavrovesk/protocol/kicad/loose";
+import { looseText, oldFilesText } from "@gavrovesk/protocol/kicad/loose";
 import { unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
 import type { SetupRow } from "@gavrovesk/protocol/wire/system";
@@ -16,7 +16,8 @@ const WITHOUT = new Map([
 export function MissingNotice({ shell }: { shell: Shell }) {
   const rows = useSnapshot((snapshot) => snapshot.system?.rows);
   const missing = rows?.filter(({ id, dot }) => WITHOUT.has(id) && dot !== "ready") ?? [];
-  const { unread = [], loose = [], oldBoard = null } = shell.design.info ?? {};
+  const { unread = [], loose = [], oldBoard = null, oldSheets = [] } = shell.design.info ?? {};
+  const old = oldFilesText(oldBoard, oldSheets);
   return (
     <>
       {missing.map((row) => (
@@ -31,7 +32,7 @@ export function MissingNotice({ shell }: { shell: Shell }) {
         </Notice>
       ))}
       {unread.length > 0 && <Notice tone="warn" text={unreadText(unread)} />}
-      {oldBoard !== null && <Notice tone="warn" text={oldBoardText(oldBoard)} />}
+      {old !== "" && <Notice tone="warn" text={old} />}
       {/* The other stages say it in place of the design. */}
       {loose.length > 0 && shell.place.stage === "brief" && <Notice tone="warn" text={looseText(loose)} />}
     </>

@@ -19,6 +19,7 @@ const NO_DESIGNS: DesignInfo = {
   pages: [],
   loose: [],
   oldBoard: null,
+  oldSheets: [],
   variables: [],
 };
 

@@ -1,6 +1,6 @@
 // The project at a glance, also before a KiCad project exists, and what the person has on the screen.
 
-import { looseText, oldBoardText } from "@gavrovesk/protocol/kicad/loose";
+import { looseText, oldFilesText } from "@gavrovesk/protocol/kicad/loose";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import { sheetLabels, unreadText } from "@gavrovesk/protocol/kicad/sheets";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -8,7 +8,7 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import { z } from "zod";
 import { modeLine } from "../../hub/turns.js";
-import { listSchematics, looseFiles, oldBoard, unreadSheets } from "../../kicad/designs.js";
+import { listSchematics, looseFiles, oldBoard, oldSheets, unreadSheets } from "../../kicad/designs.js";
 import { projectSheets } from "../../kicad/project.js";
 import { lines, text } from "../answers.js";
 import { briefLine } from "../brief-tools/overview.js";
@@ -46,7 +46,8 @@ export const designOverview = tool(
     // A root sheet may hold nothing but other sheets.
     const others = used.length > 0 && sch !== null ? await projectSheets(found.root, pro, sch) : [];
     const sheets = sheetLabels(unique([...used, ...others]));
-    const unread = await unreadSheets(found.root, found.design, await listSchematics(found.root, found.design));
+    const sheetFiles = await listSchematics(found.root, found.design);
+    const unread = await unreadSheets(found.root, found.design, sheetFiles);
     const old = await oldBoard(found.root, found.design);
     return answer([
       ...head,
@@ -55,7 +56,7 @@ export const designOverview = tool(
       `Files: project ${pro}; board ${pcb ?? "none yet"}; root schematic ${sch ?? "none yet"}`,
       `Sheets (${sheets.length}): ${sheets.join(", ") || "—"}`,
       unread.length > 0 ? unreadText(unread) : "",
-      old === null ? "" : oldBoardText(old),
+      oldFilesText(old, await oldSheets(found.root, found.design, sheetFiles)),
       `Parts: ${parts.length}. Nets: ${nets.length} (${[...kinds].map(([kind, count]) => `${count} ${kind}`).join(", ")})`,
       `Open in KiCad now: ${open.join(", ") || "nothing"}`,
       view,
