@@ -130,8 +130,10 @@ function behindSchematic(
 
 /** Of the parts that lack the fab's number only because the board wasn't updated since the schematic has it. */
 export function numbersBehind(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): FabFinding[] {
-  const known = numberedIn(drawn, fab);
-  const behind = withoutNumber(placed, fab).filter(({ ref }) => known.has(ref));
+  const numbered = new Set(
+    drawn.flatMap((part) => (isLeftOut(part) || partNumber(part.fields, fab) === "" ? [] : part.ref)),
+  );
+  const behind = withoutNumber(placed, fab).filter(({ ref }) => numbered.has(ref));
   if (behind.length === 0) return [];
   const [label, refs] = [sourcingLabel(fab), sortedNames(new Set(behind.map(({ ref }) => ref)))];
   const text = `The schematic has the ${label} of ${firstOf(refs)}, but the board doesn’t yet, and order files go by the board, so that they would be left off: ${UPDATE}.`;
@@ -139,16 +141,17 @@ export function numbersBehind(drawn: readonly NetlistPart[], placed: readonly Bo
   return [{ ...veskFinding(GAP_RULE, "outputs", "error", text, short), refs }];
 }
 
-/** The others that lack it: nobody has given them one. */
+/** Those that lack it in the schematic, too, and are to be fitted. */
 export function numberless(drawn: readonly NetlistPart[], placed: readonly BoardPart[], fab: Fab): BoardPart[] {
-  const known = numberedIn(drawn, fab);
-  return withoutNumber(placed, fab).filter(({ ref }) => !known.has(ref));
+  const settled = settledIn(drawn, fab);
+  return withoutNumber(placed, fab).filter(({ ref }) => !settled.has(ref));
 }
 
-const numberedIn = (drawn: readonly NetlistPart[], fab: Fab): ReadonlySet<string> =>
-  new Set(drawn.flatMap((part) => (isLeftOut(part) || partNumber(part.fields, fab) === "" ? [] : part.ref)));
+/** The parts that need no number any more once the board is updated: they have one, or are not fitted. */
+const settledIn = (drawn: readonly NetlistPart[], fab: Fab): ReadonlySet<string> =>
+  new Set(drawn.flatMap((part) => (isLeftOut(part) || partNumber(part.fields, fab) !== "" ? part.ref : [])));
 
-/** What was found wrong with order files by the board alone, without the parts that `numbersBehind` names. */
+/** What was found wrong with order files by the board alone, without the numbers that only its update lacks. */
 export const besideSchematic = (
   findings: readonly FabFinding[],
   { netlist, placed, fab, bare }: Pick<OrderedDesign, "netlist" | "placed" | "fab" | "bare">,
@@ -156,10 +159,10 @@ export const besideSchematic = (
   findings.flatMap((found) => {
     const { refs } = found;
     if (bare || !refs || found.rule !== numberRule(fab)) return found;
-    const known = numberedIn(netlist.parts, fab);
-    if (!refs.some((ref) => known.has(ref))) return found;
+    const settled = settledIn(netlist.parts, fab);
+    if (!refs.some((ref) => settled.has(ref))) return found;
     return unbuyable(
-      placed.filter(({ ref }) => refs.includes(ref) && !known.has(ref)),
+      placed.filter(({ ref }) => refs.includes(ref) && !settled.has(ref)),
       fab,
     );
   });

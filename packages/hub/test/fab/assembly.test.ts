@@ -4,7 +4,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boardParts, boughtParts, shownFootprints } from "@gavrovesk/hub/fab/board";
-import { bySchematic } from "@gavrovesk/hub/fab/gap";
+import { bySchematic, numberless, numbersBehind } from "@gavrovesk/hub/fab/gap";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
@@ -21,6 +21,7 @@ import { givenClasses } from "@gavrovesk/hub/layout/walk/project";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { unfittedBy } from "@gavrovesk/protocol/partvalue";
 import type { BoardFab, FabFinding, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
@@ -903,6 +904,17 @@ it("tells of parts that can't come to the board for lack of a footprint to choos
   expect(await advised()).toBe(`R1, R2, R3. Choose footprints in the schematic first for R2, R3. ${update}`);
   expect(await advised("R1", "R3")).toBe(`R2. Choose footprints in the schematic first. ${update}`);
   expect(await advised("R2", "R3")).toBe(`R1. ${update}`);
+});
+
+it("asks for the numbers that nobody has given, and for the board's update where the schematic has them", () => {
+  const all: Record<string, string>[] = [{ MPN: "X1" }, { MPN: "X2", Note: "DNP" }, { Note: "DNP" }, {}];
+  const drawn = all.map((fields, i) => {
+    const one = { ref: `R${i + 1}`, value: "1k", footprint: "", sheet: null, fields };
+    return { ...one, ...unfittedBy(false, one.value, one.fields) };
+  });
+  const onBoard = boardParts(placed(drawn.map(({ ref }) => part(ref, {}))));
+  expect(numbersBehind(drawn, onBoard, fabOf())).toMatchObject([{ severity: "error", refs: ["R1"] }]);
+  expect(numberless(drawn, onBoard, fabOf()).map(({ ref }) => ref)).toEqual(["R4"]);
 });
 
 it("says of parts that the schematic lacks that they would be bought, unless their references keep them out", async () => {
