@@ -2,6 +2,7 @@
 // close button is the drawer's.
 
 import { mpnOf } from "@gavrovesk/protocol/fabs";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
@@ -27,7 +28,7 @@ import { libName } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
 import { Fact, OutLink, Picture, SheetFact, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
-import { partsAlike, replacedPart } from "./swap.js";
+import { partsAlike, replacedPart, withNumberFields } from "./swap.js";
 
 export function PartInspectorView(props: PartInspectorProps) {
   const { project, partRef, version, chat, onAskAbout, onReplaced } = props;
@@ -50,7 +51,8 @@ export function PartInspectorView(props: PartInspectorProps) {
     const shown = still.length > 0 && `Sheet still shows ${unique(still).join(", ")}`;
     onReplaced(joined(["Replaced", replacedRefs(outcome.swap), shown], " · "), outcome.before);
   });
-  const alike = useAlike(partRef);
+  const parts = useParts();
+  const alike = useMemo(() => partsAlike(parts, partRef), [parts, partRef]);
   const shown = error === null && info;
   return (
     <>
@@ -85,7 +87,7 @@ export function PartInspectorView(props: PartInspectorProps) {
         {info && replacing && (
           <ReplacePartDialog
             projectId={project.id}
-            info={info}
+            info={withNumberFields(info, parts)}
             alike={alike}
             onDone={done}
             onCancel={() => setReplacing(false)}
@@ -109,10 +111,9 @@ export function PartInspectorView(props: PartInspectorProps) {
   );
 }
 
-/** The parts that share its line in the bill of materials, itself included. */
-function useAlike(ref: string): readonly string[] {
+function useParts(): readonly NetlistPart[] {
   const { index } = useDesign();
-  return useMemo(() => partsAlike([...(index?.parts.values() ?? [])], ref), [index, ref]);
+  return useMemo(() => [...(index?.parts.values() ?? [])], [index]);
 }
 
 function Pictures({ info: { ref, libId, footprint, symbolSvg, footprintSvg } }: { info: PartInspection }) {

@@ -1,9 +1,10 @@
 // The request that replaces a part, and the hub's answer in few words.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { distributorOf, isMpnField, isSourcingField, partNumbers } from "@gavrovesk/protocol/fabs";
+import { distributorOf, fieldsIn, isMpnField, isSourcingField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { isAmountFor } from "./hits.js";
@@ -55,6 +56,26 @@ export const changesFor = (changes: SwapChanges, old: string | null): SwapChange
 type Part = Pick<PartInspection, "ref" | "fields">;
 
 const isLcscField = (name: string) => distributorOf(name)?.id === "LCSC";
+
+/**
+ * The part with the number fields that it lacks, empty and named as most of the design's parts have them: another name
+ * would be missing in the column of a bill of materials.
+ */
+export function withNumberFields<P extends Part>(part: P, parts: readonly NetlistPart[]): P {
+  const lacking = [isMpnField, isLcscField].flatMap((isNumber) => {
+    if (part.fields.some(({ name }) => isNumber(name))) return [];
+    const names = parts.flatMap(({ fields }) =>
+      fieldsIn(fields).flatMap(([name, text]) => (text && isNumber(name) ? name : [])),
+    );
+    const [name] =
+      greatest(
+        groupBy(names, (each) => each),
+        ([, { length }]) => length,
+      ) ?? [];
+    return name === undefined ? [] : { name, value: "" };
+  });
+  return lacking.length > 0 ? { ...part, fields: [...part.fields, ...lacking] } : part;
+}
 
 /** What the part is bought by, also the usual numbers that it lacks: without one no fab assembles it. */
 export function sourcingFields({ fields }: Part): Part["fields"] {

@@ -1,4 +1,5 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { endPlaces, footprintNames, notOnBoard, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
@@ -6,7 +7,15 @@ import type { LibraryProblem, PartInspection, UsedHit } from "@gavrovesk/protoco
 import { expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import { candidateSeed, libraryProblemText, ofAmount, supplierUrl, usesText } from "../../src/parts/hits.js";
-import { changesFor, oldPart, ownPick, partsAlike, replacedPart, swapRequest } from "../../src/parts/swap.js";
+import {
+  changesFor,
+  oldPart,
+  ownPick,
+  partsAlike,
+  replacedPart,
+  swapRequest,
+  withNumberFields,
+} from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
 import {
@@ -130,6 +139,15 @@ test("a replacement takes the new part's numbers, then what the person typed", (
     symbol: "L:S",
     pins: { 1: null, 2: ["3"] },
     fields: { lcsc: "C5", MPN: "NEW", Mouser: null, Val: "22k" },
+  });
+  const others = ["Part Number", "Part Number", "MPN"].map(
+    (name) => ({ fields: { [name]: "X" } }) as unknown as NetlistPart,
+  );
+  const bare = withNumberFields({ ref: "R7", fields: [] }, others);
+  const none = { pins: new Map(), fields: new Map() };
+  expect(swapRequest(bare, pick, none).fields, "as the design's other parts call it").toEqual({
+    "Part Number": "NEW",
+    LCSC: "C5",
   });
 });
 
