@@ -144,8 +144,8 @@ export function connectivity(board: BoardFile, nets?: Iterable<string>): Connect
 export const islandsByNet = (board: BoardFile, nets: Iterable<string>): Map<string, NetItem[][]> =>
   new Map([...itemsByNet(board, new Set(nets))].map(([net, items]) => [net, joined(items).islands]));
 
-/** Some copper of one net in the groups that touch together. */
-export const islandsOf = (items: readonly NetItem[]): NetItem[][] => joined(items).islands;
+/** Some copper of one net in the groups that touch together, or that meet otherwise. */
+export const islandsOf = (items: readonly NetItem[], meets?: typeof touch): NetItem[][] => joined(items, meets).islands;
 
 /** Where tracks and vias of one net's copper lead nowhere. */
 export const looseEnds = (items: readonly NetItem[]): DanglingEnd[] => joined(items).dangling;
@@ -357,7 +357,7 @@ const endTouches = (end: Point, width: number, item: NetItem): boolean =>
 // Islands
 
 /** A net's items in the groups that touch together, and its copper that meets nothing. */
-function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: DanglingEnd[] } {
+function joined(items: readonly NetItem[], meets = touch): { islands: NetItem[][]; dangling: DanglingEnd[] } {
   const index = new SpatialIndex<number>();
   for (const [i, { box }] of items.entries()) index.add(i, box, [EVERY_LAYER]);
 
@@ -376,7 +376,7 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
   for (const [i, item] of items.entries()) {
     for (const j of index.query(item.box, null)) {
       // once joined, two items have nothing more to tell: neither of them can be a via that touches nothing
-      if (j <= i || rootOf(i) === rootOf(j) || !touch(item, items[j]!)) continue;
+      if (j <= i || rootOf(i) === rootOf(j) || !meets(item, items[j]!)) continue;
       touched[i] = touched[j] = 1;
       parent[rootOf(j)] = rootOf(i);
     }

@@ -6,10 +6,11 @@ import { grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isConnectorRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, lineLength, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import {
   type BoardFile,
+  type CopperPart,
   type CopperShape,
   type FootprintInfo,
   padShape,
@@ -19,7 +20,7 @@ import {
 import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems, type OpenEnd } from "./route/copper.js";
-import { boxOfShape } from "./route/distance.js";
+import { boxOfShape, nearestOn } from "./route/distance.js";
 import { TOUCH } from "./route/graph.js";
 import { acrossPad, copperOn } from "./route/pads.js";
 import { SpatialIndex } from "./spatial.js";
@@ -200,7 +201,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
     }
   }
   const vias = own.filter(({ kind }) => kind === "via");
-  return { pieces: splitAtVias(splitAtPads(splitAtTees(pieces), pads), vias), vias, pads };
+  return { pieces: splitAtVias(splitAtPads(splitAtTees(splitAtCrossings(pieces)), pads), vias), vias, pads };
 }
 
 /**
@@ -258,6 +259,19 @@ export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
   });
 }
 
+/** The pieces, with the straight ones cut where they run across each other. */
+function splitAtCrossings(pieces: readonly NetPiece[]): NetPiece[] {
+  const index = new SpatialIndex<NetPiece>();
+  for (const piece of pieces) if (piece.item.kind !== "arc") index.add(piece, boxOf(piece.pts), [piece.layer]);
+  return cutStraight(pieces, (piece, { a, b, along }) =>
+    index.query(boxOf([a, b]), piece.layer).flatMap((other) => {
+      const [c, d] = endsOf(other);
+      const isCrossed = other !== piece && segmentsCross(a, b, c, d);
+      return isCrossed ? along(nearestOn([a, b], [[c, d]])!) : [];
+    }),
+  );
+}
+
 interface StraightLine {
   a: Point;
   b: Point;
@@ -302,7 +316,7 @@ function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
 
 /**
  * The pieces, with the straight ones cut in the middle of each pad that their copper crosses or grazes: a line ends
- * there, and not where its track does.
+ * there, and not where its track does. One that crosses only a corner is cut at that corner.
  */
 function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetPiece[] {
   const index = new SpatialIndex<NetPad>();
@@ -310,23 +324,30 @@ function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetP
   return cutStraight(pieces, (piece, { a, b, length, along }) => {
     const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
     const reach = piece.width / 2;
-    return index.query(grow(boxOf([a, b]), reach), piece.layer).flatMap(({ at, shape }) => {
-      const cut = along(at);
-      const isCrossed = cut > TOUCH && cut < length - TOUCH;
-      return isCrossed && shapeDistance(shape, [a[0] + cut * ux, a[1] + cut * uy]) <= reach ? cut : [];
+    return index.query(grow(boxOf([a, b]), reach), piece.layer).flatMap((pad) => {
+      const crosses = (cut: number) =>
+        cut > TOUCH && cut < length - TOUCH && shapeDistance(pad.shape, [a[0] + cut * ux, a[1] + cut * uy]) <= reach;
+      const middle = along(pad.at);
+      if (crosses(middle)) return middle;
+      if ([a, b].some((end) => reachesPad({ piece, at: end }, pad))) return [];
+      const corner = nearestOn([a, b], pad.shape.parts.flatMap(edgesOf));
+      return corner && crosses(along(corner)) ? along(corner) : [];
     });
   });
 }
 
+const edgesOf = ({ pts }: CopperPart): [Point, Point][] => pts.map((point, i) => [point, pts[(i + 1) % pts.length]!]);
+
 /** The pieces, with the straight ones cut beside each via that touches them between their ends. */
 function splitAtVias(pieces: readonly NetPiece[], vias: readonly CopperItem[]): NetPiece[] {
-  const index = new SpatialIndex<{ at: Point; reach: number }>();
+  const index = new SpatialIndex<{ at: Point; r: number }>();
   for (const { points, width, layers } of vias) {
-    const via = { at: points[0]!, reach: width / 2 };
-    index.add(via, grow(boxOf([via.at]), via.reach), layers);
+    const via = { at: points[0]!, r: width / 2 };
+    index.add(via, grow(boxOf([via.at]), via.r), layers);
   }
   return cutStraight(pieces, (piece, { a, b, along }) =>
-    index.query(boxOf([a, b]), piece.layer).flatMap(({ at, reach }) => {
+    index.query(grow(boxOf([a, b]), piece.width / 2), piece.layer).flatMap(({ at, r }) => {
+      const reach = r + piece.width / 2;
       const isBetween = segmentDistance(at, a, b) <= reach && [a, b].every((end) => distance(end, at) > reach);
       return isBetween ? along(at) : [];
     }),
@@ -396,9 +417,8 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
   }
   for (const { points, width, layers } of vias) {
     const at = points[0]!;
-    const reach = width / 2 + TOUCH;
-    for (const { piece, at: end } of ends.near(at, reach, null))
-      if (layers.includes(piece.layer)) joinNear(piece.layer, end, at, reach);
+    for (const { piece, at: end } of ends.near(at, (width + widest) / 2 + TOUCH, null))
+      if (layers.includes(piece.layer)) joinNear(piece.layer, end, at, (width + piece.width) / 2);
     for (const [i, layer] of layers.slice(1).entries()) join(place(layers[i]!, at), place(layer, at));
   }
   for (const pad of pads) {
@@ -407,7 +427,9 @@ function graphOf({ pieces, vias, pads }: NetCopper): Graph {
       .query(box, null)
       .filter((end) => pad.layers.includes(end.piece.layer) && reachesPad(end, pad));
     // As in KiCad, a track that goes on within the pad towards its centre is as long as it is drawn.
-    const passed = new Set(reaching.filter((end) => goesOnIn(end, pad)).map(({ piece, at }) => place(piece.layer, at)));
+    const isLong = ({ layer, pts: [from, ...more] }: NetPiece) => place(layer, from!) !== place(layer, more.at(-1)!);
+    const onward = reaching.filter((end) => isLong(end.piece) && goesOnIn(end, pad));
+    const passed = new Set(onward.map(({ piece, at }) => place(piece.layer, at)));
     for (const { piece, at } of reaching) {
       const node = place(piece.layer, at);
       if (!passed.has(node)) join(node, nodeOfPad(pad));

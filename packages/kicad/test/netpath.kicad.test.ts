@@ -2,8 +2,10 @@
 import { readFileSync } from "node:fs";
 import { basename } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { netRoute } from "@gavrovesk/kicad/netpath";
+import { islandsByNet } from "@gavrovesk/kicad/connectivity";
+import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { expect, test } from "vitest";
 import { demoBoards, pcbnew } from "../../../testing/kicad.js";
 
@@ -39,3 +41,28 @@ print(json.dumps([lengths(file) for file in sys.argv[1:]]))
   }
   expect(compared).toBeGreaterThan(200);
 });
+
+test("tracks lead to every pad that their copper joins, also over corners, rims and crossings", () => {
+  let asked = 0;
+  const missed = demoBoards().flatMap((file) => {
+    const board = new BoardFile(file, readFileSync(file, "utf8"));
+    const copper = groupBy(copperItems(board), ({ net }) => net);
+    return [...copper].flatMap(([net, own]) => {
+      const islands = net === null || own.length > MOST ? [] : (islandsByNet(board, [net]).get(net) ?? []);
+      // In a pour, tracks don't tell how it flows.
+      if (islands.flat().some(({ kind }) => kind === "fill" || kind === "shape")) return [];
+      const wayOf = trackWays(board, net!, own);
+      return islands.flatMap((items) => {
+        const [first, ...pads] = unique(items.flatMap(({ kind, id }) => (kind === "pad" ? id : [])));
+        if (items.every(({ kind }) => kind === "pad")) return [];
+        asked += pads.length;
+        return pads.flatMap((pad) => (wayOf(first!, pad) === null ? `${basename(file)} ${net} ${first} ${pad}` : []));
+      });
+    });
+  });
+  expect(missed).toEqual([]);
+  expect(asked).toBeGreaterThan(2000);
+});
+
+/** Of a larger net, that takes long. */
+const MOST = 500;

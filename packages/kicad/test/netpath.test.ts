@@ -91,9 +91,19 @@ test.each([
     ...[undefined, "R1.1 R2.1", 8, []],
   ],
   [
+    "so does one that ends there in a track of next to no length",
+    [pad("R1", "0 0"), track("A", "0 0", "0.00002 0"), track("A", "0.00002 0", "8 0"), pad("R2", "8 0")],
+    ...[undefined, "R1.1 R2.1", 8, []],
+  ],
+  [
     "a line ends in the middle of its end pad, however far its track goes on there",
     [pad("R1", "0 0", 2), track("A", "-0.9 0.1", "8 0.1"), pad("R2", "8 0"), track("A", "-0.9 0.1", "-4 0.1")],
     ...[undefined, "R1.1 R2.1", 8, ["3.1 R1.1"]],
+  ],
+  [
+    "a track that crosses only a pad's corner joins it there",
+    [pad("R1", "0 0", 4), track("A", "0.5 -2.6", "8.5 1.4"), pad("R2", "8.5 1.4")],
+    ...[undefined, "R1.1 R2.1", 7.603, ["1.342 R1.1"]],
   ],
   [
     "a via in a pad joins it",
@@ -112,6 +122,19 @@ test.each([
       ...[track("A", "2 0.2", "2 8", { layer: "B.Cu" }), pad("R3", "2 8", 1, THROUGH)],
     ],
     ...[undefined, "R1.1 R3.1", 9.8, ["2 R2.1"]],
+  ],
+  [
+    "tracks that run across each other are joined there",
+    [pad("R1", "0 0"), track("A", "0 0", "5 0"), track("A", "4 -3", "4 6"), pad("R2", "4 6")],
+    ...[undefined, "R1.1 R2.1", 10, ["4"]],
+  ],
+  [
+    "a via's rim joins a track that ends beside it, and one that passes",
+    [
+      ...[pad("R1", "0 0"), track("A", "0 0", "4 0"), pad("R2", "4 0"), via("A", "2 0.35")],
+      ...[track("A", "2 0.7", "2 8", { layer: "B.Cu" }), pad("R3", "2 8", 1, THROUGH)],
+    ],
+    ...[undefined, "R1.1 R3.1", 9.3, ["2 R2.1"]],
   ],
   [
     "a track that goes on in the round end of a wider one",

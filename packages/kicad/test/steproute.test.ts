@@ -1199,11 +1199,37 @@ test("a supply's parts that only a tap's thin tracks join are joined by a wide o
   expect(linksIn({ ...spec, returns: [below] })).toEqual([
     ["C3.1 C2.1 0.8"],
     [
-      "its way would cut a plane that has to stay whole there, as below a line with an impedance target; only a track as narrow as a signal’s joins them",
+      "its way would cut a plane that has to stay whole there, as below a line with an impedance target; only a track as narrow as a signal’s, or the rim of one, joins them",
     ],
   ]);
   expect(links(wall(4, 0.6, 10), wall(4, -10, 0.4))[1]).toEqual([
-    "no path in a 16 mm corridor; only a track as narrow as a signal’s joins them",
+    "no path in a 16 mm corridor; only a track as narrow as a signal’s, or the rim of one, joins them",
+  ]);
+});
+
+test("a pad through which a supply surely flows gets a track of its own where others only pass it or are thin", () => {
+  const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
+  const taps = { taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.2]]) };
+  const spec = step(["A"], { layers: ["F.Cu"], geometry, ...taps, padVias: new Map([["L1.1", 0.7]]) });
+  const parts = Object.entries({ L1: [0, 0], C1: [-6, 4], C2: [6, 4], R1: [0, -4] }).map(([ref, [x, y]]) =>
+    part(ref, x!, y!, ["A", 0, 0]),
+  );
+  const line = (width: number, ...points: [number, number][]) =>
+    points
+      .slice(1)
+      .map(([x, y], i) => {
+        const from = points[i]!.join(" ");
+        return `(segment (start ${from}) (end ${x} ${y}) (width ${width}) (layer "F.Cu") (net "A"))`;
+      })
+      .join("");
+  const ways = (...tracks: string[]) =>
+    routeStep(board(EDGE, ...parts, ...tracks), spec, rules).routed.map(({ from, to }) => [from, to].sort().join(" "));
+  const past = (y: number) => line(0.8, [-6, 4], [-6, y], [6, y], [6, 4]);
+  const tap = line(0.2, [0, -4], [3, -4], [3, 0.5]);
+  expect(ways(past(0.5), tap)).toEqual([expect.stringContaining("L1.1")]);
+  expect(ways(past(0.35), tap)).toEqual([]);
+  expect(ways(past(2), tap, line(0.2, [0, -4], [0, 0]), line(0.2, [3, 0], [3, 2]))).toEqual([
+    expect.stringContaining("L1.1"),
   ]);
 });
 

@@ -49,7 +49,7 @@ import {
   sizeOf,
 } from "./search.js";
 import { nearestTo, type ShutEnd, shutEnds } from "./shutends.js";
-import { THIN, thinAmong } from "./thin.js";
+import { joinsFor, THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
   Crossing,
@@ -321,7 +321,7 @@ export function piecesWith(
   );
   const standing = itemsByNet(board, new Set([net]), new Set(spec.earlier?.copper)).get(net) ?? [];
   const tooThin = width === undefined ? thinAmong(spec, net, standing) : () => false;
-  const pieces = islandsOf([...standing.filter((item) => !tooThin(item)), ...own, ...tips]);
+  const pieces = islandsOf([...standing.filter((item) => !tooThin(item)), ...own, ...tips], joinsFor(spec));
   return tips.map((tip) => pieces.find((items) => items.includes(tip))!);
 }
 

@@ -1,7 +1,8 @@
 // Which of a supply's copper carries its current on, and which only leads to taps: pads that
 // take no more than a signal does.
 
-import { islandsOf, isPour, type NetItem } from "../connectivity.js";
+import { islandsOf, isPour, type NetItem, touch } from "../connectivity.js";
+import { segmentShape } from "../route/distance.js";
 import { isInNeck } from "../route/neck.js";
 import { pinTracks } from "./pincap.js";
 import { sizeOf } from "./search.js";
@@ -16,9 +17,9 @@ const BY_HAND = 1.5;
 const SMALL = 0.25;
 
 /** Why a connection counts as open that tracks join. */
-export const THIN = "only a track as narrow as a signal’s joins them";
+export const THIN = "only a track as narrow as a signal’s, or the rim of one, joins them";
 
-type Thin = Pick<RouteStepSpec, "thin" | "geometry">;
+type Thin = Pick<RouteStepSpec, "thin" | "geometry" | "padVias">;
 
 /** Whether an item of a net is a track about as narrow as those to its taps, by the pads among all its items. */
 export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (item: NetItem) => boolean {
@@ -39,11 +40,34 @@ export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (
     !(item.width >= pinWidth - SAME && isAtPin(item.points));
 }
 
+/** From so much of half its width beside a pad on, a track that touches it is joined by less than half its width. */
+const RIM = 0.5;
+
+/**
+ * Tells what copper joins for a net's current. A track that passes may touch a pad with its rim alone: that joins them
+ * in KiCad, but it is no way for what surely flows through the pad, as through that of a converter's coil.
+ */
+export const joinsFor =
+  ({ padVias }: Pick<RouteStepSpec, "padVias">) =>
+  (a: NetItem, b: NetItem): boolean => {
+    const [pad, other] = a.kind === "pad" ? [a, b] : [b, a];
+    const isGrazed =
+      pad.kind === "pad" &&
+      padVias?.has(pad.id) &&
+      (other.kind === "track" || other.kind === "shape") &&
+      other.shape.parts.every(
+        ({ pts: [from, to, more], radius }) =>
+          from && to && !more && segmentShape(from, to, pad.shape) > RIM * radius + SAME,
+      );
+    return !isGrazed && touch(a, b);
+  };
+
 /** The parts of some copper that wide tracks join, those without any pad but taps left out. */
-const loadsAmong = ({ thin }: Thin, items: readonly NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] =>
-  islandsOf(items.filter((item) => !isThin(item))).filter((part) =>
-    part.some(({ kind, id }) => kind === "pad" && !thin?.has(id)),
-  );
+const loadsAmong = (spec: Thin, items: readonly NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] =>
+  islandsOf(
+    items.filter((item) => !isThin(item)),
+    joinsFor(spec),
+  ).filter((part) => part.some(({ kind, id }) => kind === "pad" && !spec.thin?.has(id)));
 
 /** What of a net's piece may carry its current on: not what hangs on a thin track. */
 export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[] {
@@ -54,13 +78,16 @@ export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) =
 
 /**
  * A net's piece as its current finds it: parts with wide tracks of their own, or poured, are apart if only a thin track
- * joins them. What is poured comes first.
+ * joins them, and so are pads through which its current surely flows. What is poured comes first.
  */
 export function byCurrent(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] {
-  if (!items.some(isThin)) return [items];
+  const isCarrying = ({ id }: NetItem) => spec.padVias?.has(id) ?? false;
+  if (!items.some((item) => isThin(item) || isCarrying(item))) return [items];
   const loads = loadsAmong(spec, items, isThin);
-  const parts = loads.filter((part) => part.some((item) => item.kind === "track" || isPour(item)));
-  const [first, ...others] = parts.sort((one, other) => Number(other.some(isPour)) - Number(one.some(isPour)));
+  const isLed = (part: NetItem[]) => part.some(({ kind }) => kind === "track");
+  const parts = loads.filter((part) => isLed(part) || part.some((item) => isPour(item) || isCarrying(item)));
+  const rankOf = (part: NetItem[]) => (part.some(isPour) ? 0 : isLed(part) ? 1 : 2);
+  const [first, ...others] = parts.sort((one, other) => rankOf(one) - rankOf(other));
   if (!first || others.length === 0) return [items];
   // A load's pad that only a thin track reaches stays as it is, but nothing is to be fed from there.
   const loaded = new Set(loads.flat());

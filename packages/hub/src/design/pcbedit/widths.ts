@@ -121,7 +121,7 @@ export function widthNotes(
       : []),
     ...(beside.length > 0
       ? [
-          `Drawn though tracks joined these already: those are as narrow as a signal’s, and a load’s current ran over them: ${firstFew(beside, SHOWN, "; ")}.`,
+          `Drawn though tracks joined these already: those are as narrow as a signal’s, or touch a pad with their rim alone, and the supply’s current ran over them: ${firstFew(beside, SHOWN, "; ")}.`,
         ]
       : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
