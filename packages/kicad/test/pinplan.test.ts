@@ -96,6 +96,10 @@ test("a pin keeps its connection where only one library draws the bar over its n
       carry: ["2→2 number and name", "3→3 number and name"],
       notes: [`Pin 3 (${olds[1]!.name} → ${news[1]!.name}): only one name has a bar; check the active level.`],
     });
+  const flash = plan(pins("2 DO output", "7 HOLD input"), pins("2 DO/IO_{1}", "7 ~{HOLD}/~{RESET}/IO_{3}"));
+  expect(flash.carry, "a function among others").toEqual(["2→2 number and name", "7→7 number and name"]);
+  expect(flash.notes).toEqual([expect.stringMatching(/^Pin 7 .* check the active level/)]);
+  expect(plan(pins("1 I/O", "2 A/D"), pins("1 I/Q", "2 D/C")).carry, "letters are none").toEqual([]);
   // Q and its inverse are two pins.
   expect(plan(pins("5 Q", "6 ~{Q}"), pins("5 ~{Q}", "7 X")).carry).toEqual(["6→5 name"]);
 });

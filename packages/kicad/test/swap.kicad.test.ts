@@ -464,6 +464,10 @@ test("an empty field that is set to be shown does not print what is written into
 
 test("keeping the symbol changes fields alone", () => {
   const { project, root } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
+  const spare = project.sheet(root).text.replace('(property "Datasheet"', '(property "Field42" "" (at 0 0 0)) $&');
+  const fielded = new SchematicProject("small", root, new Map([[root, spare]]));
+  const planned = planSwap(fielded, { ref: "U1", lib: "Made:OLD" }, { library: new Map(), pinNets: new Map() });
+  expect(planned.fields, "an empty one of the library's says nothing").toEqual([]);
   const request = { ref: "U1", lib: "Made:OLD", value: "X1", fields: { MPN: "X1-T" } };
   const { files, summary } = swapSymbol(project, request, { library: new Map(), pinNets: new Map() });
   expect(summary).toEqual(["kept Made:OLD for U1", "Value: OLD → X1", "MPN: — → X1-T"]);

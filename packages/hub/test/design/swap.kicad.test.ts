@@ -324,8 +324,12 @@ it("tells new findings from known ones in other words", () => {
   // The same with a pad of the old footprint, and with that of the new one.
   const near = finding("drc", "clearance", "Too near", "Pad 2 [B] of U1 on F.Cu", "Pad 2 [C] of U2 on F.Cu");
   const nearAgain = { ...near, items: near.items.map((item, i) => (i === 0 ? { ...item, uuid: "new" } : item)) };
-  const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input"), near];
+  const unfound = (symbol: string) => finding("erc", "footprint_link_issues", "No library", `Symbol ${symbol}`);
+  const known = [unfound("U1 [74AHC1G08]"), unfound("#PWR043 [GND]")];
+  const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input"), near, ...known];
   const after = [
+    unfound("U1 [74AHC1G02]"),
+    unfound("#PWR7 [GND]"),
     short("B and A", 2, "Track (arc)"),
     short("A and B", 3),
     pin("Pin 7 [GND, Power input"),

@@ -76,6 +76,18 @@ const plainName = (pin: LibraryPin): string =>
 /** Many libraries give an amplifier's output no name. */
 const isOutput = (pin: LibraryPin): boolean => pin.type === "output" && (blank(pin) || meaningOf(pin) === "out");
 
+/**
+ * Whether two pins' names have a function in common: one library draws HOLD where another has ~{HOLD}/IO_{3}.
+ * @param barred whether it must be active at the same level, too
+ */
+function sharesFunction(one: LibraryPin, other: LibraryPin, barred = false): boolean {
+  const [names, others] = [one, other].map(({ name }) => (barred ? pinName(name) : pinName(name).replaceAll("!", "")));
+  if (names === others) return true;
+  // "R/W" and "I/O" are one function each.
+  const functions = others!.split("/").filter((each) => /\w{2}/.test(each));
+  return names!.split("/").some((each) => functions.includes(each));
+}
+
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
 
@@ -216,13 +228,13 @@ export function planPins(
   }
 
   // One library draws SHDN where another has ~{SHDN}; but a RESET may also be active at the other level.
-  const unbarred = ({ name }: LibraryPin) => pinName(name).replaceAll("!", "");
   for (const from of free()) {
     if (isBlank(from) || named(news, pinName(from.name)).length) continue;
-    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && unbarred(pin) === unbarred(from));
+    const to = news.find((pin) => !taken.has(pin) && pin.number === from.number && sharesFunction(pin, from));
     if (!to || isBlank(to) || named(olds, pinName(to.name)).length) continue;
     carry(from, to, "number and name");
-    notes.push(`Pin ${from.number} (${from.name} → ${to.name}): only one name has a bar; check the active level.`);
+    if (!sharesFunction(from, to, true))
+      notes.push(`Pin ${from.number} (${from.name} → ${to.name}): only one name has a bar; check the active level.`);
   }
 
   // Several old pins of one name, such as GND, are one connection when they are on one net.

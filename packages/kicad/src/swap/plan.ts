@@ -514,6 +514,8 @@ function fieldChanges(
   if (nodes && keepsModel && changing) wanted.set("Sim.Pins", renumbered(nodes, carry));
   for (const [name, value] of offered) {
     if (name.startsWith("ki_") || own.has(name) || wanted.has(name) || (keepsModel && isModelField(name))) continue;
+    // Some libraries have fields to fill in, or left over.
+    if (isBlank(value)) continue;
     wanted.set(name, value);
   }
 

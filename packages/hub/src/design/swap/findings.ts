@@ -15,8 +15,13 @@ export function findingKey(finding: Finding, refs: readonly string[]): string {
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
     // a replaced pin is known by its name, whatever its number
     if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
+    // KiCad names a symbol with its value, and a power symbol that was drawn anew has another number
+    if (source === "erc")
+      return item
+        .replace(/^(Symbol (\S+)) \[.*\]$/s, (all, symbol, own) => (refs.includes(own) ? symbol : all))
+        .replace(/^(Symbol #\D+)\d+/, "$1");
     // a replaced footprint has other pads
-    return source === "erc" || isOf(refs, item) ? item : (uuid ?? item);
+    return isOf(refs, item) ? item : (uuid ?? item);
   });
   return [source, type, lastingText(finding), ...things.sort()].join("|");
 }
