@@ -27,19 +27,16 @@ export function verdictOf(line: ControlledLine, whole: readonly SectionReport[])
   const off = pieces.filter(({ z }) => misses(z, line));
   if (off.length === 0) return { holds: true, why: null };
 
-  const length = sum(off.map((piece) => piece.length));
-  const told = {
-    length: round1(length),
-    ohms: Math.round(sum(off.map((piece) => piece.z * piece.length)) / length),
-  };
-  const about = `${told.length} mm at about ${told.ohms} Ω`;
+  // The mean of what is below the target and what is above it would be an impedance that no piece has.
+  const sides = [off.filter(({ z }) => z < target.ohms), off.filter(({ z }) => z > target.ohms)];
+  const about = sides.flatMap((side) => (side.length > 0 ? offText(side) : [])).join(" and ");
   const most = mostOf(target);
   if (hertz === undefined) {
     const from = FREQUENCIES.find((each) => sentBack(pieces, target.ohms, each) > most);
     return {
       holds: null,
       why: `${about}, too short to matter below ${hertzText(from ?? FREQUENCIES.at(-1)!)}`,
-      off: told,
+      off: about,
     };
   }
   const sent = sentBack(pieces, target.ohms, hertz);
@@ -47,11 +44,17 @@ export function verdictOf(line: ControlledLine, whole: readonly SectionReport[])
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
   const allowed = `more than ${share(most)} is a fault at ${toleranceText(target.tolerance)}`;
   return {
-    off: told,
+    off: about,
     // As it is told: “2%” is no more than “2%”.
     holds: percent(sent) <= percent(most),
     why: `with ${about} the whole line sends back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}`,
   };
+}
+
+function offText(pieces: readonly { z: number; length: number }[]): string {
+  const length = sum(pieces.map((piece) => piece.length));
+  const mean = sum(pieces.map((piece) => piece.z * piece.length)) / length;
+  return `${round1(length)} mm at about ${Math.round(mean)} Ω`;
 }
 
 /** In Hz. */

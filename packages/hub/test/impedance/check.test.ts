@@ -710,4 +710,6 @@ it("judges by the figure that it tells", () => {
   });
   expect(told.filter((each) => each.endsWith(" 2%"))).not.toContain("false 2%");
   expect(new Set(told).size).toBeGreaterThan(2);
+  const pieces = [42.5, 50, 64, 62].map((z) => ({ z, s: null, length: z > 60 ? 0.5 : 2.5 }) as SectionReport);
+  expect(verdictOf(line, pieces)!.why).toContain("with 2.5 mm at about 43 Ω and 1 mm at about 63 Ω the whole line");
 });

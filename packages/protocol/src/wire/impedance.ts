@@ -104,8 +104,8 @@ export interface Verdict {
   holds: boolean | null;
   /** What of it is off and what comes of that, as goes on from the line's label and a colon; null where nothing is. */
   why: string | null;
-  /** How much of it is off, and at how many Ω on average: its pads, too, which the line's own figure leaves out. */
-  off?: { length: number; ohms: number };
+  /** How much of it is off, and at about how many Ω: its pads, too, which the line's own figure leaves out. */
+  off?: string;
 }
 
 /** A stretch of a line with one cross-section. */

@@ -372,7 +372,7 @@ test.each<[status: LineReport["status"], whole: number, label: string | null, wh
   ["unrouted", 63, null, "3 mm at about 63 Ω."],
 ])("a controlled line that is %s, at %d Ω, has the verdict %j", (status, whole, label, why) => {
   const line = { label: "/RF", nets: ["/RF"], target: { ohms: 50, tolerance: 0.1 } };
-  const verdict = { holds: true, why: "3 mm at about 63 Ω", off: { length: 2.5, ohms: 15 } };
+  const verdict = { holds: true, why: "3 mm at about 63 Ω", off: "2.5 mm at about 15 Ω" };
   const report = { line, status, z: null, whole, verdict } as unknown as LineReport;
   const text = "/RF: 5 mm at about 76 Ω on /RF.";
   const findings: ImpedanceFinding[] = status === "warning" ? [{ severity: status, line: "/RF", text, at: null }] : [];

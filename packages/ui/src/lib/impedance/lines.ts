@@ -252,7 +252,7 @@ export function verdictLabel(report: LineReport, findings: readonly ImpedanceFin
 /** Where the figure beside it is on target, what else of the line is not. */
 export function offLabel(report: LineReport): string {
   const off = report.verdict?.off;
-  return off && !isFigureOff(report) ? `${off.length} mm at about ${off.ohms} Ω` : "Off target";
+  return off && !isFigureOff(report) ? off : "Off target";
 }
 
 function isFigureOff({ line: { target }, z, whole }: LineReport): boolean {
