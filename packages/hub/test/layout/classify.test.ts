@@ -94,6 +94,21 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it.each([
+    ["a heater's end that a transistor draws down", {}, "load_q1 low"],
+    ["what a supply comes to all the same", { "+3V3": "F1.1 U2.1:VDD:power_in" }, "pwr_heat high"],
+  ])("tell %s by its parts, not by a pin that the symbol calls a power input", (_, more, expected) => {
+    const nets = {
+      "+5V": "J1.1 U1.2:VH+:power_in D1.2:K",
+      HEAT: `U1.5:VH-:power_in Q1.3:D D1.1:A${"+3V3" in more ? " F1.2" : ""}`,
+      GND: "J1.2 Q1.2:S",
+    };
+    const { classes } = proposeClasses({ netlist: netlistOf({ ...nets, ...more }) });
+    expect(classes.flatMap((each) => (each.nets.includes("HEAT") ? `${each.id} ${each.confidence}` : []))).toEqual([
+      expected,
+    ]);
+  });
+
   it("take a crystal's line for a clock on both sides of what is in series with it", () => {
     const netlist = netlistOf({
       XTAL_IN: "U1.1 L1.1",

@@ -445,7 +445,8 @@ describe("Placement", () => {
         // What a chip makes for itself.
         CORE: "U2.2:VDD_SPI:power_out",
         DEC1: "U2.3:DEC1",
-        // None of these is short of anything: behind a shunt, at a cell, a high side's, what sets a current and an antenna's.
+        // None of these is short of anything: behind a shunt, at a cell, a high side's, what sets a current, an antenna's
+        // and a heater's end that is switched.
         SENSED: "R3.2 U4.1:VCC:power_in",
         CELL: "BT1.1 U3.2:VBAT:power_in",
         HIGH: "U4.2:VB:power_in C2.1 D1.1",
@@ -453,7 +454,8 @@ describe("Placement", () => {
         ZQ: "U3.3:ZQ:power_in R4.1",
         LNA: "U5.1:VCC_RF:power_out R5.1",
         BIAS: "R5.2 C3.1 L2.1",
-        GND: "C3.2 J1.2 C1.2 R4.2 BT1.2 U1.3:GND:power_in U2.4:GND:power_in U3.4:GND:power_in U4.4:GND:power_in",
+        HEAT: "U3.6:VH-:power_in Q1.3:D",
+        GND: "Q1.2:S C3.2 J1.2 C1.2 R4.2 BT1.2 U1.3:GND:power_in U2.4:GND:power_in U3.4:GND:power_in U4.4:GND:power_in",
       },
       { C1: { value: "10u" }, R3: { value: "10m" }, R5: { value: "10" } },
     );

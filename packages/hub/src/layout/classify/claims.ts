@@ -169,6 +169,7 @@ export function claimNets(
       asCrystal(net, parts) ??
       asBehindCrystal(net, parts, t) ??
       asLoad(net, t) ??
+      asLowSide(net, t) ??
       asPower(net, t) ??
       asFed(net, t) ??
       asClock(net) ??
@@ -610,6 +611,14 @@ function asLoad({ name }: NetlistNet, t: NetTopology, drives = isLoadDriver): Cl
   if (!driver || !terminal || pins.some((pin) => isIc(pin.ref) && pin.ref !== driver.ref && !isOwnLoad(pin)))
     return null;
   return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
+}
+
+function asLowSide({ name }: NetlistNet, t: NetTopology): Claim | null {
+  const low = t.lowSides.get(name);
+  const fed = t.on(name).find(({ ref, node }) => ref !== low?.ref && isIc(ref) && takesSupply(node));
+  return low && fed
+    ? load(low.ref, `${low.ref} switches what ${fed.ref} takes, at ${pinWord(fed.node)}; confirm its current`)
+    : null;
 }
 
 const load = (driver: string, why: string): Claim => ({

@@ -48,6 +48,8 @@ export interface NetTopology {
   rails: ReadonlySet<string>;
   /** Those that a chip makes for itself: only its capacitors hang there, and the coil that the current comes through. */
   ownRails: ReadonlySet<string>;
+  /** What switches a load's supply pin towards ground, by its net: a sensor's heater has one at VH-. */
+  lowSides: ReadonlyMap<string, NetPin>;
   /** The nets that the class rows call power. */
   power: ReadonlySet<string>;
   supplyPins: readonly PinRef[];
@@ -128,15 +130,22 @@ export function topology(
       (isNamedInput({ pinsOf, isGround }, pin) && !isBlocked(pin)));
   /** An LED with a controller of its own has a supply pin, and others have none. */
   const isFed = (ref: string) => [isChip, isCard, isLed].some((is) => is(parts.get(ref)!));
-  const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
+  const given = { parts, pinsOf, isGround, on: (net: string) => byNet.get(net) ?? [] };
+  const lowSides = new Map(
+    [...byNet.keys()].flatMap((net) => {
+      const pin = isGround(net) ? undefined : lowSideAt(given, net);
+      return pin ? [[net, pin] as const] : [];
+    }),
+  );
+  const supplies = pins.filter(
+    (pin) => isFed(pin.ref) && !isGround(pin.net) && !lowSides.has(pin.net) && isSupplyPin(pin),
+  );
   return {
-    parts,
-    pinsOf,
-    on: (net) => byNet.get(net) ?? [],
+    ...given,
     unfitted,
-    isGround,
     rails: new Set(supplies.map(({ net }) => net)),
     ownRails: new Set(supplies.filter(isOwnSupply).map(({ net }) => net)),
+    lowSides,
     power,
     // What clamps a rail takes no current from it.
     supplyPins: supplies
@@ -152,10 +161,13 @@ export const allFitted = ({ parts }: Pick<Netlist, "parts">): NetlistPart[] =>
 
 export const pinRef = ({ ref, pin, fn }: PinRef): PinRef => ({ ref, pin, fn });
 
-export const pinsOfPart = (t: NetTopology, ref: string): NetPin[] => [...(t.pinsOf.get(ref)?.values() ?? [])];
+export const pinsOfPart = (t: Pick<NetTopology, "pinsOf">, ref: string): NetPin[] => [
+  ...(t.pinsOf.get(ref)?.values() ?? []),
+];
 
 /** The net of each of a part's pins, so a net may repeat. */
-export const netsOf = (t: NetTopology, ref: string): string[] => pinsOfPart(t, ref).map(({ net }) => net);
+export const netsOf = (t: Pick<NetTopology, "pinsOf">, ref: string): string[] =>
+  pinsOfPart(t, ref).map(({ net }) => net);
 
 /** Asks of a part what it is. The plan may name one that is gone. */
 export const partIs = (t: Pick<NetTopology, "parts">, ref: string, is: (part: Told) => boolean): boolean => {
@@ -271,8 +283,11 @@ export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
 /** Whether a transistor is switched by a pin. */
 export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
 
+/** What a netlist tells before its rails are known. */
+type Joined = Pick<NetTopology, "parts" | "pinsOf" | "isGround" | "on">;
+
 /** The pin of a transistor that draws a line to ground, be it over the shunt that the current is measured by. */
-export function drawnDownAt(t: NetTopology, net: string): NetPin | undefined {
+export function drawnDownAt(t: Joined, net: string): NetPin | undefined {
   const isReturn = (other: string) =>
     t.isGround(other) || t.on(other).some(({ ref }) => partIs(t, ref, isShunt) && netsOf(t, ref).some(t.isGround));
   return t
@@ -285,6 +300,26 @@ export function drawnDownAt(t: NetTopology, net: string): NetPin | undefined {
           (other) => other.net !== net && !isControl(other) && isReturn(other.net) && isSameOfTwo(pin, other),
         ),
     );
+}
+
+/**
+ * What switches the current of a load on its way to ground, where no supply comes in: the load has it at another pin.
+ * Symbols call both ends of a heater a power input.
+ */
+function lowSideAt(t: Joined, net: string): NetPin | undefined {
+  const loads = t.on(net).filter(({ ref, node }) => isIc(ref) && takesSupply(node));
+  const isFedElsewhere = ({ ref }: NetPin) =>
+    pinsOfPart(t, ref).some((pin) => pin.net !== net && !t.isGround(pin.net) && takesSupply(pin.node));
+  if (loads.length === 0 || !loads.every(isFedElsewhere)) return;
+  const low = drawnDownAt(t, net) ?? t.on(net).find(({ ref, node }) => isIc(ref) && node.type === "open_collector");
+  /** The load's own diode leads away from there, and a lamp beside it has its current from the same supply. */
+  const bringsNone = ({ ref, fn }: NetPin) =>
+    ref === low?.ref ||
+    partIs(t, ref, isCap) ||
+    partIs(t, ref, isLed) ||
+    (prefixOf(ref) === "D" && /^A\d*$/i.test(fn)) ||
+    netsOf(t, ref).every((other) => other === net);
+  return t.on(net).every((pin) => loads.includes(pin) || bringsNone(pin)) ? low : undefined;
 }
 
 /**
