@@ -18,6 +18,7 @@ import { nullIfMissing, readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, keepPart, noteFilled, runChecks } from "../kicad/checks.js";
 import { rulesFile } from "../kicad/project.js";
+import { isRenaming } from "../kicad/renamed.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint, whyNoFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
@@ -381,7 +382,10 @@ async function carryOutChecked(
     else counts = boardCounts(before, after);
     if (told.board && judged.board && boardChanged) {
       const onlyFields = told.board.footprints.every(tellsKept) && told.board.padNets.length === 0;
-      const drc = newBoardFindings(before, after, refs, judged.board.stale, onlyFields);
+      const { renamed, stale } = judged.board;
+      // The new part may have given a net another name in the schematic alone.
+      const found = after.filter((finding) => !isRenaming(finding, renamed));
+      const drc = newBoardFindings(before, found, refs, stale, onlyFields);
       told.board = { ...told.board, drc };
     }
   }

@@ -18,6 +18,7 @@ import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { majorOf } from "../../kicad/register.js";
+import { renamedOn } from "../../kicad/renamed.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
 import { freshShorts, padsOnPads, shortLines, shortsAt } from "../pcbops.js";
@@ -248,6 +249,8 @@ export type Judged =
             filled: number | null;
             summary: string[];
             expect: BoardExpectation[];
+            /** The nets that the board only calls otherwise than the schematic does now. */
+            renamed: ReadonlyMap<string, string>;
           }
         | null;
     };
@@ -283,8 +286,13 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   const view = boardView(change, refs);
   view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
   if (text === change.board.text)
-    return { changes, warnings, board: { view, changed: false, stale: false, filled: null, summary, expect } };
+    return {
+      changes,
+      warnings,
+      board: { view, changed: false, stale: false, filled: null, summary, expect, renamed: new Map() },
+    };
   warnings.unshift(...shortsMade(change, refs));
+  const renamed = renamedOn({ board: new BoardFile(change.board.file, text), netlist: after });
   const { refill } = change;
   const major = boardMajor(change.board);
   const filler = majorOf(fillerOf({ ...job.to, major }));
@@ -299,7 +307,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   return {
     changes,
     warnings,
-    board: { view, changed: true, stale, filled: zones === undefined ? null : major, summary, expect },
+    board: { view, changed: true, stale, filled: zones === undefined ? null : major, summary, expect, renamed },
   };
 }
 
