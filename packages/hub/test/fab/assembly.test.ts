@@ -7,7 +7,7 @@ import { assembledParts, boardParts, boughtParts, shownFootprints } from "@gavro
 import { bySchematic, numberless, numbersBehind } from "@gavrovesk/hub/fab/gap";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
-import { orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
+import { filledAnew, orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
 import type { OrderReading } from "@gavrovesk/hub/fab/outputs/jobs";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { keepWritten, readWritten, type WrittenOrder } from "@gavrovesk/hub/fab/outputs/written";
@@ -933,4 +933,13 @@ it("keeps a holder's number when its fuse gets another value, but not that of a 
   expect(await isKept("3568", "Fuse_1812")).toBe(false);
   expect(await isKept("0031.8201", "Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toBe(true);
   expect(await isKept("0154010.DRT", "Fuseholder_Littelfuse_Nano2_154x")).toBe(false);
+});
+
+it("tells which zones the order files have otherwise than the board", () => {
+  const was = new Map(Object.entries({ "GND F.Cu": 1000, "GND B.Cu": 1000, "+5V F.Cu": 4 }));
+  const is = new Map(Object.entries({ "GND F.Cu": 1004, "GND B.Cu": 900, "+5V F.Cu": 4.5, "VIN F.Cu": 30 }));
+  expect(filledAnew(was, is).map(({ text }) => text)).toEqual([
+    expect.stringContaining(": GND B.Cu 1000 → 900 mm², VIN F.Cu 0 → 30 mm². Fill them in KiCad"),
+  ]);
+  expect(filledAnew(was, was)).toEqual([]);
 });

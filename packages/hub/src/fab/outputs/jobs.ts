@@ -10,7 +10,7 @@ import { looseEnds } from "@gavrovesk/kicad/outline";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
-import { poursOf } from "@gavrovesk/kicad/zones";
+import { planeAreas, poursOf } from "@gavrovesk/kicad/zones";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -69,6 +69,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   open: string[];
   /** Some of these nets have zones, whose fills in the board may be old, or none. */
   isPoured: boolean;
+  /** The area of each net's zones on each layer, as they were last filled. */
+  planes: Map<string, number>;
   outlined: boolean;
   /** Where the outline is not closed. */
   looseEnds: Point[];
@@ -132,6 +134,7 @@ export async function readOrder(
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
     open: open.map(netOf(panel)),
     isPoured: open.some((net) => poursOf(board, net).length > 0),
+    planes: new Map(planeAreas(board)),
     outlined: target === "panel" || outline !== null,
     looseEnds: looseEnds(chords),
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
@@ -162,9 +165,10 @@ function withFields(footprints: readonly FootprintInfo[], parts: readonly Bought
   });
 }
 
-/** The `open` connections of the board as it lies in a file. */
-export async function readOpen(file: string, panel: boolean): Promise<string[]> {
-  return openNets(new BoardFile(basename(file), await readFile(file, "utf8"))).map(netOf(panel));
+/** The `open` connections and the `planes` of the board as it lies in a file. */
+export async function readFilled(file: string, panel: boolean): Promise<Pick<OrderReading, "open" | "planes">> {
+  const board = new BoardFile(basename(file), await readFile(file, "utf8"));
+  return { open: openNets(board).map(netOf(panel)), planes: new Map(planeAreas(board)) };
 }
 
 function openNets(board: BoardFile): string[] {

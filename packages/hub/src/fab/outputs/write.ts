@@ -27,6 +27,7 @@ import {
   editsLeftOut,
   editsReplaced,
   errorBeforeEdits,
+  filledAnew,
   OLDER_PANEL,
   orderFindings,
   otherNumbers,
@@ -37,7 +38,7 @@ import {
   withoutTeardrops,
 } from "./findings.js";
 import type { Actor, FabOutputsOptions } from "./host.js";
-import type { OrderAsked, readOpen, readOrder, ToPlot, zipFiles } from "./jobs.js";
+import type { OrderAsked, readFilled, readOrder, ToPlot, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
 import { plot } from "./plot.js";
@@ -319,13 +320,15 @@ async function make(
       findings.push(...[...before, editedPanel(checked), ...errors].map(ofOutputs));
       if (order.renumbered.length > 0) findings.push(otherNumbers(order.renumbered));
     }
-    if (order.isPoured) {
+    if (order.isPoured || (majorOf(kicad) < 10 && order.planes.size > 0)) {
       tell("what the filled zones connect");
       // The plots have every zone filled anew: by KiCad 9 in this copy, by KiCad 10 in its memory.
       const [folder, pcb, major] = [dirname(board), basename(board), majorOf(kicad)];
       const fault = major < 10 ? null : await fillZones({ folder, pcb, major, kicad, pcbnew: null, configHome });
       if (fault !== null) findings.push(readUnfilled(fault));
-      order.open = await fabThread.call(JOBS, named<typeof readOpen>("readOpen"), [board, order.panel]);
+      const filled = await fabThread.call(JOBS, named<typeof readFilled>("readFilled"), [board, order.panel]);
+      findings.push(...filledAnew(order.planes, filled.planes));
+      order.open = filled.open;
     }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);
