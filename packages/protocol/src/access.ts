@@ -25,6 +25,7 @@ export const METHOD_ACCESS = {
   "review.bom": "device",
   "design.plot": "device",
   "design.netlist": "device",
+  "design.boardNames": "device",
   "design.schematicSha": "device",
   "design.stackup": "device",
   "design.apply": "device",

@@ -1,5 +1,6 @@
 // A board as it was saved at one moment. A check asks it for models over many minutes, and all must be of that same
-// board. It is parsed and modelled in a thread, which keeps the board that it was asked about last.
+// board. It is parsed and modelled in a thread, which keeps the board that it was asked about last. Its nets are called
+// as in the schematic.
 
 import { basename } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
@@ -7,6 +8,7 @@ import { EmModelError } from "@gavrovesk/kicad/em";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { digest, openFile } from "../files.js";
+import type { SentNets } from "../kicad/renamed.js";
 import { type KeptThread, named } from "../threads.js";
 import type { answer, Questions } from "./questions.js";
 
@@ -21,11 +23,17 @@ export class SavedBoard {
     private readonly bytes: Uint8Array,
     /** SHA-256 of the file. */
     readonly sha: string,
+    private readonly nets: SentNets | null,
   ) {}
 
-  static async read(thread: KeptThread, file: string): Promise<SavedBoard> {
+  static async read(thread: KeptThread, file: string, nets: SentNets | null): Promise<SavedBoard> {
     const bytes = await readShared(file);
-    return new SavedBoard(thread, basename(file), bytes, await digest("sha256", bytes));
+    return new SavedBoard(thread, basename(file), bytes, await digest("sha256", bytes), nets);
+  }
+
+  /** Changes with all that its answers hang on. */
+  get key(): string {
+    return `${this.sha} ${this.nets?.key}`;
   }
 
   /** For a result, which took hours and is not lost for the second hash. */
@@ -38,7 +46,7 @@ export class SavedBoard {
     ...args: ArgsOf<Questions[Name]>
   ): Promise<ReturnType<Questions[Name]>> {
     try {
-      const board = { name: this.name, sha: this.sha, bytes: this.bytes };
+      const board = { name: this.name, key: this.key, bytes: this.bytes, nets: this.nets };
       return (await this.thread.call(QUESTIONS, named<typeof answer>("answer"), [board, question, args], {
         silent: "The thread that models boards ended",
       })) as ReturnType<Questions[Name]>;

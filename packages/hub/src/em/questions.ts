@@ -6,6 +6,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
+import { asDrawn, netsSent, onFile, type SentNets } from "../kicad/renamed.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
@@ -20,7 +21,8 @@ import { modelView } from "./view.js";
 const QUESTIONS = {
   antennaModel,
   copperOf,
-  drawnSha: (board: BoardFile) => drawnSha(board),
+  /** Of the file, as it is compared later. */
+  drawnSha: (board: BoardFile) => drawnSha(onFile(board)),
   feed: feedCut,
   hasCopper,
   hasFeed,
@@ -85,17 +87,21 @@ const QUESTIONS = {
 
 export type Questions = typeof QUESTIONS;
 
-let last: { sha: string; board: BoardFile } | null = null;
+let last: { key: string; board: BoardFile } | null = null;
 
-export function answer(
-  { name, sha, bytes }: { name: string; sha: string; bytes: Uint8Array },
-  question: keyof Questions,
-  args: unknown[],
-): unknown {
-  if (last?.sha !== sha) {
+export interface AskedBoard {
+  name: string;
+  key: string;
+  bytes: Uint8Array;
+  nets: SentNets | null;
+}
+
+export function answer({ name, key, bytes, nets }: AskedBoard, question: keyof Questions, args: unknown[]): unknown {
+  if (last?.key !== key) {
     // The old board goes before the new one comes: either may take a gigabyte.
     last = null;
-    last = { sha, board: new BoardFile(name, Buffer.from(bytes.buffer, 0, bytes.length).toString("utf8")) };
+    const board = new BoardFile(name, Buffer.from(bytes.buffer, 0, bytes.length).toString("utf8"));
+    last = { key, board: asDrawn(board, nets ? netsSent(nets) : []) };
   }
   return (QUESTIONS[question] as (board: BoardFile, ...args: unknown[]) => unknown)(last.board, ...args);
 }

@@ -34,6 +34,7 @@ import type { Fab } from "../fab/registry.js";
 import { digest, readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { withFab } from "../impedance/request.js";
 import { allSchematics } from "../kicad/designs.js";
+import type { SentNets } from "../kicad/renamed.js";
 import { type RfRequest, rfOwnKey, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
@@ -78,6 +79,8 @@ export interface EmServiceOptions {
   /** By the log's clock, which never goes back: what was done later has the later time. */
   now(): number;
   design(projectId: string): Promise<{ root: string; design: Design }>;
+  /** The schematic's names of the board's nets; absent or null where nobody can tell them. */
+  nets?(projectId: string): Promise<SentNets | null>;
   /** The 2D line solver. */
   calc: FeedContext["calc"];
   parts(): Promise<PartSource | null>;
@@ -177,7 +180,7 @@ export class EmService implements KeptResults {
     const board = await this.board(projectId).catch(() => null);
     if (!board) return null;
     const name = about.kind === "feed" ? about.request.net : antennaLabel(about.request);
-    const of = JSON.stringify([board.sha, about]);
+    const of = JSON.stringify([board.key, about]);
     return this.#askOnce(["unsolvable", projectId, about.kind, name], of, () => board.ask("unsolvable", about));
   }
 
@@ -413,7 +416,8 @@ export class EmService implements KeptResults {
   // The board
 
   async board(projectId: string): Promise<SavedBoard> {
-    return SavedBoard.read(this.#thread, await this.#boardFile(projectId));
+    const [file, nets] = await Promise.all([this.#boardFile(projectId), this.#host.nets?.(projectId)]);
+    return SavedBoard.read(this.#thread, file, nets ?? null);
   }
 
   /** Null when there is no board that can be read. */

@@ -7,7 +7,7 @@ import type { EmMethods } from "@gavrovesk/protocol/wire/em";
 import { readFile } from "../files.js";
 import { text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
-import { fabOf, layoutRecord, libraryIndex, tellRun } from "../hub/services.js";
+import { fabOf, layoutRecord, libraryIndex, netsForThreads, tellRun } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
@@ -22,6 +22,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
       dataDir,
       now: () => hub.opts.store.now(),
       design: (projectId) => hub.design(projectId),
+      nets: (projectId) => netsForThreads(hub, projectId),
       calc: async (input) => (await hub.impedance()).calc(input),
       parts: () => libraryIndex(hub).then((index) => index && indexParts(index)),
       fab: (projectId) => fabOf(hub, projectId),

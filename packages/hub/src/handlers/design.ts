@@ -9,12 +9,14 @@ import { isCommitId } from "../history.js";
 import { knownRuns } from "../hub/lastfound.js";
 import { nameThen } from "../hub/namethen.js";
 import { withOldFills } from "../hub/oldfills.js";
-import { designNetlist, needKicad, sourcing } from "../hub/services.js";
+import { designNetlist, needKicad, netsForThreads, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
 import { runEachCheck } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
+import { fileNames, RENAMED } from "../kicad/renamed.js";
 import { inScratchFolder } from "../kicad/scratch.js";
+import { boardThread } from "../threads/boardthread.js";
 import { asSent, type HandlersOf, words } from "./params.js";
 
 export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
@@ -59,6 +61,12 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       return hub.plots().info(await hub.kicad(), root, design, kind === "board" ? "board" : "schematic");
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
+    "design.boardNames": async ({ projectId }) => {
+      const { root, design } = await hub.design(asSent(projectId));
+      const nets = await netsForThreads(hub, asSent(projectId));
+      if (design.pcb === null || !nets) return [];
+      return boardThread.ask({ root, file: design.pcb, nets }, RENAMED, fileNames, []);
+    },
     "design.schematicSha": async ({ projectId }) => {
       const { root, design } = await hub.design(asSent(projectId));
       return (await import("../sim/design.js")).schematicSha(root, design);

@@ -19,6 +19,7 @@ import { GlbCache, type GlbVariant } from "../kicad/glb.js";
 import { NetlistCache } from "../kicad/netlist.js";
 import { partsBeside } from "../kicad/offboard.js";
 import { type Kicad, noKicad } from "../kicad/register.js";
+import { type SentNets, sentNets } from "../kicad/renamed.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LibraryIndex } from "../library/index.js";
@@ -171,6 +172,21 @@ export async function panelGlb(
 export async function designNetlist(hub: Hub, projectId: string): Promise<Netlist> {
   const { root, design } = await hub.design(projectId);
   return design.sch === null ? { parts: [], nets: [] } : hub.netlists().get(root, design.sch);
+}
+
+/**
+ * The netlist's nets, for threads that read the board as drawn; null where KiCad tells none.
+ * @param root another copy of the design's folder, such as a draft's
+ */
+export async function netsForThreads(hub: Hub, projectId: string, root?: string): Promise<SentNets | null> {
+  const found = (await hub.kicad()) ? await hub.designOrNull(projectId) : null;
+  const sch = found?.design.sch;
+  if (!sch) return null;
+  const netlist = await hub
+    .netlists()
+    .get(root ?? found.root, sch)
+    .catch(() => null);
+  return netlist && sentNets(netlist);
 }
 
 /**

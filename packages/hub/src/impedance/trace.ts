@@ -25,7 +25,6 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
-import { renamedOn } from "../kicad/renamed.js";
 import { lineOf } from "../layout/checks/routing/arms.js";
 import { padsIn } from "../layout/checks/routing/flow.js";
 import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
@@ -101,12 +100,11 @@ export interface LineChoice {
  * in one of the plan's is left without. Null without a board.
  */
 export function traceDesign(
-  facts: LayoutFacts,
+  { board }: LayoutFacts,
   { classes }: LayoutRecord,
   proposal: readonly LineClass[],
   choice: LineChoice,
 ) {
-  const { board } = facts;
   const planned = new Set(classes.flatMap(({ nets }) => nets));
   const isFree = (net: string) => !planned.has(net);
   const rows = classes.some(({ target }) => target)
@@ -119,20 +117,7 @@ export function traceDesign(
   const from = controlledLines(rows).length === 0 ? "none" : rows === classes ? "layout" : "proposal";
   // Lines are followed from one part's pad to another's.
   if (board && from !== "none" && board.version < FORMATS.board[8]) throw new Error(oldBoardText(board.file));
-  return board && ({ from, traced: traceLines(board, asOnBoard(rows, facts), choice) } as const);
-}
-
-/** By the board's names: one from an older KiCad has others until it is brought up to date. */
-function asOnBoard(rows: readonly LineClass[], facts: LayoutFacts): readonly LineClass[] {
-  const known = new Set(facts.board?.netNames());
-  if (rows.every(({ nets, target }) => !target || nets.every((net) => known.has(net)))) return rows;
-  const names = new Map([...renamedOn(facts)].map(([board, schematic]) => [schematic, board]));
-  const nameOf = (net: string) => (known.has(net) ? net : (names.get(net) ?? net));
-  return rows.map((row) => ({
-    ...row,
-    nets: row.nets.map(nameOf),
-    pairs: row.pairs.map(([p, n]) => [nameOf(p), nameOf(n)]),
-  }));
+  return board && ({ from, traced: traceLines(board, rows, choice) } as const);
 }
 
 /** The controlled lines of a class table. */

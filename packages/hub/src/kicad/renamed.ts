@@ -1,6 +1,10 @@
-// Nets that only have another name. KiCad names many after their parts, and each version after another pin of them.
+// Nets that only have another name. KiCad names many after their parts, and each version after another pin of them, so
+// that a board from an older KiCad has other names than its schematic until somebody brings it up to date. People and
+// agents read the schematic's: `asDrawn` gives a board with these, to read and never to write.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { createHash } from "node:crypto";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { once } from "@gavrovesk/kicad/util";
 import type { NetPad } from "@gavrovesk/protocol/kicad/compare";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, type Netlist, type NetlistNet, netIn } from "@gavrovesk/protocol/kicad/reports";
@@ -45,19 +49,84 @@ export function renamedNets(board: readonly PadOnNet[], schematic: readonly Netl
   return new Map(pads.flatMap((pad) => (pad.old !== pad.now && isRenamed(pad) ? [[pad.old, pad.now]] : [])));
 }
 
-export const renamedOn = ({
-  board,
-  netlist,
-}: {
-  board: BoardFile | null;
-  netlist: Netlist | null;
-}): Map<string, string> =>
-  renamedNets(
-    (board?.footprints() ?? []).flatMap(({ reference: ref, pads }) =>
-      pads.flatMap(({ number: pad, net }) => (net ? { ref, pad, net } : [])),
-    ),
-    netlist?.nets ?? [],
+/** The same of a board as it was read; also of one that is given as drawn. */
+export function renamedOn({ board, netlist }: { board: BoardFile | null; netlist: Netlist | null }) {
+  const pads = (board?.footprints() ?? []).flatMap(({ reference: ref, pads }) =>
+    pads.flatMap(({ number: pad, net }) => (net ? { ref, pad, net } : [])),
   );
+  const given = [...(board ? namesOnFile(board) : NONE)].map((names) => names.map(unescapeNet) as [string, string]);
+  return new Map([...renamedNets(pads, netlist?.nets ?? []), ...given]);
+}
+
+const NONE: ReadonlyMap<string, string> = new Map();
+const called = new WeakMap<BoardFile, ReadonlyMap<string, string>>();
+
+/**
+ * What the schematic calls nets of a board, where that differs in the name alone. None that would then pass for another
+ * net of the board.
+ */
+export function schematicNames(board: BoardFile, nets: readonly NetlistNet[]): ReadonlyMap<string, string> {
+  const drawn = new Map(nets.map(({ name }) => [unescapeNet(name), name]));
+  const own = new Map(board.netNames().map((name) => [unescapeNet(name), name]));
+  // Reading all pads of a large board takes seconds.
+  if (drawn.size === 0 || [...own.keys()].every((name) => drawn.has(name))) return NONE;
+  const renamed = renamedOn({ board, netlist: { parts: [], nets: [...nets] } });
+  return new Map([...renamed].flatMap(([was, is]) => (own.has(is) ? [] : [[own.get(was)!, drawn.get(is)!]])));
+}
+
+/** The board as its schematic names its nets; the very same board where it does so itself. */
+export function asDrawn(board: BoardFile, nets: readonly NetlistNet[] | undefined): BoardFile {
+  const names = schematicNames(board, nets ?? []);
+  if (names.size === 0) return board;
+  const drawn = withNames(board, names);
+  called.set(drawn, names);
+  return drawn;
+}
+
+/** A board that `asDrawn` gave, by its file's own names again. */
+export function onFile(board: BoardFile): BoardFile {
+  const names = called.get(board);
+  return names ? withNames(board, new Map([...names].map(([was, is]) => [is, was]))) : board;
+}
+
+function withNames({ file, text }: BoardFile, names: ReadonlyMap<string, string>): BoardFile {
+  const named = text.replace(/(\(net(?:_name)?\s+(?:\d+\s+)?)"([^"]*)"/g, (whole, head: string, name: string) =>
+    names.has(name) ? `${head}"${names.get(name)}"` : whole,
+  );
+  return new BoardFile(file, named);
+}
+
+/** The file's names of the nets that `asDrawn` gave others, with these. */
+const namesOnFile = (board: BoardFile): ReadonlyMap<string, string> => called.get(board) ?? NONE;
+
+/** What a board given as drawn calls a net that somebody may name as its file does. */
+export const nameNow = (board: BoardFile, net: string): string => namesOnFile(board).get(net) ?? net;
+
+/** What its file calls one of its nets. */
+export const nameOnFile = (board: BoardFile, net: string): string =>
+  fileNames(board).find(([drawn]) => drawn === net)?.[1] ?? net;
+
+/** For a board's thread to find the question by. */
+export const RENAMED = import.meta.url;
+
+/** Of a board given as drawn, the nets that its file calls otherwise, with the file's names. */
+export const fileNames = (board: BoardFile): [net: string, onFile: string][] =>
+  [...namesOnFile(board)].map(([own, drawn]) => [drawn, own]);
+
+/** A netlist's nets as threads are given them with each question: in memory that they share. */
+export interface SentNets {
+  key: string;
+  bytes: Uint8Array;
+}
+
+export const sentNets = once(({ nets }: Netlist): SentNets => {
+  const data = Buffer.from(JSON.stringify(nets));
+  const bytes = new Uint8Array(new SharedArrayBuffer(data.length));
+  bytes.set(data);
+  return { key: createHash("sha256").update(data).digest("hex"), bytes };
+});
+
+export const netsSent = ({ bytes }: SentNets): NetlistNet[] => JSON.parse(Buffer.from(bytes).toString("utf8"));
 
 /**
  * What a board calls the schematic's nets, also where it lags behind in more than names: a net is the one that has most

@@ -23,7 +23,10 @@ export interface LayoutFacts extends NetSettings {
   /** That of the board's own version where there is one. */
   kicad: Kicad | null;
   netlist: Netlist | null;
-  /** Parsed when first asked for, which holds up everything else for a second when the board is very large. */
+  /**
+   * With its nets as the schematic names them. Parsed when first asked for, which holds up everything else for a second
+   * when the board is very large.
+   */
   readonly board: BoardFile | null;
   /** SHA-256 of the board file. */
   boardSha: string | null;

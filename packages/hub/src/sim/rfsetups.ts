@@ -217,7 +217,7 @@ export class RfSetups {
     const board = await (await this.#host.em()).board(projectId).catch(() => null);
     if (!board) return null;
     const { id: _id, rev: _rev, at: _at, by: _by, name: _name, ...content } = setup;
-    const key = `${board.sha}:${JSON.stringify(content)}`;
+    const key = `${board.key}:${JSON.stringify(content)}`;
     const overlay = this.#overlays.has(key) ? this.#overlays.get(key)! : await board.ask("rfOverlay", setup);
     remember(this.#overlays, key, overlay, OVERLAYS_KEPT);
     return overlay;

@@ -2,6 +2,7 @@
 // board that it read last, so that an agent's next question about it is answered at once.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { SentNets } from "../kicad/renamed.js";
 import { KeptThread } from "./kept.js";
 import { askBoard, LAST_BOARD } from "./lastboard.js";
 
@@ -9,6 +10,8 @@ import { askBoard, LAST_BOARD } from "./lastboard.js";
 export interface BoardPlace {
   root: string;
   file: string;
+  /** With these, its nets are called as the schematic has them. */
+  nets?: SentNets | null;
 }
 
 /** What a thread can be asked: an exported function whose other parameters and answer are plain data. */
@@ -24,13 +27,13 @@ export class BoardThread {
    * Questions are answered one after another. One that takes longer than its limit, in ms, fails and ends the thread.
    */
   ask<Args extends unknown[], Answer>(
-    { root, file }: BoardPlace,
+    { root, file, nets = null }: BoardPlace,
     module: string,
     question: BoardQuestion<Args, Answer>,
     args: Args,
     ms = PATIENCE_MS,
   ): Promise<Awaited<Answer>> {
-    return this.#thread.call(LAST_BOARD, askBoard, [{ root, file }, module, question.name, args], {
+    return this.#thread.call(LAST_BOARD, askBoard, [{ root, file, nets }, module, question.name, args], {
       limit: { ms, late: `This takes longer than ${Math.round(ms / 1000)} s on ${file}, so it was stopped.` },
       silent: "The thread that reads boards ended",
     }) as Promise<Awaited<Answer>>;

@@ -3,6 +3,7 @@
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { readFile, stampOf } from "../files.js";
+import { asDrawn, netsSent } from "../kicad/renamed.js";
 import type { BoardPlace, BoardQuestion } from "./boardthread.js";
 
 interface Read {
@@ -11,6 +12,8 @@ interface Read {
   stamp: string | null;
   data: Buffer;
   board: BoardFile;
+  /** The same with the nets' names of the schematic that was given last. */
+  drawn?: { key: string; board: BoardFile };
 }
 
 let last: Read | null = null;
@@ -23,11 +26,19 @@ export async function askBoard(place: BoardPlace, module: string, name: string, 
   return question(board, ...args);
 }
 
-async function read({ root, file }: BoardPlace): Promise<BoardFile> {
+async function read(place: BoardPlace): Promise<BoardFile> {
+  const read = await readFrom(place);
+  const { nets } = place;
+  if (!nets) return read.board;
+  if (read.drawn?.key !== nets.key) read.drawn = { key: nets.key, board: asDrawn(read.board, netsSent(nets)) };
+  return read.drawn!.board;
+}
+
+async function readFrom({ root, file }: BoardPlace): Promise<Read> {
   const path = join(root, file);
   try {
     const stamp = await stampOf(path);
-    if (last?.path === path && last.stamp === stamp && stamp !== null) return last.board;
+    if (last?.path === path && last.stamp === stamp && stamp !== null) return last;
     const data = await readFile(path);
     if (last?.path === path && last.data.equals(data)) last.stamp = stamp;
     else {
@@ -35,7 +46,7 @@ async function read({ root, file }: BoardPlace): Promise<BoardFile> {
       last = null;
       last = { path, stamp, data, board: new BoardFile(file, data.toString("utf8")) };
     }
-    return last.board;
+    return last;
   } catch (error) {
     throw new Error(`${file} could not be read: ${(error as Error).message}`);
   }

@@ -50,6 +50,7 @@ function run(
   const start = {
     project: { text: project, hash: "" },
     board: { text: on.text, hash: "" },
+    read: on,
     fromEditor: false,
   };
   const hub = { footprint: async (id: string) => `(footprint "${id}" (version 20241229) (layer "F.Cu"))` } as HubCalls;

@@ -241,7 +241,7 @@ test("a keepout is there where other areas keep as much out of all of it", () =>
 test("a new antenna is at the board's antenna part, or is the arm in tracks that leaves that part's pads", () => {
   const antennaOf = (...items: string[]) => {
     const bytes = Uint8Array.from(Buffer.from(boardOf(...items, part("U1", "5 5", ["/ANT", "0 0"])).text));
-    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "boardAntenna", []);
+    return answer({ name: "a.kicad_pcb", key: items.join(), bytes, nets: null }, "boardAntenna", []);
   };
   const place = part("AE1", "10 5", ["/ANT", "0 0"]);
   const feed = track("/ANT", "5 5", "10 5");
@@ -256,7 +256,7 @@ test("a chip antenna and the feed that ends off its ground can never be solved, 
   const chip = [part("U1", "10 10", ["RF", "0 0"]), part("AE1", "60 10", ["RF", "0 0"])];
   const asked = (request: object, ...items: string[]) => {
     const bytes = new TextEncoder().encode(boardOf(...BOARD, ...chip, ...items).text);
-    return answer({ name: "a.kicad_pcb", sha: items.join(), bytes }, "unsolvable", [request]);
+    return answer({ name: "a.kicad_pcb", key: items.join(), bytes, nets: null }, "unsolvable", [request]);
   };
   const feed = { kind: "feed", request: { net: "RF", sweep } };
   const line = track("RF", "10 10", "60 10", { width: 0.3 });

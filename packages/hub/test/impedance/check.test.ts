@@ -9,6 +9,7 @@ import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { type CrossSection, solveSection } from "@gavrovesk/hub/impedance/solve";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
+import { asDrawn } from "@gavrovesk/hub/kicad/renamed";
 import { describeCheck, stillChecking } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { toAgent } from "@gavrovesk/protocol/advice";
@@ -573,11 +574,11 @@ describe("the check of routed lines", () => {
   });
 
   it("measures lines whose nets an older KiCad named after other pins", () => {
-    const board = boardOf(...ENDS);
     const netlist = netlistOf({ "Net-(J1-RF)": "J1.1 U1.1" });
+    const board = asDrawn(boardOf(...ENDS), netlist.nets);
     const proposal = [{ ...RF, nets: ["Net-(J1-RF)"], pairs: [] }];
     const { traced } = traceDesign(factsOf({ board, netlist }), planOf({}), proposal, {})!;
-    expect(traced.lines.map(({ report }) => report.line.label)).toEqual(["A"]);
+    expect(traced.lines).toMatchObject([{ report: { line: { label: "Net-(J1-RF)" } }, ends: [] }]);
   });
 
   it("says what it could not measure", async () => {

@@ -91,7 +91,7 @@ test("has the reference of a fixed part settled", () => {
 
 test.each(["place", "place_in"])("leaves it there also where another operation brings a %s for it", async (op) => {
   const job = { design: { pcb: null }, layout: plan, ops: [{ op, ref: "J3" }] } as unknown as EditJob;
-  const start = { project: null, board: null, fromEditor: false };
+  const start = { project: null, board: null, read: null, fromEditor: false };
   const done = carryOut(job, start, {} as HubCalls, new AbortController().signal);
   await expect(done).rejects.toThrow(/^Not done: J3 is fixed for fit/);
 });

@@ -23,6 +23,8 @@ export interface DesignMethods {
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };
+  /** The schematic's nets that the board's file calls otherwise, with its names. */
+  "design.boardNames": { params: { projectId: string }; result: [net: string, onBoard: string][] };
   /** Tells whether the schematic says what it said earlier; null without one. */
   "design.schematicSha": { params: { projectId: string }; result: string | null };
   /** `known`: as of "history.restore", how many results were known to be applied. */

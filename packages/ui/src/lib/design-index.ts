@@ -1,6 +1,7 @@
 // The netlist and the Brief as chips look names up in them. An index is replaced whole, never edited.
 
 import type { NewNames } from "@gavrovesk/protocol/events";
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { lastSegment, netAliases, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { namesSince } from "@gavrovesk/protocol/newnames";
@@ -24,11 +25,16 @@ export interface DesignIndex {
   pinNet: ReadonlyMap<string, string>;
   /** By reference, in the pins' natural order. */
   pinsOf: ReadonlyMap<string, readonly PartPin[]>;
+  /** By full name: what the board's file calls those nets that it has by another name. */
+  onBoard: ReadonlyMap<string, string>;
 }
 
 export type BriefMap = ReadonlyMap<string, BriefIndexEntry>;
 
-export function designIndex({ parts, nets }: Netlist): DesignIndex {
+export function designIndex(
+  { parts, nets }: Netlist,
+  onBoard: Iterable<readonly [net: string, onBoard: string]> = [],
+): DesignIndex {
   const aliases = netAliases(nets);
   const display = new Map<string, string>();
   const pinNet = new Map<string, string>();
@@ -50,8 +56,19 @@ export function designIndex({ parts, nets }: Netlist): DesignIndex {
     display,
     pinNet,
     pinsOf,
+    onBoard: new Map(onBoard),
   };
 }
+
+/** A net as a file's own text names it, with the pins that the netlist has on it. */
+export const netIn = (kind: TextKind, index: DesignIndex | null, name: string) => ({
+  name: (kind === "pcb" && index?.onBoard.get(name)) || name,
+  nodes: index?.nets.get(name)?.nodes ?? [],
+});
+
+/** The net that the board's file calls so. */
+export const netOnBoard = (index: DesignIndex | null, name: string): string =>
+  [...(index?.onBoard ?? [])].find(([, own]) => own === name)?.[0] ?? name;
 
 const earlier = new WeakMap<DesignIndex, Map<string, DesignIndex>>();
 

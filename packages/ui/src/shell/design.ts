@@ -39,6 +39,10 @@ export function useProjectDesign({ project, threads }: Place) {
   const versions = useMemo(() => designVersions({ files, hellos }, project, info), [files, hellos, project, info]);
 
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.netlist });
+  const boardNames = useAsk("design.boardNames", design?.sch && board ? params : null, {
+    version: `${versions.netlist} ${versions.board}`,
+    delayMs: SETTLE_MS,
+  });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};
@@ -61,7 +65,10 @@ export function useProjectDesign({ project, threads }: Place) {
     versions,
     /** A stage that failed for want of KiCad is made anew when it has come. */
     kicadMissing: useSnapshot(kicadMissing),
-    index: useMemo(() => netlist.answer && designIndex(netlist.answer), [netlist.answer]),
+    index: useMemo(
+      () => netlist.answer && designIndex(netlist.answer, boardNames.answer ?? []),
+      [netlist.answer, boardNames.answer],
+    ),
     netlist,
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     panel,

@@ -21,19 +21,27 @@ export function shortNet(board: BoardFile, nets: readonly string[]): string | nu
 
 const spellingOf = once((board: BoardFile) => netSpelling(board.netNames()));
 
+/** What the schematic calls nets of a board's file otherwise, with the file's names. */
+export type FileNames = ReadonlyMap<string, string>;
+
+const ofSchematic = once((names: FileNames) => netSpelling(names.keys()));
+
 /** A net as the board writes it. A name that can mean several nets, or none, stays as it is. */
-export const fullName = (board: BoardFile, net: string): string => spellingOf(board)(net);
+export function fullName(board: BoardFile, net: string, names?: FileNames): string {
+  const own = spellingOf(board)(net);
+  return (own === net && names?.get(ofSchematic(names)(net))) || own;
+}
 
 /** The operation with its nets as the board writes them. */
-export function inBoardNames(board: BoardFile, op: PcbOp): PcbOp {
+export function inBoardNames(board: BoardFile, op: PcbOp, names?: FileNames): PcbOp {
   const full = (written: string) => {
-    const net = fullName(board, written);
+    const net = fullName(board, written, names);
     const short = shortNet(board, [net]);
     // A KiCad 10 board takes any name for a new net.
     if (short !== null) throw new EditError(short);
     return net;
   };
-  if ("zone" in op) return { ...op, zone: op.zone.replace(/^.+(?=@[^@]*$)/, (net) => fullName(board, net)) };
+  if ("zone" in op) return { ...op, zone: op.zone.replace(/^.+(?=@[^@]*$)/, (net) => fullName(board, net, names)) };
   if (op.op === "pair") return { ...op, nets: [full(op.nets[0]), full(op.nets[1])] };
   if (!("net" in op) || op.net === undefined) return op;
   const named = { ...op, net: full(op.net) };

@@ -5,6 +5,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import type { CheckReport } from "@gavrovesk/protocol/kicad/reports";
 import type { ExportedFacts } from "../../kicad/boardfacts.js";
+import type { FileNames } from "../copper/names.js";
 import type { FillJob } from "../refill.js";
 import type { PcbEditInput, PcbEditResult } from "../types.js";
 import type { FileWrite } from "../write.js";
@@ -12,6 +13,8 @@ import type { FileWrite } from "../write.js";
 export interface EditJob extends Omit<PcbEditInput, "footprint" | "heldNow" | "board" | "signal" | "tell"> {
   /** Whether KiCad's board editor holds the board, so that its copy counts. */
   open: boolean;
+  /** Where the board's file calls nets otherwise than the schematic. `layout` has its names then, and here is the plan. */
+  called?: { names: FileNames; plan: EditJob["layout"] };
 }
 
 /** The folders here are scratch copies of the design. */

@@ -123,6 +123,7 @@ export interface Start {
   project: HashedText | null;
   /** The board's text to work on; its hash is that of the file. */
   board: HashedText | null;
+  read: BoardFile | null;
   /** The text is KiCad's copy, which holds unsaved work. */
   fromEditor: boolean;
 }
@@ -136,9 +137,13 @@ export async function readStart({ root, design, ops, open, boardSha }: EditJob, 
     refuse("Not done: the board changed while this step was worked out. Nothing was written; repeat the call.");
   const asks = open && board !== null && ops.some((op) => !isKind(op, "project"));
   const copy = asks ? await hub.openBoard() : null;
-  return copy === null
-    ? { project, board, fromEditor: false }
-    : { project, board: { text: copy, hash: board!.hash }, fromEditor: true };
+  const text = copy ?? board?.text;
+  return {
+    project,
+    board: copy === null ? board : { text: copy, hash: board!.hash },
+    read: text === undefined ? null : readBoard(design.pcb!, text),
+    fromEditor: copy !== null,
+  };
 }
 
 /** What the operations made of the design, and what KiCad must read of it. */
@@ -200,10 +205,10 @@ export const arrangedIn = ({ memory, ops }: EditJob): string[] =>
   memory ? [] : ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
 
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
-  const { design, layout } = job;
+  const { layout } = job;
   const fixed = movesFixed(layout, job.ops);
   if (fixed !== null) refuse(fixed);
-  const read = start.board && readBoard(design.pcb!, start.board.text);
+  const { read } = start;
   const edited: Edited = {
     start: read,
     board: read,
@@ -242,7 +247,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     const before = edited.board?.text;
     const told = edited.summary.length;
     try {
-      edited.ops.push(await run.carryOut(named ? inBoardNames(named, op) : op));
+      edited.ops.push(await run.carryOut(named ? inBoardNames(named, op, job.called?.names) : op));
       if (edited.board?.text !== before) edited.touched = true;
       else if (!isKind(op, "project")) edited.idle.push(...edited.summary.slice(told));
       if (edited.board?.text !== before && hasMany(op)) edited.many.push(...edited.summary.slice(told));
@@ -991,7 +996,8 @@ class Operations {
 
   async #classes({ classes: ids }: NetclassesOp): Promise<void> {
     const { edited, job } = this;
-    const { layout, root, design } = job;
+    const { root, design } = job;
+    const layout = job.called?.plan ?? job.layout;
     if (edited.project === null) return refuse(`Not done: ${design.pro} is missing.`);
     if (layout.classes.length === 0)
       return refuse("Not done: the class table is empty. Record its rows with layout_edit class first.");
@@ -1012,7 +1018,7 @@ class Operations {
     // Its classes say how far a pour keeps off each net.
     if (kept !== edited.project) edited.needsFill = true;
     edited.project = kept;
-    this.settings = copperSettings(layout, kept, job.kicadClasses, edited.board);
+    this.settings = copperSettings(job.layout, kept, job.kicadClasses, edited.board);
     if (impedance !== null) edited.targets = { before, after: impedance };
     const all = !ids || (edited.classes && !edited.classes.ids);
     edited.classes = all ? {} : { ids: [...(edited.classes?.ids ?? []), ...ids] };

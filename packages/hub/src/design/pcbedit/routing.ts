@@ -68,11 +68,13 @@ import {
 import { leftToPlanes, missingPlanes, planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
 import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js";
+import type { FileNames } from "../copper/names.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { anewFor, closedNote, offeredBy, type Room, roomFor, swapFor } from "./closed.js";
 import { coarseNote } from "./coarse.js";
+import { inFileNames } from "./filenames.js";
 import { fitting } from "./fitting.js";
 import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -113,9 +115,10 @@ export interface DrawnStep {
   failed?: boolean;
 }
 
-export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
+export async function drawStep(asked: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
   try {
-    const start = await readStart(job, hub);
+    const start = await readStart(asked, hub);
+    const job = inFileNames(asked, start.read);
     const { start: before, board, project } = await carryOut(job, start, hub, signal);
     if (!board || !before) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
@@ -167,7 +170,7 @@ async function draw(
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const { call, layout, kicadClasses, antennas } = job;
-  const asked = stepOf(call, layout, start, project);
+  const asked = stepOf(call, layout, start, project, job.called?.names);
   const isAlone = asked.kind === "planes" && arePlanesAlone(asked, start);
   const step = withOwnPads(asked, layout, start);
   if (isAlone && step === asked)
@@ -652,10 +655,11 @@ function stepOf(
   layout: LayoutRecord,
   board: BoardFile,
   project: string | null,
+  called?: FileNames,
 ): RoutingStep {
   if (asked) {
     const names = board.netNames();
-    const nets = unique(asked.map((net) => fullName(board, net)));
+    const nets = unique(asked.map((net) => fullName(board, net, called)));
     const missing = nets.filter((net) => !names.includes(net));
     if (missing.length > 0)
       refuse(`Not done: ${shortNet(board, missing) ?? `${board.file} has no net ${missing.join(", ")}.`}`);

@@ -1,6 +1,8 @@
 // The facts of a gathering as they cross to the walk's thread, and the same with the board and the schematic at hand.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { SchematicProject } from "@gavrovesk/kicad/schematic";
+import { asDrawn } from "../../kicad/renamed.js";
 import type { LayoutFacts } from "../context.js";
 import type { BoardText } from "./board.js";
 import { textOf } from "./bytes.js";
@@ -22,10 +24,12 @@ export interface Gathering {
 /** The board and the schematic are parsed when first asked for. */
 export function factsOf({ plain, text, sheets }: Gathering): LayoutFacts {
   let schematic: SchematicProject | null | undefined;
+  let board: BoardFile | null | undefined;
   return {
     ...plain,
     get board() {
-      return text?.board ?? null;
+      if (board === undefined) board = text && asDrawn(text.board, plain.netlist?.nets);
+      return board;
     },
     get schematic() {
       if (schematic === undefined)

@@ -32,6 +32,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { itemNet, referenceHint } from "../../design/pcbedit/findings.js";
 import { ignoredOpens } from "../../kicad/checks/ignored.js";
+import { nameNow, nameOnFile } from "../../kicad/renamed.js";
 import { drawnFn } from "../../layout/classify/names.js";
 import { courtyardOf, ROUGHNESS } from "../../layout/edges.js";
 import { insetsOf } from "../../layout/floorplan/boxes.js";
@@ -62,7 +63,7 @@ export interface Look {
 
 /** What every question starts from. */
 export function look(board: BoardFile, net: string | null, ref: string | null): Look {
-  const found = net === null ? null : findNet(netsOf(board), net);
+  const found = net === null ? null : findNet(netsOf(board), nameNow(board, net));
   if (typeof found === "string") throw new Error(found);
   const part = ref === null ? undefined : board.footprint(ref);
   return {
@@ -398,10 +399,8 @@ export function unrouted(board: BoardFile, net: string | null, findings: readonl
   const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
   const pours = floating.map((pour) => ({ ...pour, b: `its area on ${pour.layer}, which reaches nothing` }));
   const missing = [...unrouted, ...pours];
-  const own = net === null ? null : unescapeNet(net);
-  const open = findings?.filter(
-    ({ source, items }) => source === "unconnected" && (own === null || items.some((item) => itemNet(item) === own)),
-  );
+  const isAsked = isOnNet(board, net);
+  const open = findings?.filter((finding) => finding.source === "unconnected" && isAsked(finding));
   const ignored = findings && ignoredOpens(findings);
   const drc = ignored ? "doesn’t look for them" : open ? plural(open.length, "unconnected item") : "did not run";
   const head = `Vesk's reading: ${plural(missing.length, "missing connection")}${net === null ? "" : ` on ${net}`}; KiCad DRC: ${drc}.`;
@@ -415,19 +414,23 @@ export function unrouted(board: BoardFile, net: string | null, findings: readonl
 
 // What KiCad's DRC found
 
+/** KiCad's reports have the names of the board's file. */
+function isOnNet(board: BoardFile, net: string | null): (finding: Finding) => boolean {
+  if (net === null) return () => true;
+  const own = unescapeNet(nameOnFile(board, net));
+  return ({ items }) => items.some((item) => itemNet(item) === own);
+}
+
 export function findingTable(
   board: BoardFile,
   all: readonly Finding[],
   types: readonly string[] | null,
   net: string | null,
 ): string {
-  const own = net === null ? null : unescapeNet(net);
+  const isAsked = isOnNet(board, net);
   const asked = all
     .filter(isOfBoard)
-    .filter(
-      ({ type, items }) =>
-        (types === null || types.includes(type)) && (own === null || items.some((item) => itemNet(item) === own)),
-    );
+    .filter((finding) => (types === null || types.includes(finding.type)) && isAsked(finding));
   const staged = new Set(notPlaced(asked, boardOutline(board).box));
   const found = asked.filter((finding) => !staged.has(finding));
   const rows = findingKinds(found).flat();

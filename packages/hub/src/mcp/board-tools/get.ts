@@ -9,7 +9,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { labelled, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { CallToolResult } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { layoutRecord } from "../../hub/services.js";
+import { layoutRecord, netsForThreads } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
@@ -100,7 +100,8 @@ export async function boardGet(chat: ToolContext, input: Input): Promise<CallToo
   const project = projectOf(chat);
   const { design } = await chat.hub.design(project.projectId);
   if (design.pcb === null) throw new Error("No board in this project yet.");
-  const board = { root: await chat.hub.workingRoot(chat.threadId), file: design.pcb };
+  const root = await chat.hub.workingRoot(chat.threadId);
+  const board = { root, file: design.pcb, nets: await netsForThreads(chat.hub, project.projectId, root) };
   const lookAt = (net: string | null) => ask({ board }, answers.look, net, input.ref ?? null);
   const look = await lookAt(input.net ?? null).catch(async (error) => {
     const name = input.net ? await kicadsName(chat, input.net) : null;

@@ -2,12 +2,14 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { useKept } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
+import { netIn, netOnBoard } from "../../lib/design-index.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeBox, changeMarks, lineMark, type Mark, PICK_COLOR, pinMarks, regionMarks } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
@@ -23,7 +25,7 @@ import type { PickedItem } from "../inputs.js";
 import { CompareDrawer } from "./CompareDrawer.js";
 import { type Place, useCamera } from "./camera.js";
 import { changedSheets, compareWith, useAnswer, useOpenFile } from "./file-items.js";
-import type { ChangeRow, NetPins } from "./items.js";
+import type { ChangeRow } from "./items.js";
 import { changesTo } from "./versions.js";
 
 /** The design's sheets beside the shown one. */
@@ -90,13 +92,14 @@ export function FileView(props: FileViewProps) {
   // While another sheet loads, the last one's picture stays, but nothing is to be found on it.
   const open = useOpenFile(kind, shown?.path === file ? shown : null);
   const { index } = useDesign();
-  const netPins = (name: string): NetPins => ({ name, nodes: index?.nets.get(name)?.nodes ?? [] });
 
   const select = useStable(async (id: string | null, shift: boolean, point: PickPoint | null) => {
     const item = await open?.thread.ask("pick", id, point);
     if (!item) return;
-    const { key: uuid, label, layer, ...named } = item;
-    const { ref, net } = props.apart ? {} : named;
+    const { key: uuid, layer, ...named } = item;
+    const drawn = named.net && netOnBoard(index, named.net);
+    const { ref, net } = props.apart ? {} : { ref: named.ref, net: drawn };
+    const label = drawn ? named.label.replace(unescapeNet(named.net!), () => unescapeNet(drawn)) : named.label;
     const place = layer && point && { track: uuid, layer, ...point };
     props.onPick(ref ? { ref, label } : { uuid, label, file, ...(net && { net }), ...(place && { place }) }, shift);
   });
@@ -131,7 +134,10 @@ export function FileView(props: FileViewProps) {
     ),
   );
   // While comparing, only what changed stands out.
-  const highlighted = changes ? NO_NETS : nets;
+  const highlighted = useMemo(
+    () => (changes ? NO_NETS : nets.map((net) => netIn(kind, index, net).name)),
+    [changes, nets, kind, index],
+  );
   useEffect(() => host?.highlightNets(highlighted), [host, highlighted]);
   const [focused, setFocused] = useKeyedState<number | null>(comparison, null);
   const focusChange = (row: number) => {
@@ -140,7 +146,7 @@ export function FileView(props: FileViewProps) {
     if (box) host?.zoomTo(box);
   };
 
-  const lit = nets.map(netPins);
+  const lit = nets.map((net) => netIn(kind, index, net));
   const [netBoxes] = useAnswer(open, lit.length > 0 ? JSON.stringify(lit) : null, (thread) =>
     thread.ask("netBoxes", lit),
   );

@@ -4,6 +4,7 @@ import { type Box, boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
 import { useMemo, useRef } from "react";
 import { type CameraTarget, useRequest, useRequester, useWaiting } from "../../desk.js";
 import { useDesign, useOnChange } from "../../kit.js";
+import { netIn } from "../../lib/design-index.js";
 import { type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { ViewerHost } from "../../viewer.js";
 import type { PickedItem } from "../inputs.js";
@@ -60,7 +61,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     if (target.kind === "place") return grow(boxOf([...target.at, ...(target.lines?.flat() ?? [])]), PIN_SURROUND);
     if (target.kind === "net" && !index) return null;
     const items =
-      target.kind === "net" ? { name: target.name, nodes: index?.nets.get(target.name)?.nodes ?? [] } : target.refs;
+      target.kind === "net" ? netIn(path.endsWith(".kicad_pcb") ? "pcb" : "sch", index, target.name) : target.refs;
     const box = await thread.ask("focusBox", items).catch(unlessFailed(thread));
     const regions = target.kind === "regions" ? target.regions.map((region) => region.box) : [];
     return unionBox([...regions, ...(box ? [box] : [])]) ?? null;

@@ -1,6 +1,7 @@
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { type ReactNode, useEffect, useMemo, useState } from "react";
-import { useOnChange, ZoomButtons } from "../../kit.js";
+import { useDesign, useOnChange, ZoomButtons } from "../../kit.js";
+import { netIn } from "../../lib/design-index.js";
 import { fileUrl } from "../../lib/files.js";
 import { resultMarks } from "../../lib/marks.js";
 import { useShownFile, ViewerCanvas, type ViewerHost } from "../../viewer.js";
@@ -21,7 +22,9 @@ export function RfBoardView({ projectId, path, version, overlay, net, children }
   const [host, setHost] = useState<ViewerHost | null>(null);
   const { status } = useShownFile(host, { url: fileUrl(projectId, path), path, version, missing: "Can’t read" });
   useEffect(() => host?.setSheet(false), [host]);
-  useEffect(() => host?.highlightNets(net ? [net] : []), [host, net]);
+  const { index } = useDesign();
+  const lit = net ? netIn("pcb", index, net).name : null;
+  useEffect(() => host?.highlightNets(lit ? [lit] : []), [host, lit]);
   useOnChange(JSON.stringify([host === null, overlay?.focus]), () => host?.fitTo(overlay?.focus ?? null));
   return (
     <ViewerCanvas kind="pcb" onHost={setHost} status={status} marks={useMemo(() => resultMarks(overlay), [overlay])}>
