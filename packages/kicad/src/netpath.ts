@@ -3,6 +3,7 @@
 // links that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
+import { isClamp } from "@gavrovesk/protocol/kicad/clamps";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isConnectorRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -174,12 +175,15 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   for (const footprint of board.footprintsWith([net])) {
     const ref = footprint.reference;
     const lists = childrenOf(glance(footprint.node), "pad");
+    const { value, libId, properties } = footprint;
+    const clamps = isClamp({ ref, names: `${libId} ${value}`, description: properties.get("Description") ?? "" });
     const kind = {
-      ic: isIc(ref) && !isPassed(footprint),
+      ic: isIc(ref) && !clamps && !isPassed(footprint),
       connector: isConnectorRef(ref) || ["AE", "ANT"].includes(prefixOf(ref)),
     };
     const others = unique(footprint.pads.flatMap((pad) => (pad.net && pad.net !== net ? pad.net : [])));
-    const shunt = !kind.ic && !kind.connector && others.length === 1 && isGround(others[0]!);
+    // An array clamps several lines.
+    const shunt = !kind.ic && !kind.connector && (clamps || others.length === 1) && others.some(isGround);
     for (const [i, pad] of footprint.pads.entries()) {
       const layers = pad.net === net ? copperOn(board, pad.layers) : [];
       if (layers.length === 0) continue;

@@ -42,6 +42,14 @@ test.each([
     ...[undefined, "J1.1 J2.1", 20, []],
   ],
   [
+    "a line goes on past an array that clamps it at one pad",
+    [
+      part("U2", "3 0", ["A", "0 0"], ["B", "0 2"], ["GND", "1 1"], ["VBUS", "1 3"]).replace("L:P", "L:ESD_LLP75-6"),
+      ...[pad("J1", "0 0"), pad("R1", "8 0"), track("A", "0 0", "3 0"), track("A", "3 0", "8 0")],
+    ],
+    ...[undefined, "J1.1 R1.1", 8, []],
+  ],
+  [
     "a module is an end like any chip",
     [...star, pad("Module1", "4 9"), track("A", "4 5", "4 9")],
     undefined,

@@ -1,6 +1,7 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { isClamp } from "@gavrovesk/protocol/kicad/clamps";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isConnectorRef, isCrystalRef, isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -97,14 +98,8 @@ export const isMainsConverter = (part: Told): boolean => /\bConverter_ACDC:/.tes
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
-/** Clamps. The ESD of a MAX3490EESD is its package, and a transceiver "with ESD protection" is none. */
 export const isTvs = (part: Told): boolean =>
-  (isIc(part.ref) || ["D", "TVS"].includes(prefixOf(part.ref))) &&
-  (CLAMP.test(described(part)) || CLAMPS.test(part.fields?.Description ?? ""));
-const CLAMP =
-  /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[A-D]J|SMF\d|SM(?:6|15)T|P[46](?:KE|SM[AB])|1\.5(?:KE|SMC)|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i;
-/** As KiCad's symbols say it. */
-const CLAMPS = /\bTVS\b|transient.voltage|suppressor|\btransil\b|ESD (?:protection )?(?:diode|array)/i;
+  isClamp({ ref: part.ref, names: described(part), description: part.fields?.Description ?? "" });
 
 /** A resistor that a supply's current does not go through: more than so many Ω would lose it. */
 export const isHighOhmic = (part: Told): boolean => isRes(part) && (ohmsOf(part.value) ?? Infinity) > IN_LINE;
