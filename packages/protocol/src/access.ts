@@ -148,6 +148,7 @@ export const METHOD_ACCESS = {
   "em.plan": "device",
   "em.run": "device",
   "em.antennaAt": "device",
+  "em.feeds": "device",
   "em.antennaPlan": "device",
   "em.antennaRun": "device",
   "em.tune": "device",

@@ -7,11 +7,13 @@ import type { EmMethods } from "@gavrovesk/protocol/wire/em";
 import { readFile } from "../files.js";
 import { text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
-import { fabOf, layoutRecord, libraryIndex, netsForThreads, tellRun } from "../hub/services.js";
+import { designNetlist, fabOf, layoutRecord, libraryIndex, netsForThreads, tellRun } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import { field, foundInProject, type Get, sendFixed } from "../server/files.js";
 import { emConsented, setEmConsent } from "../setup/choices.js";
+import { named, offThread } from "../threads.js";
+import type { feedNets } from "./feeds.js";
 import type { EmService } from "./service.js";
 
 export const emWiring: Wiring<EmService, EmMethods> = {
@@ -46,6 +48,7 @@ export const emWiring: Wiring<EmService, EmMethods> = {
     "em.plan": async ({ projectId, request, cached }) =>
       (await hub.em()).plan(text(projectId), request, { cached: cached === true }),
     "em.run": async ({ projectId, request }) => (await hub.em()).run(text(projectId), request),
+    "em.feeds": ({ projectId }) => feedsOf(hub, text(projectId)),
     "em.antennaAt": async ({ projectId, ref }) =>
       (await hub.em()).antennaAt(text(projectId), isText(ref) ? ref : undefined),
     "em.antennaPlan": async ({ projectId, setupId, antenna, request, quick, cached }) => {
@@ -86,6 +89,11 @@ export const rfSetups = (hub: Hub, projectId: string): Promise<{ rf: readonly Rf
     .sim()
     .then(async (sim) => (await sim.read(projectId)).doc)
     .catch(() => ({ rf: [] }));
+
+async function feedsOf(hub: Hub, projectId: string): Promise<string[]> {
+  const [{ classes }, netlist] = await Promise.all([layoutRecord(hub, projectId), designNetlist(hub, projectId)]);
+  return offThread(import.meta.resolve("./feeds.js"), named<typeof feedNets>("feedNets"), [classes, netlist]);
+}
 
 /** The nets that the project keeps to 50 Ω. */
 async function linesOf(hub: Hub, projectId: string): Promise<string[]> {

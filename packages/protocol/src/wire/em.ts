@@ -63,6 +63,8 @@ export interface EmMethods {
   "em.stopPreparing": { params: Empty; result: Empty };
   "em.plan": { params: { projectId: string; request: unknown; cached?: boolean }; result: FeedPlan };
   "em.run": { params: { projectId: string; request: unknown }; result: Served<FeedResult> };
+  /** The single lines with a target impedance: the plan's, and those that the schematic lets expect one. */
+  "em.feeds": { params: { projectId: string }; result: string[] };
   /**
    * What to analyze for the antenna at a part, or at the board's first antenna part, if it has one: the net, where the
    * part is only pads at the foot of an arm in tracks.

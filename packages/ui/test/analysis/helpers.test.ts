@@ -447,6 +447,10 @@ test.each<[unknown, unknown]>([
   [pickedSubject([{ ref: "R1" }], ["/ANT"]), { net: "/ANT" }],
   [rfNetsFirst(["GRANT", "/RF_OUT", "A10", "A2"]), ["/RF_OUT", "A2", "A10", "GRANT"]],
   [
+    rfNetsFirst(["!BYPASS", "RF_OUT", "CLKOUT", "CLKIN"], ["CLKOUT", "CLKIN"]),
+    ["RF_OUT", "CLKIN", "CLKOUT", "!BYPASS"],
+  ],
+  [
     findingText("USB crosses a void under /a/D$&+ at 1.5, -2.", { label: "USB", nets: ["/a/D", "/a/D$&+"] }),
     "The line crosses a void under D$&+ at 1.5, -2 mm.",
   ],

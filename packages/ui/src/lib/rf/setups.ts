@@ -104,7 +104,11 @@ export function antennaRefs(parts: readonly Placed[]): string[] {
 
 const RF_NET = /(^|[/_])(RF|ANT|ANTENNA|LORA|RFIO|RF_IO)($|[_\d])/i;
 
-export const rfNetsFirst = (nets: readonly string[]): string[] => nets.toSorted(firstThose((net) => RF_NET.test(net)));
+/** @param feeds the lines that are known to have a target impedance */
+export const rfNetsFirst = (nets: readonly string[], feeds: readonly string[] = []): string[] =>
+  nets
+    .toSorted(firstThose((net) => feeds.includes(net)))
+    .toSorted((a, b) => Number(RF_NET.test(b)) - Number(RF_NET.test(a)));
 
 /** A list's entries, with the current one first where the list lacks it. */
 export const withCurrent = (current: string | null, list: readonly string[]): readonly string[] =>

@@ -95,6 +95,7 @@ export function RfSetupsPane(props: RfPaneProps) {
 
   const about = setup && { projectId, setupId: setup.id };
   const version = `${setup?.rev} ${pcbVersion}`;
+  const feeds = useAsk("em.feeds", { projectId }, { version: pcbVersion });
   const model = useAsk("sim.overlay", pcb !== null && about, { version });
   const latest = useAsk("sim.rfLatest", setup?.kind === "antenna" && about, {
     version: JSON.stringify([version, row?.last, row?.tune, row?.match, solve.ended]),
@@ -142,7 +143,10 @@ export function RfSetupsPane(props: RfPaneProps) {
   const refs = antennaRefs([...(index?.parts.values() ?? [])]);
   const names = [...(index?.nets.keys() ?? [])];
   const ground = groundNet(names);
-  const nets = rfNetsFirst(names.filter((name) => isRealNet(name) && name !== ground));
+  const nets = rfNetsFirst(
+    names.filter((name) => isRealNet(name) && name !== ground),
+    feeds.answer ?? [],
+  );
   const add = (kind?: string) =>
     edit(async ({ next }) => {
       if (kind === "feed") return [{ op: "add", rf: { name: `Feed ${next.RF}`, kind, net: nets[0] } }];
