@@ -2,11 +2,12 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError, sheetOf } from "@gavrovesk/kicad/em";
+import { isRecord, isText } from "@gavrovesk/protocol/json";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, AntennaResult } from "@gavrovesk/protocol/wire/em";
 import { drawnSha } from "../design/drawn.js";
-import { asDrawn, netsSent, onFile, type SentNets } from "../kicad/renamed.js";
+import { asDrawn, nameNow, netsSent, onFile, type SentNets } from "../kicad/renamed.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
@@ -103,5 +104,14 @@ export function answer({ name, key, bytes, nets }: AskedBoard, question: keyof Q
     const board = new BoardFile(name, Buffer.from(bytes.buffer, 0, bytes.length).toString("utf8"));
     last = { key, board: asDrawn(board, nets ? netsSent(nets) : []) };
   }
-  return (QUESTIONS[question] as (board: BoardFile, ...args: unknown[]) => unknown)(last.board, ...args);
+  const { board } = last;
+  const asked = args.map((arg) => withNetNow(board, arg));
+  return (QUESTIONS[question] as (board: BoardFile, ...args: unknown[]) => unknown)(board, ...asked);
+}
+
+/** A setup or a request may name its net as the board's file does. */
+function withNetNow(board: BoardFile, asked: unknown): unknown {
+  if (!isRecord(asked)) return asked;
+  if (isRecord(asked.request)) return { ...asked, request: withNetNow(board, asked.request) };
+  return isText(asked.net) ? { ...asked, net: nameNow(board, asked.net) } : asked;
 }

@@ -116,11 +116,11 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   writeFileSync(sheet, readFileSync(sheet, "utf8").replaceAll('"RF"', '"LINE"'));
   expect(await ask("sim.judged")).toEqual([]);
 
-  // What can't be solved is refused before it is drawn.
+  // What can't be solved is refused before it is drawn, by the name that the schematic has for it by now.
   vi.stubEnv("GAVROVESK_EM_MAX_GB", "0.5");
   for (const name of ["em_plan", "em_run"])
     expect(await call(name, FEED)).toMatch(
-      /^✗ The model of \/RF is too large to solve: \d+ mm of track on \d+ × \d+ mm/,
+      /^✗ The model of \/LINE is too large to solve: \d+ mm of track on \d+ × \d+ mm/,
     );
 });
 
