@@ -11,7 +11,7 @@ import { fabStackup, filledIn, presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { type BareSide, lineFindings, openText } from "./findings.js";
+import { type BareSide, type LineFinding, lineFindings, openText } from "./findings.js";
 import { verdictOf } from "./reflection.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { misses, rangeOf, stretchesOf } from "./stretches.js";
@@ -67,14 +67,20 @@ export async function impedanceCheck(
   for (const line of traced.lines) {
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
-    const status = statusOf(report, own);
+    // That there is nothing to solve with is the board's fault, and told of it.
+    const isOfBoard = ({ isUnsolved }: LineFinding) => !layers && isUnsolved;
+    const status = statusOf(
+      report,
+      own.filter((one) => !isOfBoard(one)),
+    );
     // What was figured on a guess, or of a part of the line, is no proof.
     const doubt = report.open ? openText(report.open) : report.z !== null && guess?.why;
-    const isDoubted = status === "ok" && doubt;
-    lines.push(
-      isDoubted ? { ...report, status: "measured", verdict: { holds: null, why: doubt } } : { ...report, status },
-    );
-    for (const { isUnsolved, ...one } of own) (!layers && isUnsolved ? unsolved : findings).push(one);
+    const why = own.some(isOfBoard) && status === "measured" ? NO_STACKUP : status === "ok" && doubt;
+    lines.push(why ? { ...report, status: "measured", verdict: { holds: null, why } } : { ...report, status });
+    for (const one of own) {
+      const { isUnsolved, ...finding } = one;
+      (isOfBoard(one) ? unsolved : findings).push(finding);
+    }
     lineDone();
   }
   // All that could not be solved says the same. A board without such lines needs none.
@@ -100,6 +106,8 @@ function guessIn(stackup: TracedBoard["stackup"], layers: readonly CalcLayer[]):
   const why = summary && filledIn(summary);
   return why ? { why, or: ", or tick “Impedance controlled” in KiCad’s board setup if it is built so" } : null;
 }
+
+const NO_STACKUP = "the board has no stackup to calculate with";
 
 const NONE_NEEDED: ImpedanceFinding = {
   severity: "info",

@@ -608,7 +608,8 @@ describe("the check of routed lines", () => {
     const renamed = await measure([STACKUP, LINE], { row: { ...RF, nets: ["A", "OLD"] } });
     expect(renamed.lines.map(({ gone }) => gone)).toEqual([undefined, ["OLD"]]);
     const bare = await measure([LINE, plane("In1.Cu")]);
-    expect(bare).toMatchObject({ stackup: "none", solves: 0, lines: [{ status: "error", z: null }] });
+    const verdict = { holds: null, why: "the board has no stackup to calculate with" };
+    expect(bare).toMatchObject({ stackup: "none", solves: 0, lines: [{ status: "measured", z: null, verdict }] });
     const text = "The board has no stackup: sections are found, nothing is solved.";
     expect(bare.findings[0]).toMatchObject({ severity: "error", text });
     // Most boards have no controlled line, and need none.
