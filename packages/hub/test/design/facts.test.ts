@@ -557,7 +557,7 @@ describe("Steps of the routing plan", () => {
       ...fabOf("generic"),
       solderMask: { ...TYPICAL_MASK, onCopper: 0.3, onLaminate: 0.3, er: 30 },
     };
-    const moves = (fab?: Fab) => movesOn(line(10, plane, STACKUP), done, null, null, fab);
+    const moves = (fab?: Fab) => movesOn(line(10, plane, STACKUP), done, null, null, fab, null);
     expect([await moves(), await moves(coated)], "under the fab's mask").toEqual([
       [],
       [{ id: "RS-1", state: "active" }],

@@ -1,7 +1,7 @@
 // A board whose nets an older KiCad named after other pins than the schematic's KiCad does.
 
 import { inBoardNames } from "@gavrovesk/hub/design/copper";
-import { inFileNames } from "@gavrovesk/hub/design/pcbedit/filenames";
+import { asTold, inFileNames } from "@gavrovesk/hub/design/pcbedit/filenames";
 import type { EditJob } from "@gavrovesk/hub/design/pcbedit/job";
 import { asDrawn, fileNames, nameNow, nameOnFile, onFile } from "@gavrovesk/hub/kicad/renamed";
 import { expect, test } from "vitest";
@@ -41,4 +41,6 @@ test("is edited by its own names, whichever somebody gives", () => {
   expect(job.layout.classes[0]!.nets).toEqual([OLD, "A"]);
   for (const net of [NOW, OLD])
     expect(inBoardNames(board, { op: "remove_copper", net }, job.called?.names)).toMatchObject({ net: OLD });
+  const said = asTold({ summary: [`track ${OLD}: 5 mm`], ops: [{ net: OLD }] }, job);
+  expect(said).toEqual({ summary: [`track ${NOW}: 5 mm`], ops: [{ net: OLD }] });
 });

@@ -36,6 +36,9 @@ export function designIndex(
   onBoard: Iterable<readonly [net: string, onBoard: string]> = [],
 ): DesignIndex {
   const aliases = netAliases(nets);
+  const own = new Map(onBoard);
+  // KiCad's reports of the board have its names.
+  for (const [net, name] of own) if (aliases.has(net) && !aliases.has(name)) aliases.set(name, [net]);
   const display = new Map<string, string>();
   const pinNet = new Map<string, string>();
   const pinsOf = new Map<string, PartPin[]>();
@@ -56,7 +59,7 @@ export function designIndex(
     display,
     pinNet,
     pinsOf,
-    onBoard: new Map(onBoard),
+    onBoard: own,
   };
 }
 
@@ -94,7 +97,7 @@ function namesThen(names: NewNames["parts"]): NameThen {
   return (name) => (then.has(name) ? then.get(name)! : name);
 }
 
-function withNames({ parts, nets }: DesignIndex, partThen: NameThen, netThen: NameThen): DesignIndex {
+function withNames({ parts, nets, onBoard }: DesignIndex, partThen: NameThen, netThen: NameThen): DesignIndex {
   const renamed = <Item>(items: Iterable<Item>, nameOf: (item: Item) => string | null) =>
     [...items].flatMap((item) => {
       const name = nameOf(item);
@@ -104,7 +107,10 @@ function withNames({ parts, nets }: DesignIndex, partThen: NameThen, netThen: Na
   const nodesThen = (net: Net) =>
     renamed(net.nodes, ({ ref }) => partThen(ref)).map(([ref, node]) => ({ ...node, ref }));
   return {
-    ...designIndex({ parts: [], nets: netsThen.map(([name, net]) => ({ ...net, name, nodes: nodesThen(net) })) }),
+    ...designIndex(
+      { parts: [], nets: netsThen.map(([name, net]) => ({ ...net, name, nodes: nodesThen(net) })) },
+      onBoard,
+    ),
     parts: new Map(renamed(parts.values(), ({ ref }) => partThen(ref))),
     nets: new Map(netsThen),
   };

@@ -74,7 +74,7 @@ import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { anewFor, closedNote, offeredBy, type Room, roomFor, swapFor } from "./closed.js";
 import { coarseNote } from "./coarse.js";
-import { inFileNames } from "./filenames.js";
+import { asTold, inFileNames } from "./filenames.js";
 import { fitting } from "./fitting.js";
 import { givingFor, givingNote } from "./giving.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -116,19 +116,21 @@ export interface DrawnStep {
 }
 
 export async function drawStep(asked: RouteJob, hub: HubCalls, signal: AbortSignal): Promise<DrawnStep | Refused> {
+  let job = asked;
   try {
     const start = await readStart(asked, hub);
-    const job = inFileNames(asked, start.read);
+    job = inFileNames(asked, start.read);
     const { start: before, board, project } = await carryOut(job, start, hub, signal);
     if (!board || !before) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
     const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, { before, board }, nets, hub);
     const judge = { fill, starved, tellMade: (made: string | null) => void hub.tellMade(made) };
     const drawn = await draw(job, { before, start: await fill(board) }, project, judge, signal);
-    return drawn.ops.length > 0 && keepsFills(job, board) ? { ...drawn, notes: [...drawn.notes, BY_OLD_FILLS] } : drawn;
+    const isByOld = drawn.ops.length > 0 && keepsFills(job, board);
+    return asTold(isByOld ? { ...drawn, notes: [...drawn.notes, BY_OLD_FILLS] } : drawn, job);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return error.answer();
+    return asTold(error.answer(), job);
   }
 }
 

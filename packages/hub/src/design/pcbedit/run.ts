@@ -19,7 +19,7 @@ import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
 import { didLine } from "./facts.js";
-import { inFileNames } from "./filenames.js";
+import { asTold, inFileNames } from "./filenames.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
 import { arrangedIn, carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
 import { settlePlaced } from "./references.js";
@@ -28,15 +28,17 @@ import { routingFacts } from "./steps.js";
 import { lostWidthNotes } from "./widths.js";
 
 export async function runEdit(asked: EditJob, hub: HubCalls, signal: AbortSignal): Promise<EditOutcome> {
+  let job = asked;
   try {
     const start = await readStart(asked, hub);
-    const job = inFileNames(asked, start.read);
+    job = inFileNames(asked, start.read);
     const edited = await carryOut(job, start, hub, signal);
     if (!job.memory) settlePlaced(edited);
-    return await finish(job, start, edited, hub);
+    const { result, writes } = await finish(job, start, edited, hub);
+    return { result: asTold(result, job), writes };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { result: error.answer(), writes: [] };
+    return { result: asTold(error.answer(), job), writes: [] };
   }
 }
 

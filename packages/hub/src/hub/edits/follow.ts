@@ -4,15 +4,17 @@ import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { Author } from "@gavrovesk/protocol/events";
 import type { Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { namesInFile, planInFile } from "../../design/pcbedit/filenames.js";
 import { openFindings, shortFindings, wholeOpens } from "../../design/pcbedit/findings.js";
 import type { StepMove } from "../../design/types.js";
 import type { Fab } from "../../fab/registry.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import * as checks from "../../kicad/checks.js";
+import { netsSent, type SentNets } from "../../kicad/renamed.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { logFailure } from "../core.js";
-import { fabOf } from "../services.js";
+import { fabOf, netsForThreads } from "../services.js";
 
 /**
  * Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the
@@ -36,7 +38,8 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const project = await readTextOrNull(join(found.root, found.design.pro));
   const place = { root: found.root, file: pcb };
   const fab = await fabOf(hub, projectId);
-  const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, project, fab]);
+  const nets = await netsForThreads(hub, projectId);
+  const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, project, fab, nets]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
   return moves;
 }
@@ -80,8 +83,10 @@ export async function movesOn(
   opens: readonly Finding[] | null,
   project: string | null,
   fab: Fab | undefined,
+  nets: SentNets | null,
 ): Promise<StepMove[]> {
   const { maskOfFacts } = await import("../../layout/context.js");
   const { stepsOnBoard } = await import("../../design/pcbedit/steps.js");
-  return stepsOnBoard(plan, board, opens, maskOfFacts({ ...(fab && { fab }) }), project);
+  const own = planInFile(plan, namesInFile(board, nets ? netsSent(nets) : []));
+  return stepsOnBoard(own, board, opens, maskOfFacts({ ...(fab && { fab }) }), project);
 }
