@@ -55,12 +55,14 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   // Our own layout rules count too, and come in their own time.
   const rules = group(page, "Layout rules");
   const hits = Number(await rules.locator(".badge").innerText());
-  await tab(page, `All ${erc.length + drc.length + hits}`).waitFor();
+  // That no fab could buy the parts is one error more.
+  expect(await group(page, "Bill of materials").locator(".badge").innerText()).toBe("1");
+  await tab(page, `All ${erc.length + drc.length + hits + 1}`).waitFor();
   await page.getByRole("tab", { name: /^Errors/ }).click();
   // What DRC has found too is listed again, and not counted.
   const own = rules.locator(".waivable").filter({ hasNotText: "counted in DRC" });
   expect(await rules.getByText("counted in DRC").count()).toBeGreaterThan(0);
-  const errors = [...erc, ...drc].filter((each) => each === "error").length + (await own.count());
+  const errors = [...erc, ...drc].filter((each) => each === "error").length + (await own.count()) + 1;
   await page.getByRole("button", { name: `Review ${errors} errors` }).waitFor();
   // Findings that read the same are one row, which unfolds to its places.
   const loose = group(page, "ERC").getByRole("button", { name: /^J1 pin/ });
