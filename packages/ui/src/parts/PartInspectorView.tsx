@@ -26,7 +26,7 @@ import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
 import { libName } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
-import { Fact, OutLink, Picture, SheetFact, ShowInKicad, SupplierField } from "./pieces.js";
+import { DrawnText, Fact, OutLink, Picture, SheetFact, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
 import { partsAlike, replacedPart, withNumberFields } from "./swap.js";
 
@@ -236,7 +236,7 @@ function PartPinsTable({ info }: { info: PartInspection }) {
             // biome-ignore lint/suspicious/noArrayIndexKey: several pads may have one number
             <tr key={at} className={isRealNet(net) ? undefined : "free"}>
               <td className="mono faint">{pin}</td>
-              <td className="text">{fn !== pin && fn}</td>
+              <td className="text">{fn && fn !== pin && <DrawnText text={fn} />}</td>
               <td className="num">{isRealNet(net) ? netOf(net) : "not connected"}</td>
             </tr>
           ))}

@@ -6,6 +6,7 @@ import { footprintNames, shortSwapMessage, tellsHeld, tellsKept } from "@gavrove
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { PartInspection } from "@gavrovesk/protocol/wire/library";
 import type { SwapOutcome } from "@gavrovesk/protocol/wire/parts";
+import { runsOf } from "@gavrovesk/viewer/text/markup";
 import { type Ref, useRef, useState } from "react";
 import { useAsk, useClient, useFileKey, useSnapshot } from "../client.js";
 import { useKept, useTyped, useWork } from "../desk.js";
@@ -27,7 +28,7 @@ import { isRealNet } from "../lib/design-index.js";
 import { chatLabel, chatsText } from "../lib/history.js";
 import { libName } from "../lib/text.js";
 import { foundKey, isAmountFor, libIdOf, ofAmount } from "./hits.js";
-import { Fact, PinNet } from "./pieces.js";
+import { DrawnText, Fact, PinNet } from "./pieces.js";
 import { HitButton, HitList, useLibrarySearch } from "./search.js";
 import {
   changesFor,
@@ -357,7 +358,9 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
       return (
         <tr key={`new ${to}`} className="added">
           <td className="faint">—</td>
-          <td>{to.map((number) => newPinLabel(newPins, number)).join(", ")}</td>
+          <td>
+            <DrawnText text={to.map((number) => newPinLabel(newPins, number)).join(", ")} />
+          </td>
           <td className="faint">Unconnected</td>
         </tr>
       );
@@ -366,7 +369,10 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
     return (
       <tr key={from} className={classes(targets.length === 0 && isRealNet(net) && "dropped flagged")}>
         <td>
-          {from} <span className="faint">{fromName}</span>
+          {from}{" "}
+          <span className="faint">
+            <DrawnText text={fromName} />
+          </span>
         </td>
         <td title={by ? `Matched by ${by}` : "Not matched"}>
           <Targets
@@ -399,6 +405,12 @@ function PinPlan({ plan: { pins, newPins }, changed, onChange }: PinPlanProps) {
   );
 }
 
+/** A list's entries can't have a bar over a name. */
+const lettersOf = (text: string) =>
+  runsOf(text)
+    .map((run) => run.text)
+    .join("");
+
 function Targets(props: {
   oldPin: string;
   targets: readonly string[];
@@ -417,7 +429,7 @@ function Targets(props: {
     <div className="wrap" onPointerDownCapture={reach} onFocusCapture={reach}>
       {targets.map((number) => (
         <span key={number} className="token">
-          {newPinLabel(newPins, number)}
+          <DrawnText text={newPinLabel(newPins, number)} />
           <button
             type="button"
             aria-label={`Take pin ${number} off`}
@@ -433,7 +445,7 @@ function Targets(props: {
         value=""
         options={[
           { value: "", label: targets.length > 0 ? "+" : none },
-          ...others.map((value) => ({ value, label: newPinLabel(newPins, value) })),
+          ...others.map((value) => ({ value, label: lettersOf(newPinLabel(newPins, value)) })),
         ]}
         onChange={(number: string) => onChange([...targets, number])}
       />
@@ -504,7 +516,7 @@ function Lines({ lines, tone }: { lines: readonly Line[]; tone?: "error" | "warn
         // biome-ignore lint/suspicious/noArrayIndexKey: two lines may be equal
         <li key={at} className={classes(mono && "mono", !tone && "muted")} title={title}>
           {tone && <Icon c={tone === "warn" ? "warning" : "error"} className={tone} />}
-          {text}
+          <DrawnText text={text} />
         </li>
       ))}
     </ul>

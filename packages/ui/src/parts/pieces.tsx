@@ -1,8 +1,9 @@
 // Small pieces that show a part, wherever it is shown.
 
 import { liesOutside, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import { runsOf } from "@gavrovesk/viewer/text/markup";
 import type { ReactNode } from "react";
-import { Breakable, Icon, NetChip, WebLink, webAddress } from "../kit.js";
+import { Breakable, classes, Icon, NetChip, WebLink, webAddress } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { svgDataUrl } from "../lib/text.js";
 import { supplierUrl } from "./hits.js";
@@ -39,6 +40,26 @@ export function HealthHeads({ titles = CANDIDATE_COLUMNS }: { titles?: Record<st
       {head}
     </th>
   ));
+}
+
+/** A text with names as KiCad draws them: a bar over HOLD for ~{HOLD}, and a lowered 1 for IO_{1}. */
+export function DrawnText({ text }: { text: string }) {
+  const runs = runsOf(text);
+  if (runs.length === 1 && runs[0]!.text === text) return text;
+  // One element, as it may stand in a row of others.
+  return (
+    <span>
+      {runs.map(({ text, overbar, script }, at) => {
+        const Script = script === "_" ? "sub" : script === "^" ? "sup" : "span";
+        return (
+          // biome-ignore lint/suspicious/noArrayIndexKey: they are made of the text alone
+          <Script key={at} className={classes("drawn", overbar && "overbar")}>
+            {text}
+          </Script>
+        );
+      })}
+    </span>
+  );
 }
 
 /** A row of a `.props` list; nothing without a value. */

@@ -24,7 +24,7 @@ import {
 import { DatasheetViewer } from "../../parts/DatasheetViewer.js";
 import { httpsLink } from "../../parts/hits.js";
 import { PartPreviews } from "../../parts/PartPreviews.js";
-import { Fact, HealthMark, OutLink, PinNet, SupplierField } from "../../parts/pieces.js";
+import { DrawnText, Fact, HealthMark, OutLink, PinNet, SupplierField } from "../../parts/pieces.js";
 import { checkLines, linkHost, withParam } from "./candidates.js";
 import { useAuthorText, useBrief, useBriefSave } from "./context.js";
 import { BriefField, ItemEditor, useFields } from "./editors.js";
@@ -223,10 +223,16 @@ function SwapPinsTable({ swap }: { swap: SwapView }) {
         {swap.pins.map(({ from, fromName, to, toName, net }) => (
           <tr key={`${from} ${to}`} className={classes(from === null && "added", to.length === 0 && "dropped")}>
             <td>
-              {from ?? "—"} <span className="faint">{fromName}</span>
+              {from ?? "—"}{" "}
+              <span className="faint">
+                <DrawnText text={fromName} />
+              </span>
             </td>
             <td>
-              {to.join(", ") || "—"} <span className="faint">{toName}</span>
+              {to.join(", ") || "—"}{" "}
+              <span className="faint">
+                <DrawnText text={toName} />
+              </span>
             </td>
             <td>
               <PinNet net={net} />
