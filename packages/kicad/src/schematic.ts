@@ -24,7 +24,7 @@ export interface SymbolPin {
   at: SheetPoint;
   /** Unit vector from the connection point away from the symbol's body. */
   out: SheetPoint;
-  /** How far it is drawn from there, up to the body. */
+  /** How far it is drawn from there, up to the body: not at all when it is hidden. */
   length: number;
 }
 
@@ -373,6 +373,12 @@ export function symbolPins(sym: CstList, lib: CstList, unit: number = head(sym).
  */
 const pinsKept = readOnce((): { drawing?: object; unit?: number; pins: SymbolPin[] } => ({ pins: [] }));
 
+/** KiCad 8 and earlier have a mere word for it. */
+function isHiddenPin(pin: CstList): boolean {
+  const hide = child(pin, "hide");
+  return hide ? atomsOf(hide)[0] !== "no" : atomsOf(pin).includes("hide");
+}
+
 function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
   const place = placement(sym);
   return unitItems(lib, unit, bodyStyle(sym, lib))
@@ -391,7 +397,7 @@ function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
         type: atomsOf(pin)[0] ?? "",
         at,
         out: { x: round4(-dx / length), y: round4(-dy / length) },
-        length: numberOf(firstAtom(pin, "length")),
+        length: isHiddenPin(pin) ? 0 : numberOf(firstAtom(pin, "length")),
       };
     });
 }

@@ -400,6 +400,21 @@ describe("a swap that can't be made safely is refused", () => {
   });
 });
 
+test("a wire's end under a new pin is told, but not a wire that crosses it or is under the old one", () => {
+  const across: SheetOp[] = [92.71, 95.25].map((x) => ({
+    op: "wire",
+    points: [
+      [x, 101.6],
+      [x, 96.52],
+    ],
+  }));
+  const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6), ...across]);
+  const { covered } = swapSymbol(project, { ref: "U1", lib: "Made:LONG" }, { library: library(), pinNets: new Map() });
+  expect(covered).toEqual([
+    "Pin 2 (B) of U1 is drawn over a wire’s end at (92.71, 101.6), and seems to be joined to it: move one of them.",
+  ]);
+});
+
 test("two old pins on one net may go to one new pin while another stays open", () => {
   const { project } = drawn([place("Made:OLD", "U1", 101.6, 101.6)]);
   const pinNets = new Map(["U1.1", "U1.2"].map((pin) => [pin, "/A"]));
@@ -819,10 +834,9 @@ test("a part on a sheet used twice changes under both references", () => {
   const {
     plan,
     expect: expected,
-    warnings,
     files,
   } = swapSymbol(design.project, { ref: "Q304", lib }, { library: librarySymbols(lib), pinNets });
-  expect([plan.refs, warnings[0]]).toEqual([
+  expect([plan.refs, plan.warnings[0]]).toEqual([
     ["Q204", "Q304"],
     "Q304 is on a sheet used 2 times; Q204 changes with it.",
   ]);

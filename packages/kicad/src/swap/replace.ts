@@ -28,7 +28,8 @@ export interface SymbolSwap {
   files: Map<string, string>;
   summary: string[];
   expect: EditExpectation[];
-  warnings: string[];
+  /** Warnings about what the new symbol is drawn over. */
+  covered: string[];
   plan: SwapPlan;
 }
 
@@ -40,6 +41,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
   const uuid = context.uuid ?? randomUuid;
   const units = [plan.ref, ...(request.alike ?? [])].flatMap((ref) => placedUnits(project, ref));
   const moved: MovedPin[] = [];
+  const covered: string[] = [];
   const files = new Map<string, string>();
 
   for (const file of plan.sheets) {
@@ -51,6 +53,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     let sheet: SheetFile;
     if (symbol) {
       const rewired = swapOnSheet(before, uuids, { plan, symbol, context, uuid, moved });
+      covered.push(...rewired.covered);
       const powered = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
       sheet = textsOff(project, files, before, powered, uuids);
     } else sheet = fieldsOnSheet(before, uuids, plan);
@@ -64,7 +67,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     files,
     summary: summaryOf(plan, moved),
     expect: plan.refs.map((ref) => ({ kind: "carry", ref, carry, stacks })),
-    warnings: plan.warnings,
+    covered,
     plan,
   };
 }

@@ -34,7 +34,7 @@ import {
   sheetSyntax,
   wireForm,
 } from "../sheetitems.js";
-import { type Attachment, attachedAt, labelFor, type NetLabel, symbolOf } from "./connections.js";
+import { type Attachment, attachedAt, joinedWith, labelFor, type NetLabel, symbolOf } from "./connections.js";
 import {
   type Bounds,
   bodyBox,
@@ -157,7 +157,7 @@ export function swapOnSheet(
   sheet: SheetFile,
   uuids: readonly string[],
   { plan, symbol, context, uuid, moved }: SheetSwap,
-): { sheet: SheetFile; powers: PowerToPlace[] } {
+): { sheet: SheetFile; powers: PowerToPlace[]; covered: string[] } {
   const own = new Set(uuids);
   const olds = uuids.map((id) => oldPins(sheet, id, own));
   const turned = replaceSymbol(sheet, uuids, plan, symbol, uuid);
@@ -202,7 +202,29 @@ export function swapOnSheet(
     );
   }
   keepClasses(job, sheet);
-  return { sheet: job.sheet, powers: job.powers.map((power) => power.symbol) };
+  return { sheet: job.sheet, powers: job.powers.map((power) => power.symbol), covered: coveredBy(job) };
+}
+
+const lineOf = (pin: SymbolPin): Segment => [pin.at, outFrom(pin, -pin.length)];
+
+/** Warnings about what others have drawn where a new pin lies now. */
+function coveredBy({ sheet, units }: Job): string[] {
+  const { points } = indexOf(sheet);
+  const isOwn = (entry: string) => units.some(({ ref }) => entry.startsWith(`pin ${ref}.`));
+  return units.flatMap(({ ref, news, olds }) =>
+    news.flatMap((pin) => {
+      const under = points.filter(
+        ({ at, entries }) =>
+          within(lineOf(pin), at) && !entries.every(isOwn) && !olds.some((old) => within(lineOf(old.pin), at)),
+      );
+      const joined = under.length > 0 ? joinedWith(sheet, [pin.at]) : new Set();
+      const first = under.find(({ at }) => !joined.has(key(at)));
+      if (!first) return [];
+      const what = first.entries.find((entry) => !isOwn(entry))!;
+      const name = what === "wire" ? "a wire’s end" : what;
+      return `Pin ${pinLabel(pin)} of ${ref} is drawn over ${name} at (${first.at.x}, ${first.at.y}), and seems to be joined to it: move one of them.`;
+    }),
+  );
 }
 
 function oldPins(sheet: SheetFile, uuid: string, own: ReadonlySet<string>): OldPin[] {
@@ -426,9 +448,7 @@ function isDrawnOver(
   net: string | undefined,
 ): boolean {
   if (body && inside(body, at)) return true;
-  const lines = news
-    .filter(({ number }) => net === undefined || job.takes.get(number) !== net)
-    .map((pin): Segment => [pin.at, outFrom(pin, -pin.length)]);
+  const lines = news.filter(({ number }) => net === undefined || job.takes.get(number) !== net).map(lineOf);
   // The power symbol goes along with its wires.
   const wires = isPowerStub(att) ? indexOf(job.sheet).wires.filter(({ uuid }) => att.strand.wires.includes(uuid)) : [];
   const spots = [at, ...wires.flatMap(({ a, b }) => [a, b])];

@@ -116,7 +116,8 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   if (plan.errors.length > 0) return { ...answer, swap: { refused: plan.errors.join(" ") } };
   const swapped = attempt(() => swapSymbol(project, asked, context));
   if ("refused" in swapped) return { ...answer, swap: swapped };
-  const { files, summary, expect } = swapped.done;
+  const { files, summary, expect, covered } = swapped.done;
+  plan.warnings.push(...covered);
   return { ...answer, swap: { sheets: await putSheets(to, files, hashes), summary, expect } };
 }
 
