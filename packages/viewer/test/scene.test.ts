@@ -60,6 +60,14 @@ test("texts get the variables that the file knows, and a reference its unit's le
   expect(texts("sch", shared, place)).toContain("U7B");
 });
 
+test("a symbol that its sheet lacks is drawn as question marks, and a click finds it", () => {
+  const sheet = readScene("sch", "a", SHEET.replace('(lib_name "a:b")', ""));
+  expect(sheet.layers.flatMap(({ texts }) => texts.map(({ text }) => text))).toEqual(
+    expect.arrayContaining(["??", "U1"]),
+  );
+  expect(candidatesAt(sheet, 14, 13, []).map(({ id }) => id)).toEqual(["gate"]);
+});
+
 test("layers with a name that KiCad doesn't give them have it in front", () => {
   const table = `(0 "F.Cu" signal) (4 "In1.Cu" power "GND") (5 "F.SilkS" user "F.Silkscreen") (39 "User.1" user "Notes")`;
   const { layers } = readScene("pcb", "a", `(kicad_pcb (layers ${table}))`).outline;

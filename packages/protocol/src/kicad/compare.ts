@@ -626,27 +626,32 @@ export function placement(symbol: SexprList): (x: number, y: number) => Point {
   };
 }
 
-/** What is drawn of a placed symbol; absent when its sheet lacks the library symbol. */
-function symbolDrawings(symbol: SexprList, symbols: Symbols): SexprList[] | undefined {
-  const library = symbols.get(drawnFrom(symbol));
+/** What KiCad's editor shows of a placed symbol whose sheet lacks the library symbol. */
+const UNKNOWN_SYMBOL = parseSexpr(`(symbol "" (symbol "_0_1"
+  (rectangle (start -5.08 5.08) (end 5.08 -5.08) (stroke (width 0)))
+  (text "??" (at 0 0 0) (effects (font (size 3.81 3.81))))))`)!;
+
+/** The library symbol that a placed symbol is drawn from, or what stands for it. */
+export const librarySymbol = (symbol: SexprList, symbols: Symbols): SexprList =>
+  symbols.get(drawnFrom(symbol)) ?? UNKNOWN_SYMBOL;
+
+function symbolDrawings(symbol: SexprList, symbols: Symbols): SexprList[] {
   const style = num(firstAtom(symbol, "convert") ?? firstAtom(symbol, "body_style"), 1);
-  return library && unitDrawings(library, symbolUnit(symbol), style);
+  return unitDrawings(librarySymbol(symbol, symbols), symbolUnit(symbol), style);
 }
 
 /** Where a wire meets each pin of a placed symbol, by the pins' numbers. */
 function pinPlaces(symbol: SexprList, symbols: Symbols): Map<string, string> {
   const place = placement(symbol);
-  const pins = (symbolDrawings(symbol, symbols) ?? []).filter(({ name }) => name === "pin");
+  const pins = symbolDrawings(symbol, symbols).filter(({ name }) => name === "pin");
   const placeOf = (pin: SexprList) => place(...pinEnds(pin)[0]).map((mm) => Math.round(mm * 100));
   return new Map(pins.map((pin) => [written(firstAtom(pin, "number")) ?? "", placeOf(pin).join(" ")]));
 }
 
-/** A placed symbol's body and pins, without its fields; absent when its sheet lacks the library symbol. */
+/** A placed symbol's body and pins, without its fields; absent when it has neither. */
 export function symbolBox(symbol: SexprList, symbols: Symbols): Box | undefined {
-  const drawings = symbolDrawings(symbol, symbols);
-  if (!drawings) return undefined;
   const local = emptyBox();
-  for (const drawing of drawings) {
+  for (const drawing of symbolDrawings(symbol, symbols)) {
     if (drawing.name === "pin") for (const end of pinEnds(drawing)) addPoint(local, ...end);
     else if (drawing.name !== "text" && drawing.name !== "property") collectPoints(drawing, local);
   }

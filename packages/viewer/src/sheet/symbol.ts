@@ -2,9 +2,9 @@
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import {
-  drawnFrom,
   instanceAt,
   instancesOf,
+  librarySymbol,
   placement,
   symbolBox,
   symbolUnit,
@@ -20,7 +20,7 @@ import { paintShape, paintTextBox, SHAPES } from "./shapes.js";
 import { COLORS, type Site, sheetText, textPen, writeTurned } from "./site.js";
 
 export function paintSymbol(sheet: Site, form: Form): void {
-  const library = sheet.library.get(drawnFrom(form));
+  const library = librarySymbol(form, sheet.library);
   const fields = new Map(children(form, "property").map((field) => [wordAt(field, 0).toUpperCase(), wordAt(field, 1)]));
   const use = shownUse(form, sheet.uuidPath, fields.get("REFERENCE"));
   const unit = numberOf(use, "unit", symbolUnit(form));
@@ -35,10 +35,10 @@ export function paintSymbol(sheet: Site, form: Form): void {
   const at = placeOf(form);
   const turn = within(at, [1, 0, 0, -1, 0, 0]);
   const style = numberOf(form, "convert", numberOf(form, "body_style", 1));
-  const drawings = (library ? unitDrawings(library, unit, style) : []).filter((item) => wordAt(item, 0) !== "private");
+  const drawings = unitDrawings(library, unit, style).filter((item) => wordAt(item, 0) !== "private");
   for (const drawing of drawings) {
     if (SHAPES.has(drawing.name)) paintShape(site, drawing, COLORS.body, at);
-    else if (drawing.name === "pin") paintPin(site, drawing, library!, form, at);
+    else if (drawing.name === "pin") paintPin(site, drawing, library, form, at);
     else if (drawing.name === "text_box") paintTextBox(site, drawing, COLORS.body, at);
     else if (drawing.name === "text" && !isHidden(drawing)) paintText(site, drawing, at, turn);
   }
@@ -74,8 +74,8 @@ function shownUse(symbol: Form, uuidPath: string, reference: string | undefined)
 }
 
 /** "A", "B" … "AA" after the reference of a part that has several units. */
-function unitLetter(library: Form | undefined, unit: number): string {
-  const several = library && children(library, "symbol").some((part) => !/_[01]_\d+$/.test(wordAt(part, 0)));
+function unitLetter(library: Form, unit: number): string {
+  const several = children(library, "symbol").some((part) => !/_[01]_\d+$/.test(wordAt(part, 0)));
   let letters = "";
   for (let rest = several ? unit : 0; rest >= 1; rest = Math.floor((rest - 1) / 26))
     letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
