@@ -91,7 +91,7 @@ export function editSheet(
     const sym = symbols.get(part.uuid);
     if (sym) for (const ref of part.refs) promise(call, sym, { kind: "part", ref });
   }
-  checkSheet(call.sheet);
+  checkSheet(call.sheet, call.before);
   refuseOverlaps(call);
   refuseSharedLabels(call);
   const landed = landings(call);

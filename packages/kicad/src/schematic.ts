@@ -116,6 +116,14 @@ export class SheetFile {
     return childrenOf(this.root, "symbol");
   }
 
+  /**
+   * The placed symbols of which the sheet has no drawing, as when an old project came without one of its libraries.
+   * KiCad shows "??" for them, and leaves them out of the netlist, the bill of materials and ERC.
+   */
+  undrawn(): CstList[] {
+    return this.symbols().filter((sym) => !this.placedLib(sym));
+  }
+
   sheets(): SubSheet[] {
     const version = Number(firstAtom(this.root, "version") || Number.NaN);
     return childrenOf(this.root, "sheet").map((node) => {

@@ -110,6 +110,19 @@ test.each([
   expect(refLike(sheet, "C205", "/a", "/b", new Set(["C205"]))).toBe(got);
 });
 
+test("a part whose symbol the sheet lacks keeps no other from being changed", () => {
+  const old = `(symbol (lib_id "Old:ROM") (at 20 20 0) (unit 1) (uuid "rom") (property "Reference" "U6" (at 20 20 0)))`;
+  const { sheet } = run(
+    "root.kicad_sch",
+    [[place({ ref: "R5" })], [{ op: "move", target: "R5", at: [80, 50] }]],
+    {},
+    old,
+  );
+  expect(sheet.undrawn().map((each) => properties(each).get("Reference"))).toEqual(["U6"]);
+  const connect: SheetOp = { op: "connect", net: "A", pins: ["U6.1"] };
+  expect(() => run("root.kicad_sch", [[connect]], {}, old)).toThrow("U6’s pins aren’t known: the schematic lacks its");
+});
+
 describe("place", () => {
   test("gives one reference per use of the sheet", () => {
     const { summary, placed, expect: promises } = run("child.kicad_sch", [[place({ ref: "R5" })]]);

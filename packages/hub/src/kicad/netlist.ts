@@ -19,6 +19,7 @@ import { knownNetlist, netlistFiles, netlistKey } from "./keptnetlists.js";
 import { type ReadSheet, sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
+import { UndrawnParts } from "./undrawn.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
 
@@ -86,14 +87,16 @@ async function exportNetlist(
   key: string,
   { read: readSheet, forget }: SheetsOnce,
 ): Promise<Netlist> {
-  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, those of a part's units, and
-  // the power symbols' values, which name their nets.
+  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, those of a part's units, the
+  // power symbols' values, which name their nets, and parts without a drawing.
   const supplies = new Set<string>();
   const units = new DrawnUnits();
+  const undrawn = new UndrawnParts();
   const note = (file: string, data: Buffer) => {
     const text = data.toString();
     for (const [, name] of text.matchAll(POWER_SYMBOL)) supplies.add(name!);
     units.note(file, text, file === sch);
+    undrawn.note(file, text, file === sch);
   };
   const sheets = await sheetFiles(root, sch, note, readSheet);
   forget();
@@ -119,7 +122,8 @@ async function exportNetlist(
       })
     : await withExport(asked, read);
   for (const net of netlist.nets) if (supplies.has(net.name)) net.supply = true;
-  return netlist;
+  const lacking = undrawn.notIn(netlist);
+  return lacking.length > 0 ? { ...netlist, undrawn: lacking } : netlist;
 }
 
 /**

@@ -87,6 +87,15 @@ test("tells a part without a footprint from one that is gone", async () => {
   ]);
 });
 
+test("has no footprint removed whose part KiCad leaves out of the netlist", async () => {
+  const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${placed("U6", "ROM", "c", "C")})`);
+  const undrawn = [{ ref: "U6", lib: "Old:ROM" }];
+  const { notes } = await syncOps(board, { parts: [], nets: [], undrawn }, async () => null);
+  expect(notes).toEqual([
+    expect.stringMatching(/^The schematic lacks the symbol of U6 \(Old:ROM\), so KiCad leaves it out/),
+  ]);
+});
+
 test("calls no footprint a stranger while sheets are missing from the netlist", async () => {
   const board = new BoardFile("b.kicad_pcb", `(kicad_pcb (version 20260206) ${placed("R3", "9k", "c", "C")})`);
   expect(await syncOps(board, { parts: [], nets: [] }, async () => null, false)).toEqual({ ops: [], notes: [] });

@@ -198,6 +198,21 @@ it("knows the library of a symbol whose copy on the sheet has a name of its own"
   expect(parts.find(({ ref }) => ref === "U1")!.lib).toMatch(/^sonde_xilinx:74LS125_/);
 });
 
+it("names the parts that KiCad leaves out, as their sheet lacks the symbol", async () => {
+  const root = scratch("undrawn");
+  cpSync(join(DEMOS, REPEATED), root, { recursive: true });
+  const sheet = join(root, "ampli_ht.kicad_sch");
+  // KiCad saves no pins of such a part, and 9.0 crashes where a file has them.
+  const withoutSymbol = (part: string) =>
+    part.replace("complex_hierarchy:", "Gone:").replace(/\(pin "\d+"\s*\(uuid "[^"]*"\)\s*\)/g, "");
+  const text = readFileSync(sheet, "utf8").replace(/\(lib_id "complex_hierarchy:POT"[\s\S]*?\n\t\)/, withoutSymbol);
+  writeFileSync(sheet, text);
+  const { parts, undrawn } = await new NetlistCache(async () => kicad).get(root, `${REPEATED}.kicad_sch`);
+  // The sheet is used twice.
+  expect(undrawn).toHaveLength(2);
+  expect(undrawn!.every(({ ref, lib }) => lib === "Gone:POT" && !parts.some((part) => part.ref === ref))).toBe(true);
+});
+
 it("tells supplies by their power symbols", async () => {
   const cache = new NetlistCache(async () => kicad);
   const { nets } = await cache.get(join(DEMOS, "complex_hierarchy"), "complex_hierarchy.kicad_sch");

@@ -2,6 +2,7 @@
 // Every step parses the sheet anew, so nodes found before a `commit` are worthless after it.
 
 import { isUnsurePair, pinNumbers, refAndPin, UNSURE_PAIR } from "@gavrovesk/protocol/kicad/pins";
+import { UNDRAWN_REMEDY } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
@@ -10,6 +11,7 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import type { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import {
+  embeddedName,
   firstAtom,
   key,
   ownRefs,
@@ -273,7 +275,10 @@ function isCommonAnode(pin: SymbolPin, pins: readonly SymbolPin[]): boolean {
 /** Of a part with several units, a pin may be in one that is drawn on another sheet, or not at all. */
 function noPin(call: Call, units: readonly CstList[], target: string, wanted: string): string {
   const first = units[0]!;
-  const drawings = childrenOf(call.sheet.placedLib(first) ?? first, "symbol");
+  const library = call.sheet.placedLib(first);
+  if (!library)
+    return `${target}’s pins aren’t known: the schematic lacks its symbol ${embeddedName(first)}. ${UNDRAWN_REMEDY}`;
+  const drawings = childrenOf(library, "symbol");
   const isIn = (what: "number" | "name", isIt: (text: string) => boolean) => (drawing: CstList) =>
     childrenOf(drawing, "pin").some((pin) => isIt(firstAtom(pin, what)));
   const home =

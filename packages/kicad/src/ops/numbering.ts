@@ -187,8 +187,11 @@ export function fieldValue(sym: CstList, name: string) {
   return field && fieldAtoms(field)[1];
 }
 
-/** Refuses a sheet that KiCad would misread: two items with one uuid, or a symbol whose library copy is missing. */
-export function checkSheet(sheet: SheetFile): void {
+/**
+ * Refuses a sheet that KiCad would misread: two items with one uuid, or a symbol whose library copy is missing, unless
+ * it was so before: KiCad keeps such a part as it is.
+ */
+export function checkSheet(sheet: SheetFile, before: SheetFile): void {
   const uuids = new Set<string>();
   for (const item of sheet.root.items) {
     const uuid = item.kind === "list" && child(item, "uuid") && firstAtom(item, "uuid");
@@ -196,10 +199,8 @@ export function checkSheet(sheet: SheetFile): void {
     if (uuids.has(uuid)) throw new EditError(`Two items share the uuid ${uuid}.`);
     uuids.add(uuid);
   }
-  const embedded = new Set(
-    sheet.libSymbols ? childrenOf(sheet.libSymbols, "symbol").map((lib) => atomsOf(lib)[0]) : [],
-  );
-  for (const sym of sheet.symbols())
-    if (!embedded.has(embeddedName(sym)))
+  const known = new Set(before.undrawn().map(embeddedName));
+  for (const sym of sheet.undrawn())
+    if (!known.has(embeddedName(sym)))
       throw new EditError(`${embeddedName(sym)} is placed but not embedded in lib_symbols.`);
 }

@@ -3,6 +3,7 @@
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { footprintFilter, itemName } from "@gavrovesk/protocol/kicad/libid";
+import { UNDRAWN_REMEDY } from "@gavrovesk/protocol/kicad/reports";
 import {
   isAmount,
   isSubstituteFor,
@@ -212,7 +213,8 @@ export function planSwap(project: SchematicProject, asked: SwapRequest, context:
 
   const oldLib = project.sheet(first.file).placedLib(first.symbol);
   if (!oldLib) {
-    throw new EditError(`${embeddedName(first.symbol)} is placed but not embedded in lib_symbols of ${first.file}.`);
+    const name = embeddedName(first.symbol);
+    throw new EditError(`${name} is placed but not embedded in lib_symbols of ${first.file}. ${UNDRAWN_REMEDY}`);
   }
   const newLib = lib === from ? oldLib : newSymbol(project, context, lib).list;
 

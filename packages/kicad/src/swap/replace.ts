@@ -57,7 +57,7 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
       const powered = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
       sheet = textsOff(project, files, before, powered, uuids);
     } else sheet = fieldsOnSheet(before, uuids, plan);
-    checkSheet(sheet);
+    checkSheet(sheet, before);
     if (sheet.text !== before.text) files.set(file, sheet.text);
   }
 

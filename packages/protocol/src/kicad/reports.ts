@@ -342,7 +342,30 @@ export interface NetlistNet {
 export interface Netlist {
   parts: NetlistPart[];
   nets: NetlistNet[];
+  /** The schematic's parts that KiCad leaves out. */
+  undrawn?: UndrawnPart[];
 }
+
+/** A part whose sheet lacks the library symbol: KiCad's editor shows "??" for it. */
+export interface UndrawnPart {
+  ref: string;
+  lib: string;
+}
+
+/** Null where nothing is left out. */
+export function undrawnText(parts: readonly UndrawnPart[] = []): string | null {
+  if (parts.length === 0) return null;
+  const [those, symbols] = parts.length === 1 ? ["it", "symbol"] : ["them", "symbols"];
+  const refs = firstFew(
+    parts.map(({ ref }) => ref),
+    8,
+    ", ",
+  );
+  const libs = firstFew(unique(parts.map(({ lib }) => lib)), 4, ", ");
+  return `The schematic lacks the ${symbols} of ${refs} (${libs}), so KiCad leaves ${those} out of its netlist and ERC. ${UNDRAWN_REMEDY}`;
+}
+
+export const UNDRAWN_REMEDY = "Add the library in KiCad, then use Tools › Update Symbols from Library there.";
 
 export interface PlotLabel {
   text: string;

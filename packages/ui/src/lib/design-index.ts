@@ -3,7 +3,7 @@
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { lastSegment, netAliases, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, UndrawnPart } from "@gavrovesk/protocol/kicad/reports";
 import { namesSince } from "@gavrovesk/protocol/newnames";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ProjectState } from "@gavrovesk/protocol/state";
@@ -27,12 +27,14 @@ export interface DesignIndex {
   pinsOf: ReadonlyMap<string, readonly PartPin[]>;
   /** By full name: what the board's file calls those nets that it has by another name. */
   onBoard: ReadonlyMap<string, string>;
+  /** The schematic's parts that KiCad leaves out of all that. */
+  undrawn: readonly UndrawnPart[];
 }
 
 export type BriefMap = ReadonlyMap<string, BriefIndexEntry>;
 
 export function designIndex(
-  { parts, nets }: Netlist,
+  { parts, nets, undrawn = [] }: Netlist,
   onBoard: Iterable<readonly [net: string, onBoard: string]> = [],
 ): DesignIndex {
   const aliases = netAliases(nets);
@@ -60,6 +62,7 @@ export function designIndex(
     pinNet,
     pinsOf,
     onBoard: own,
+    undrawn,
   };
 }
 

@@ -53,6 +53,12 @@ test.each([
   expect(group("drc", { checks: { erc: null, drc } }).rows[0]?.meta).toBe(meta);
 });
 
+test("ERC names the parts that it leaves out", () => {
+  const index = designIndex({ parts: [], nets: [], undrawn: [{ ref: "U6", lib: "Old:ROM" }] });
+  expect(group("erc", { index, checks: { erc: run([]), drc: null } }).note).toMatch(/lacks the symbol of U6 .*ERC\./);
+  expect(group("erc", { index })).not.toHaveProperty("note");
+});
+
 test("errors that old zone fills are at fault for are told of", () => {
   const drc = { ...run([finding({ source: "drc" }, "Zone [GND] on F.Cu")]), oldFills: 1 };
   expect(group("drc", { checks: { erc: null, drc } }).note).toMatch(

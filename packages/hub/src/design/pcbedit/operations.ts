@@ -33,6 +33,7 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { listSchematics, unreadSheets } from "../../kicad/designs.js";
+import { undrawnParts } from "../../kicad/undrawn.js";
 import { barriersOnBoard } from "../../layout/barriers.js";
 import { offBoard } from "../../layout/checks/survey.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
@@ -897,7 +898,13 @@ class Operations {
     if (!job.design.sch) return refuse("Not done: this design has no schematic that the board could follow.");
     if (!job.netlist) return refuse("Not done: sync needs the schematic’s netlist (kicad-cli).");
     const unread = await unreadSheets(job.root, job.design, await listSchematics(job.root, job.design));
-    const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id), unread.length === 0);
+    const undrawn = await undrawnParts(job.root, job.design.sch, job.netlist);
+    const { ops, notes } = await syncOps(
+      board,
+      { ...job.netlist, undrawn },
+      (id) => hub.footprint(id),
+      unread.length === 0,
+    );
     if (unread.length > 0) notes.unshift(unreadText(unread));
     edited.warnings.push(...notes);
     if (ops.length === 0) {

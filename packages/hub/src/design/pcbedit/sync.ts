@@ -8,7 +8,7 @@ import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
-import { boardFields, type Netlist, type NetlistPart, pathsOf } from "@gavrovesk/protocol/kicad/reports";
+import { boardFields, type Netlist, type NetlistPart, pathsOf, undrawnText } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { partFlags } from "@gavrovesk/protocol/partvalue";
 import { footprintsDiffer } from "@gavrovesk/protocol/swap";
@@ -92,8 +92,12 @@ export async function syncOps(
   }
   const bare = netlist.parts.filter((part) => part.footprint === "");
   const barePaths = new Set(bare.flatMap(pathsOf));
+  const undrawn = netlist.undrawn ?? [];
+  const untold = undrawnText(undrawn);
+  if (untold)
+    notes.push(`${untold} Until then the board’s nets lack what goes through ${undrawn.length === 1 ? "it" : "them"}.`);
   for (const { reference, libId, path } of orphans) {
-    if (!path || !isWhole) continue;
+    if (!path || !isWhole || undrawn.some(({ ref }) => ref === reference)) continue;
     notes.push(
       barePaths.has(path)
         ? `${reference} has no footprint in the schematic, and keeps ${libId} on the board; give its symbol one (part_swap, or its Footprint field in KiCad).`

@@ -3,15 +3,15 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { textOf } from "@gavrovesk/kicad/cst";
+import { type CstList, textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { reachOf } from "@gavrovesk/kicad/excerpt";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
-import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
+import { firstAtom, type SchematicProject, type SheetFile } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
-import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { type Netlist, type NetlistPart, type UndrawnPart, undrawnText } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -89,6 +89,8 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const { ref, symbol, ...changes } = request;
   const part = netlist.parts.find((each) => each.ref === ref);
   const own = symbolOf(project, ref);
+  const lacking = part ? null : undrawnText(undrawnOf(project, ref));
+  if (lacking) return { refused: lacking };
   if (!part && own)
     return { refused: `${ref} is kept off the board, and only parts on it can be replaced here: replace it in KiCad.` };
   if (!part) return { refused: `No part ${ref} in the KiCad netlist of this design.` };
@@ -131,9 +133,18 @@ function attempt<T>(work: () => T): { done: T } | { refused: string } {
 }
 
 /** The "Lib:Name" of a placed part's symbol. */
-function symbolOf(project: SchematicProject, ref: string): string {
+const symbolOf = (project: SchematicProject, ref: string): string =>
+  libIdAmong(project, ref, (sheet) => sheet.symbols());
+
+/** The part, where its sheet lacks that symbol. */
+function undrawnOf(project: SchematicProject, ref: string): UndrawnPart[] {
+  const lib = libIdAmong(project, ref, (sheet) => sheet.undrawn());
+  return lib ? [{ ref, lib }] : [];
+}
+
+function libIdAmong(project: SchematicProject, ref: string, among: (sheet: SheetFile) => readonly CstList[]): string {
   const [first] = placedUnits(project, ref);
-  const symbols = first ? project.sheet(first.file).symbols() : [];
+  const symbols = first ? among(project.sheet(first.file)) : [];
   const placed = symbols.find((symbol) => firstAtom(symbol, "uuid") === first?.uuid);
   return placed ? firstAtom(placed, "lib_id") : "";
 }

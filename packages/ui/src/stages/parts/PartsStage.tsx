@@ -1,5 +1,6 @@
 // The Parts stage: the bill of materials as KiCad exports it, held against the libraries and the Brief.
 
+import { undrawnText } from "@gavrovesk/protocol/kicad/reports";
 import { lacksKicadModels } from "@gavrovesk/protocol/wire/library";
 import { useMemo, useRef } from "react";
 import { useAsk } from "../../client.js";
@@ -13,6 +14,7 @@ import {
   Spinner,
   StageBar,
   ToolButton,
+  useDesign,
   useEnded,
   useOnChange,
 } from "../../kit.js";
@@ -90,6 +92,7 @@ export function PartsStage(props: PartsStageProps) {
   const planned = plannedParts(brief.error ? null : brief.answer);
   const offered = planned.length > 0 || filter === PLANNED.value ? [{ ...PLANNED, count: planned.length }] : [];
   const passes = FILTERS.find(({ value }) => value === filter)?.passes;
+  const undrawn = useDesign().index?.undrawn ?? [];
   const problems = libraries.answer?.problems.filter(({ used }) => used) ?? [];
   const select = (keys: readonly string[]) => {
     const attached = lines.filter(({ key }) => keys.includes(key));
@@ -167,6 +170,17 @@ export function PartsStage(props: PartsStageProps) {
               : `${problems.length} libraries unreadable`
           }
           title={libraryProblemText(problems)}
+        />
+      )}
+      {undrawn.length > 0 && (
+        <Notice
+          tone="warn"
+          text={
+            undrawn.length === 1
+              ? `${undrawn[0]!.ref} is missing here: the schematic lacks its symbol`
+              : `${undrawn.length} parts are missing here: the schematic lacks their symbols`
+          }
+          title={undrawnText(undrawn) ?? ""}
         />
       )}
       <div className="stage-body wordy">

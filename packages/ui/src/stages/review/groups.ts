@@ -15,6 +15,7 @@ import {
   type NetlistNet,
   netIn,
   partIn,
+  undrawnText,
 } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
@@ -141,7 +142,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
   const { rerunning = [] } = sources;
   const readable = pairsApart(impedance);
   const groups = [
-    design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
+    design?.sch === null ? checkGroup("erc", [], "—") : ercGroup(checks.erc, index),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
     layoutGroup(
       layout,
@@ -608,6 +609,13 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   };
   groupsMade.set(run.findings, group);
   return group;
+}
+
+/** A part that ERC leaves out must not pass for one without faults. */
+function ercGroup(run: CheckRun | null, index: DesignIndex | null): CheckGroup {
+  const group = kicadGroup("erc", run);
+  const note = run && joined([undrawnText(index?.undrawn), group.note], " ");
+  return note ? { ...group, note } : group;
 }
 
 const oldFillsText = (count: number): string =>
