@@ -3,12 +3,21 @@ import { closedNote, type RouteAfter, roomFor, swapFor } from "@gavrovesk/hub/de
 import { cutNote, longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
 import { takingRoom } from "@gavrovesk/hub/design/pcbedit/others";
+import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { dropsOn, freedBy, type NetSize, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import {
+  dropsOn,
+  freedBy,
+  type NetSize,
+  type RoutedConnection,
+  type RouteStepSpec,
+  routeStep,
+} from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { unique } from "@gavrovesk/protocol/lists";
 import { expect, test, vi } from "vitest";
 import { boardOf, corners, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
 
@@ -375,6 +384,43 @@ test("an open connection may run through a plane on the back before any net make
   expect(await tried("In1.Cu")).toEqual([first, [undefined, undefined, ["A"]]]);
   // Nets that make room keep off all planes.
   expect(await tried("F.Cu")).toEqual([first, [["F.Cu"], ["B"], []], [["F.Cu"], ["B"], ["A"]]]);
+});
+
+test("a net makes room on its own layers, which a step on fewer keeps to, and for a pair once that is drawn", async () => {
+  const settings = drawnAt(0.2);
+  const ends = ["10 -2.5", "10 2.5"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0", 1, THROUGH]));
+  const pins = ["0 0", "20 0"].map((at, i) => part(`J${i + 1}`, at, ["B", "0 0", 0.3], ["N", "0 0.6", 0.3]));
+  const bare = boardOf('(gr_rect (start -1 -3) (end 21 3) (layer "Edge.Cuts"))', ...ends, ...pins);
+  const wall = { layer: "F.Cu", points: [[10, -2.5], [10, 2.5]] as [number, number][] }; // biome-ignore format: a line's ends
+  const { board } = copperOps(bare, [{ op: "track", net: "A", path: [wall], routed: true }], settings);
+  const layout = { ...emptyLayout(), steps: [namedStep(["A"], ["F.Cu", "B.Cu"], null)] };
+  const specOn = (nets: string[], layers: readonly string[] = ["F.Cu"]) =>
+    stepSpec(namedStep(nets, layers, null), layout, settings, bare);
+  const layersOf = async (nets: string[], more: Partial<RouteStepSpec> = {}) => {
+    const { spec, rules } = specOn(nets);
+    const calls: string[] = [];
+    const route = async (start: BoardFile, spec: RouteStepSpec) => {
+      calls.push(spec.nets.join());
+      const made = routeStep(start, spec, rules);
+      return { ...made, rejoined: [], board: start, drawn: made.routed };
+    };
+    const tools: RoomTools = {
+      ...{ route, freed: freedUnder(rules), drops: [], without: async () => bare },
+      async redraw(made, nets, spec, on) {
+        const drawn = made.routed.map(({ net, path }): CopperOp => ({ op: "track", net, path, any: true }));
+        const more = await route(copperOps(on!, drawn, settings).board, { ...spec, nets });
+        return { ...more, routed: [...made.routed, ...more.routed] };
+      },
+      specOf: (nets, layers) => specOn(nets, layers).spec,
+    };
+    const { signal } = new AbortController();
+    const { result } = await routeWithRoom(board, { ...spec, ...more }, settings, layout, tools, signal);
+    const on = result.routed.map(({ net, path }) => path.map((leg) => `${net} ${"via" in leg ? "via" : leg.layer}`));
+    return [calls, unique(on.flat()).sort()];
+  };
+  expect(await layersOf(["B"])).toEqual([["B", "B,A"], ["A B.Cu", "B F.Cu"]]); // biome-ignore format: a line for each
+  const pairs = [{ nets: ["B", "N"] as const, width: 0.2, gap: 0.2 }];
+  expect(await layersOf(["B", "N"], { pairs })).toEqual([["B,N", "B,N", "A"], ["A B.Cu", "B F.Cu", "N F.Cu"]]); // biome-ignore format: a line for each
 });
 
 test("the net that alone takes the room makes it first, before all that lie near, and all that is tried fits into the step's time", async () => {

@@ -91,7 +91,7 @@ export function routeFanned(
   outline: Box | null,
 ): PairResult {
   const pads = padsOfPair(board, pair);
-  const layer = pads && layerOf(pads, spec);
+  const layer = pads && layerOf(pads, spec, pair.nets);
   if (!layer) return { ok: false, why: "", obstacles: [], states: 0 };
   const [start, goal] = [pads.slice(0, 2) as PadPair, pads.slice(2) as PadPair];
   const clearance = clearanceBetween(...pair.nets, rules);

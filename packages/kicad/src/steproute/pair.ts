@@ -20,7 +20,7 @@ import { boxHolds } from "../spatial.js";
 import { COST, dropsBy, wayOf, waysOutCrossed } from "./escapes.js";
 import { type PairConnection, refOf } from "./open.js";
 import { add, over } from "./routes.js";
-import { CORRIDORS, offBoard, route, search, sizeOf } from "./search.js";
+import { CORRIDORS, layersOf, offBoard, route, search, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type Tracks = [p: RoutedConnection, n: RoutedConnection];
@@ -70,8 +70,9 @@ export function routePair(
   if (!pads) return fail("a pad of the pair is not on the board");
   const off = [...a, ...b].find((_, i) => !(outline && boxHolds(outline, pads[i]!.at)));
   if (off !== undefined) return fail(offBoard(off, outline));
-  const layer = layerOf(pads, spec);
-  if (layer === undefined) return fail(`no layer of the step's (${spec.layers.join(", ")}) holds all four of its pads`);
+  const layer = layerOf(pads, spec, pair.nets);
+  if (layer === undefined)
+    return fail(`no layer of the step's (${layersOf(spec, nets[0]).join(", ")}) holds all four of its pads`);
   const clearance = clearanceBetween(...nets, rules);
   if (gap < clearance - SAME) {
     const [whose, remedy] = rules.coupled?.(nets[0])
@@ -133,7 +134,7 @@ export function routeApart(
   let states = 0;
   const fail = (): PairResult => ({ ok: false, why: "", obstacles: [], states });
   const pads = padsOfPair(board, pair);
-  const layer = pads && layerOf(pads, spec);
+  const layer = pads && layerOf(pads, spec, pair.nets);
   if (!layer) return fail();
   if (!isShort(length, pads)) return fail();
   const areas = [...(spec.areas ?? []), ...[a, b].flatMap((ends) => roomBetween(board, ends))];
@@ -307,9 +308,9 @@ function drawPair(
 
 export type PadPair = [p: PadRef, n: PadRef];
 
-/** The step's first layer that holds all of a pair's pads. */
-export const layerOf = (pads: readonly PadRef[], spec: RouteStepSpec) =>
-  spec.layers.find((layer) => pads.every(({ layers }) => layers.includes(layer)));
+/** The first layer of a pair's nets that holds all of its pads. */
+export const layerOf = (pads: readonly PadRef[], spec: RouteStepSpec, [net]: PairConnection["nets"]) =>
+  layersOf(spec, net).find((layer) => pads.every(({ layers }) => layers.includes(layer)));
 
 export function padsOfPair(board: BoardFile, { a, b }: PairConnection): PadRef[] | null {
   try {

@@ -129,6 +129,10 @@ const EQUAL = 1e-12;
 export const sizeOf = ({ geometry }: Pick<RouteStepSpec, "geometry">, net: string): NetSize =>
   geometry.get(net) ?? DEFAULT_SIZE;
 
+/** On which layers the tracks of a net may run. */
+export const layersOf = ({ layers, layersOf }: Pick<RouteStepSpec, "layers" | "layersOf">, net: string) =>
+  layersOf?.get(net) ?? layers;
+
 /** Why nothing can be drawn from a pad or track that isn't inside the outline's box. */
 export const offBoard = (name: string, outline: Box | null): string =>
   outline ? `${name} lies outside the board’s outline` : `${name} is not on the board yet`;

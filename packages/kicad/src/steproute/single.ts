@@ -42,6 +42,7 @@ import {
   type Drawn,
   dearOn,
   isForeign,
+  layersOf,
   legsOf,
   lengthWithin,
   ROUND,
@@ -337,7 +338,8 @@ export function search(
   // What flows in copper that a line from a shunt joins on its way would count as well.
   const isApart = sizeOf(spec, connection.net).padsOnly || isMeasuring(spec, connection);
   const line = isApart ? besideOwn(work, connection) : connection;
-  const found = route(around, line, { ...spec, ...more }, rules, outline, plane, corridors);
+  const layers = layersOf(spec, connection.net);
+  const found = route(around, line, { ...spec, layers, ...more }, rules, outline, plane, corridors);
   work.states += found.states;
   return found;
 }

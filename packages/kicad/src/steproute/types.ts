@@ -14,6 +14,8 @@ export interface RouteStepSpec {
   nets: readonly string[];
   /** In order of preference. */
   layers: readonly string[];
+  /** By net, where its tracks run, if not on all of these: what makes room for a step keeps its own layers. */
+  layersOf?: ReadonlyMap<string, readonly string[]>;
   /** Vias for each connection: none with 0, no limit with null. A connection may still need more. */
   viaBudget: number | null;
   /** The parts that the step serves; every part when empty. */

@@ -14,6 +14,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
 import { type Drop, isOver, linkName, padsAt, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { isPaired } from "@gavrovesk/kicad/steproute/open";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { copperByNet } from "../../layout/checks/survey.js";
@@ -44,8 +45,8 @@ const ADVICE_MS = 15_000;
 
 export interface RoomTools extends TakerTools {
   route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
-  /** The step with some of its nets drawn again, after what it lacks. */
-  redraw(made: WholeStep, nets: readonly string[], spec: RouteStepSpec): Promise<WholeStep>;
+  /** The step with some nets drawn again, after what it lacks; `on` is the board that it began on, if not the first. */
+  redraw(made: WholeStep, nets: readonly string[], spec: RouteStepSpec, on?: BoardFile): Promise<WholeStep>;
   /** The board without some tracks and vias, filled by KiCad. */
   without(copper: readonly CopperItem[]): Promise<BoardFile>;
   /** The ways to their planes that the router drew for pads before. Those that are cut off get another. */
@@ -283,7 +284,7 @@ class RoomSearch {
     const began = Date.now();
     try {
       const start = gone.length > 0 ? await tools.without(gone) : board;
-      this.#last = { result: await tools.route(start, again), moved, gone };
+      this.#last = { result: await this.#drawOn(start, again, moved), moved, gone };
     } catch (error) {
       // What was drawn already stands, whatever ends a further try.
       if (signal.aborted) throw error;
@@ -304,10 +305,32 @@ class RoomSearch {
     return this.#last;
   }
 
+  /** Nobody knows where a pair needs the ground whole before it runs there: so what makes room for one comes after it. */
+  async #drawOn(start: BoardFile, spec: RouteStepSpec, moved: readonly string[]): Promise<WholeStep> {
+    const { spec: own, tools } = this.job;
+    const others = moved.filter((net) => !own.nets.includes(net));
+    if (others.length > 0 && own.nets.every((net) => isPaired(own, net))) {
+      const first = await tools.route(start, { ...spec, nets: own.nets });
+      const { returns } = tools.specOf(others, spec.layers, first.board);
+      if (first.failed.length === 0)
+        return tools.redraw(first, others, { ...spec, ...(returns && { returns }) }, start);
+    }
+    return tools.route(start, spec);
+  }
+
   #specWith({ yielding, hard }: Offer, moved: string[], { until }: Limit): RouteStepSpec {
-    const { spec, tools } = this.job;
+    const { board, spec, layout, tools } = this.job;
+    const others = moved.filter((net) => !spec.nets.includes(net));
+    const layersOf = new Map(others.map((net) => [net, ownLayers(board, net, layout, spec)]));
+    const layers = unique([...spec.layers, ...[...layersOf.values()].flat()]);
+    const more = tools.specOf(moved, layers);
     return {
-      ...withNets(this.#through, tools.specOf(moved)),
+      ...withNets(this.#through, more),
+      ...(layers.length > spec.layers.length && {
+        ...{ layers, layersOf: new Map([...spec.nets.map((net) => [net, spec.layers] as const), ...layersOf]) },
+        ...(more.returns && { returns: more.returns }),
+        ...(more.dear && { dear: more.dear }),
+      }),
       ...(moved.length > 0 && until !== undefined && { until }),
       moved,
       ...(hard && { hard }),
@@ -359,6 +382,13 @@ function throughOuterPlanes(spec: RouteStepSpec): RouteStepSpec {
   const paired = (spec.pairs ?? []).flatMap(({ nets }) => nets);
   const nets = spec.nets.filter((net) => !paired.includes(net));
   return outer.length > 0 ? { ...spec, through: { layers: outer, nets } } : spec;
+}
+
+/** Where a net that makes room may run: as planned and as before, or with the step where nothing is planned. */
+function ownLayers(board: BoardFile, net: string, { steps }: LayoutRecord, { layers }: RouteStepSpec): string[] {
+  const planned = steps.flatMap((step) => (step.nets.includes(net) ? step.layers : []));
+  const had = (copperByNet(board).get(net) ?? []).flatMap((item) => (item.kind === "via" ? [] : item.layers));
+  return unique([...(planned.length > 0 ? planned : layers), ...had]);
 }
 
 /** A step of the nets of two, each drawn as in its own. */

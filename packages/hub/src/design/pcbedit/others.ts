@@ -27,8 +27,8 @@ const SAME = 1e-6;
 export type Settings = Pick<CopperSettings, "geometry">;
 
 export interface TakerTools {
-  /** A step of these nets. */
-  specOf(nets: string[]): RouteStepSpec;
+  /** A step of these nets, on the same layers unless others are given; `on` is the board that it begins on. */
+  specOf(nets: string[], layers?: readonly string[], on?: BoardFile): RouteStepSpec;
   /** Which of some nets take the room of what a step lacks on a board. */
   freed(board: BoardFile, spec: RouteStepSpec, others: readonly string[]): Promise<Freed[]>;
 }

@@ -218,11 +218,12 @@ async function draw(
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   /** By their nets: every try asks for the same ones again, and each takes 2 s on a board of 70 MB. */
   const specs = new Map<string, RouteStepSpec>();
-  const specOf = (nets: string[]) => {
-    const key = nets.join("\0");
+  const specOf = (nets: string[], layers = spec.layers, on = start) => {
+    const key = [...nets, "", ...layers].join("\0");
     const known =
-      specs.get(key) ?? stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas).spec;
-    specs.set(key, known);
+      (on === start ? specs.get(key) : undefined) ??
+      stepSpec(namedStep(nets, layers, null), layout, settings, on, antennas).spec;
+    if (on === start) specs.set(key, known);
     return known;
   };
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
@@ -245,8 +246,8 @@ async function draw(
   });
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, toolsOn(start, spec)).catch(refuseFor);
-  const redraw = (made: WholeStep, nets: readonly string[], spec: RouteStepSpec) =>
-    routeAgain(made, nets, spec, toolsOn(board, spec)).catch(refuseFor);
+  const redraw = (made: WholeStep, nets: readonly string[], spec: RouteStepSpec, on = board) =>
+    routeAgain(made, nets, spec, toolsOn(on, spec)).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (copper: readonly CopperItem[]) => fill(draws(board, removing(copper)));
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>

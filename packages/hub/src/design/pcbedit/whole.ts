@@ -214,7 +214,7 @@ export async function routeAgain(
   const all = unique([...before.failed.map(({ net }) => net), ...nets]);
   const made = await routeWhole(
     await tools.draw(kept),
-    { ...spec, nets: all, lostAt: before.failed.length },
+    { ...spec, nets: all, ...(before.failed.length > 0 && { lostAt: before.failed.length }) },
     { ...tools, draw: (routes) => tools.draw([...kept, ...routes]) },
   );
   return {
