@@ -718,7 +718,7 @@ Before ordering
     const given = orderNotes({ ...input, design: { ...input.design!, analyses: outdated, unchecked } }).missing;
     expect(given.slice(0, 2).map(({ text }) => text)).toEqual([
       "TH-1 Busy (Simulate): U3 was A when its power was typed, and is B now.",
-      "Needs that no bench has a check for: REQ-2 “Fits 50 × 30 mm” and REQ-3 “No lithium cell” (Brief). Compare the design with them yourself.",
+      "Needs that nothing here checks: REQ-2 “Fits 50 × 30 mm” and REQ-3 “No lithium cell” (Brief). Compare the design with them yourself.",
     ]);
     const warm = { ...hot, last: { ...hot.last, verdict: "Max 106 °C" }, failed: false };
     const hit = { rule: "LW-601", severity: "warning", target: "VBUS", text: "", at: null, waived: null } as const;

@@ -91,7 +91,7 @@ export interface UnrunAnalysis extends Pick<JudgedAnalysis, "kind" | "setupId" |
   unsolvable?: true;
 }
 
-/** A need of the Brief that no bench has a check for: nothing here judges it. */
+/** A need of the Brief that no bench has a check for, and many that none could have: nothing here judges it. */
 export type UncheckedNeed = Pick<Requirement, "id" | "text">;
 
 export interface AnalysisLine {

@@ -214,7 +214,7 @@ function openQuestions(form: Form, input: NotesInput, questions: DesignFindings[
 /** Such as a size, a quantity, or what the board must not have. */
 function uncheckedNeeds(form: Form, input: NotesInput, needs: readonly UncheckedNeed[]): void {
   if (needs.length === 0) return;
-  const text = `Needs that no bench has a check for: ${quoted(needs)} (${place(input, "Brief", "brief_get")}).`;
+  const text = `Needs that nothing here checks: ${quoted(needs)} (${place(input, "Brief", "brief_get")}).`;
   todo(
     form,
     `${text} Compare the design with them yourself.`,

@@ -249,6 +249,14 @@ function decoupling(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-503").params;
   const far: (Served & { off: number })[] = [];
   const pins = supplyPins(scene);
+  const waysOn = tracksOn(scene.board);
+  /** A place nearer by may be behind another part, where the way is longer. */
+  const byTrack = ({ name, pin, net, cap, d }: Served) => {
+    const end = pinsOfPart(scene.t, cap!).find((each) => each.net === net);
+    const way = end && waysOn(net)?.(name, pinName(end));
+    const between = way ? way - withinPad(scene.board, pin) - withinPad(scene.board, end) : 0;
+    return between > d + LONGER ? `, and ${tenths(between)} by its tracks` : "";
+  };
   for (const pin of pins) {
     const { name, lead, net, at, cap, d } = pin;
     const note = (text: string) =>
@@ -258,7 +266,7 @@ function decoupling(out: Verdicts, scene: Scene) {
       const stands = ({ ref }: PinRef) => partIs(scene.t, ref, isCap) && netsOf(scene.t, ref).length > 1;
       if (!scene.t.on(net).some(stands)) note(`no capacitor from ${net} to ground`);
     } else if (!isServed(pin)) far.push({ ...pin, off: d });
-    else if (d > pass) note(`${cap} is ${tenths(d, pass)} from the pin`);
+    else if (d > pass) note(`${cap} is ${tenths(d, pass)} from the pin${byTrack(pin)}`);
   }
   far.sort((p, q) => q.d - p.d);
   for (const [net, pins] of groupBy(far, (pin) => pin.net))
@@ -272,7 +280,23 @@ function decoupling(out: Verdicts, scene: Scene) {
       const more = others.length > 0 ? `; and ${firstFew(others, MOST_PINS, ", ")}` : "";
       return `${count}${list.slice(0, 3).join("; ")}${more} (${warn} mm at most).`;
     });
-  roundabout(out, scene, pins.filter(isServed));
+  roundabout(out, scene, pins.filter(isServed), waysOn);
+}
+
+/** By how much more than they lie apart two pads' tracks are told, in mm. */
+const LONGER = 1;
+
+/** Tells how long the tracks between pads of a net are; nothing of one that is poured or not drawn. */
+function tracksOn(board: BoardFile) {
+  const poured = new Set(pours(board).map(({ net }) => net));
+  const known = new Map<string, ReturnType<typeof trackWays>>();
+  return (net: string) => {
+    const copper = copperByNet(board).get(net);
+    if (poured.has(net) || !copper) return undefined;
+    const ways = known.get(net) ?? trackWays(board, net, copper);
+    known.set(net, ways);
+    return ways;
+  };
 }
 
 /** The supply pin that a large capacitor is for, where a chip takes a heavy load's current in. */
@@ -336,14 +360,13 @@ function reservoirs(out: Verdicts, scene: Scene) {
 /**
  * A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself.
  */
-function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
+function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[], waysOn: ReturnType<typeof tracksOn>) {
   const { board, t, gap, rows } = scene;
   const rowOf = (line: string) => rows.find(({ nets }) => nets.includes(line));
   const { warn } = rule("LW-503").params;
-  const poured = new Set(pours(board).map(({ net }) => net));
   for (const [net, own] of groupBy(pins, (pin) => pin.net)) {
-    if (poured.has(net) || !copperByNet(board).has(net)) continue;
-    const wayFrom = trackWays(board, net, copperByNet(board).get(net));
+    const wayFrom = waysOn(net);
+    if (!wayFrom) continue;
     const caps = capsOn(scene, net);
     for (const { name, pin, lead, at } of own) {
       const ways = caps.flatMap((cap) => {
