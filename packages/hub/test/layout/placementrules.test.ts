@@ -682,7 +682,7 @@ describe("Placement", () => {
     const apart = [part("U1", "0 0", ["+3V3", "0 0"]), cap("C1", "5 0")];
     const over = [track("+3V3", "0 0", "0 2"), track("+3V3", "0 2", "5 2"), track("+3V3", "5 2", "5 0")];
     const noted = check("placement", { netlist, board: boardOf(...apart, ...over) }, { classes }).said(503);
-    expect(noted).toEqual(["info U1.1: U1 VDD: C1 is 4.0 mm from the pin, and 7.6 mm by its tracks."]);
+    expect(noted).toEqual(["info U1.1: U1 VDD: C1 is 4.0 mm from the pin, and 9.0 mm by its tracks."]);
     const direct = track("+3V3", "0 0", "2 0");
     expect([said(), said(...round, direct), said(...round, filled("+3V3", "F.Cu", "", -9, -9, 9, 9))]).toEqual([
       [],

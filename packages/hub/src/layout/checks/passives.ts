@@ -254,8 +254,8 @@ function decoupling(out: Verdicts, scene: Scene) {
   const byTrack = ({ name, pin, net, cap, d }: Served) => {
     const end = pinsOfPart(scene.t, cap!).find((each) => each.net === net);
     const way = end && waysOn(net)?.(name, pinName(end));
-    const between = way ? way - withinPad(scene.board, pin) - withinPad(scene.board, end) : 0;
-    return between > d + LONGER ? `, and ${tenths(between)} by its tracks` : "";
+    const inPads = way ? withinPad(scene.board, pin) + withinPad(scene.board, end) : 0;
+    return way && way - inPads > d + LONGER ? `, and ${tenths(way)} by its tracks` : "";
   };
   for (const pin of pins) {
     const { name, lead, net, at, cap, d } = pin;
