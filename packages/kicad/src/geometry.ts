@@ -417,6 +417,12 @@ export function fabAttributes(footprint: Pick<FootprintInfo, "node" | "value" | 
   };
 }
 
+/** Nothing but holes that the solder mask covers: before KiCad 5, vias that stand by themselves were drawn as footprints. */
+export const isVia = ({ node, pads }: Pick<FootprintInfo, "node" | "pads">): boolean =>
+  pads.length > 0 &&
+  pads.every(({ type, layers }) => type === "thru_hole" && !layers.some((layer) => layer.endsWith(".Mask"))) &&
+  !child(glance(node), "model");
+
 // Polygons and versions
 
 /** Of `unionArea`; the width in mm. */

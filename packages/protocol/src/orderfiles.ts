@@ -12,6 +12,7 @@ const LEFT_OFF_WORDS = {
   "board only": "Board only",
   "no solder paste on its pads": "No paste",
   "a mounting hole": "Hole",
+  "a via": "Via",
   "on no board copy": "Not on copy",
   "a reference unlike a part’s": "Reference",
 } as const;

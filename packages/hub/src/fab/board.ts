@@ -3,7 +3,7 @@
 import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { withFields } from "@gavrovesk/kicad/fieldtexts";
-import { boardOutline, fabAttributes, footprintChords, viaAsks, viaSpan } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes, footprintChords, isVia, viaAsks, viaSpan } from "@gavrovesk/kicad/geometry";
 import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
@@ -119,6 +119,7 @@ export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
   if (isBare(footprint)) return "no solder paste on its pads";
   if (isHole(footprint)) return "a mounting hole";
+  if (isVia(footprint)) return "a via";
   if (excludeFromPos) return "excluded from placement files";
   return boardOnly ? "board only" : undefined;
 }

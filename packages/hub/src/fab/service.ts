@@ -93,6 +93,7 @@ const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
   "DNP by its value",
   "DNP by a field",
   "a mounting hole",
+  "a via",
 ];
 
 const ORDER_TARGETS: readonly OrderTarget[] = ["board", "panel"];

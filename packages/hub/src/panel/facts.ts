@@ -4,7 +4,15 @@
 import { type BoardFile, type CopperShape, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { drawnCopper } from "@gavrovesk/kicad/em";
-import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
+import {
+  boardOutline,
+  boxOf,
+  type Chord,
+  fabAttributes,
+  footprintChords,
+  isVia,
+  tracks,
+} from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { arcPoints } from "@gavrovesk/kicad/route";
@@ -297,11 +305,14 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[], outline: Box): 
         fitted: true,
         shape: () => ({ parts: [{ pts: ring, radius: 0 }] }),
       });
-  const rooms = new Map<string, Box>();
-  const spaces = new Map<string, Box>();
-  const bodies = new Map<string, Box>();
+  // Several footprints may be one part by their reference, but not those that have none of their own, as "REF**".
+  const partOf = (footprint: FootprintInfo) => (/\d/.test(footprint.reference) ? footprint.reference : footprint);
+  const rooms = new Map<string | FootprintInfo, Box>();
+  const spaces = new Map<string | FootprintInfo, Box>();
+  const bodies = new Map<string | FootprintInfo, Box>();
   for (const footprint of footprints) {
-    const { reference: ref, pads } = footprint;
+    const { pads } = footprint;
+    const part = partOf(footprint);
     const drawnOn = (layers: ReadonlySet<string>) =>
       footprintChords(footprint, layers, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
     const [courtyard, body] = [drawnOn(COURTYARD), drawnOn(BODY)];
@@ -313,18 +324,20 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[], outline: Box): 
     if (points.length === 0) continue;
     const drawnBox = boxOf(points);
     const room = pads.length > 0 ? withoutFreeSpace(board, footprint, drawnBox) : drawnBox;
-    if (room !== drawnBox) spaces.set(ref, drawnBox);
-    rooms.set(ref, boxOf(boxCorners(room), rooms.get(ref)));
-    if (body.length > 0 && pads.length > 0) bodies.set(ref, boxOf(body, bodies.get(ref)));
+    if (room !== drawnBox) spaces.set(part, drawnBox);
+    rooms.set(part, boxOf(boxCorners(room), rooms.get(part)));
+    if (body.length > 0 && pads.length > 0) bodies.set(part, boxOf(body, bodies.get(part)));
   }
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
     const fitted = isFitted(footprint);
     for (const [i, { box, copper }] of padBoxes(footprint).entries()) {
       const shape = () => padShape(footprint, childrenOf(glance(footprint.node), "pad")[i]!);
-      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, free: null, fitted: true, shape });
+      const what = isVia(footprint) ? "via" : `pad of ${ref}`;
+      if (copper) things.push({ kind: "copper", ref, what, box, free: null, fitted: true, shape });
     }
-    const room = rooms.get(ref);
+    const part = partOf(footprint);
+    const room = isVia(footprint) ? undefined : rooms.get(part);
     const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
     if (room && (fitted || !isHole))
       things.push({
@@ -332,8 +345,8 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[], outline: Box): 
         ref,
         what: ref,
         box: room,
-        free: spaces.get(ref) ?? null,
-        body: bodies.get(ref),
+        free: spaces.get(part) ?? null,
+        body: bodies.get(part),
         fitted,
         shape: () => ({ parts: [{ pts: boxCorners(room), radius: 0 }] }),
       });

@@ -113,6 +113,8 @@ describe("the assembly files", () => {
         part("TP3", { paste: "Mask", type: "through_hole", side: "B" }),
         `(footprint "Lib:HOLE" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "MH1")
           (pad "1" thru_hole circle (at 0 0) (size 5 5) (drill 3) (layers "*.Cu" "*.Mask")))`,
+        `(footprint "Lib:VIA" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "V1")
+          (pad "1" thru_hole circle (at 0 0) (size 0.8 0.8) (drill 0.4) (layers "*.Cu")))`,
         part("J1", { paste: "Mask", type: "through_hole", LCSC: "C8", Lite: "DNP" }),
         part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
         part("C9", { paste: "Mask", LCSC: "C7", type: "", attr: "exclude_from_pos_files", model: '(model "C.step")' }),
@@ -158,6 +160,7 @@ describe("the assembly files", () => {
       "TP1: no solder paste on its pads",
       "TP2: no solder paste on its pads",
       "TP3: no solder paste on its pads",
+      "V1: a via",
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(shifted).toEqual([
