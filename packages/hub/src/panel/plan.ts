@@ -15,7 +15,17 @@ import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, present, type RimItem, runsAcross } from "./facts.js";
 import { Findings, figure, mm as length } from "./findings.js";
 import { bitePlaces, bittenBy, fixedTabs, isBent } from "./fixed.js";
-import { BENT, BITTEN, COPPER_CLEARANCE, plannedPieces, planTabs, tellPieces, tellTabs } from "./tabs.js";
+import {
+  BENT,
+  BITTEN,
+  COPPER_CLEARANCE,
+  type Hindrance,
+  heldOtherwise,
+  plannedPieces,
+  planTabs,
+  tellPieces,
+  tellTabs,
+} from "./tabs.js";
 
 const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
@@ -331,7 +341,7 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
     return short.every((one) => one.edge !== edge || one.placed > placed);
   };
   const obstacles = (...edges: Edge[]) =>
-    plan.blocked.flatMap(({ edge, why }) => (edges.includes(edge) ? why.split(" ")[0]! : []));
+    plan.blocked.flatMap(({ edge, why }) => (edges.includes(edge) ? why.replace(/^pad of /, "").split(" ")[0]! : []));
   for (const { edge, facing, placed } of short) {
     const both = facing.length > 0 ? ` and, facing it, on the next board’s ${allOf(facing)}` : "";
     const lack =
@@ -352,8 +362,14 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
       `${lack}${reasons.length > 0 ? `: ${list(reasons, 8)} in the way` : ""}.${way}`,
     );
   }
-  const inTheWay = list(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open")));
-  return { ...plan, boards: tellHeld(out, facts, settings, plan.placed, inTheWay) };
+  const by = unique(obstacles(...EDGES.filter((edge) => plan.edges[edge] !== "open")));
+  const way = () => {
+    const other = heldOtherwise(facts, settings, least, routed);
+    return other
+      ? `They would hold with ${other}.`
+      : "No other rails, width or distance from parts would do: order the boards singly, or place fixed tabs and see what they meet.";
+  };
+  return { ...plan, boards: tellHeld(out, facts, settings, plan.placed, { by, way }) };
 }
 
 const OTHERWISE = "Give them another number or width, or take automatic tabs, which keep off.";
@@ -406,7 +422,7 @@ function tellHeld(
   facts: PanelFacts,
   settings: PanelSettings,
   placed: readonly PlacedTab[],
-  obstacles?: string,
+  hindrance?: Hindrance,
 ): number[] {
   const [x, y] = [facts.width / 2, facts.height / 2];
   const place = ({ edge, at }: PlacedTab): Point =>
@@ -414,7 +430,7 @@ function tellHeld(
   const { held } = edgeLinks(settings);
   const boards = held.map((edges) => placed.filter(({ edge }) => edges.includes(edge)));
   const places = boards.map((tabs) => tabs.map(place));
-  tellTabs(out, settings, places, obstacles);
+  tellTabs(out, settings, places, hindrance);
   const pieces = plannedPieces(settings, placed);
   if (pieces.length > 1) tellPieces(out, pieces);
   return boards.map(({ length }) => length);

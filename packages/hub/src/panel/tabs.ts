@@ -4,12 +4,12 @@
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings, PlacedTab, TabBlock, TabPlan } from "@gavrovesk/protocol/wire/panel";
-import { firstOf } from "../fab/rules.js";
+import { fewOf, firstOf } from "../fab/rules.js";
 import { type EdgeLink, edgeLinks } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, type Run, runsAcross } from "./facts.js";
-import { boardNames, type Findings } from "./findings.js";
+import { boardNames, type Findings, mm } from "./findings.js";
 
 /** Between a mouse-bite hole and copper. */
 export const COPPER_CLEARANCE = 0.3;
@@ -77,12 +77,19 @@ export const BITTEN = "F-bites";
 /** The rule by which tabs are told of that lie across a corner. */
 export const BENT = "F-corners";
 
-/** `places` are those of the tabs of each copy on the panel, from its middle; `obstacles` keep others off. */
+/** What keeps automatic tabs off. */
+export interface Hindrance {
+  by: readonly string[];
+  /** What would hold the boards all the same, as a sentence. */
+  way(): string;
+}
+
+/** `places` are those of the tabs of each copy on the panel, from its middle. */
 export function tellTabs(
   out: Findings,
   settings: PanelSettings,
   places: readonly (readonly Point[])[],
-  obstacles = "",
+  hindrance?: Hindrance,
 ): void {
   const { layout, rails, tabs } = settings;
   if (layout.rows * layout.cols === 1 && rails.type === "none") return;
@@ -93,12 +100,14 @@ export function tellTabs(
     [1, "Only 1 tab"],
   ] as const) {
     const loose = boards(({ length }) => length === count);
-    if (loose.length > 0)
-      out.add(
-        "F-tabs",
-        `${plural(count, "tab")} on ${boardNames(loose)} · min 2`,
-        `${words} on ${boardNames(loose)}: a board needs two to hold.${obstacles && ` In the way: ${obstacles}.`} Try other rails, another layout, or ${narrower}tabs nearer to the parts.`,
-      );
+    if (loose.length === 0) continue;
+    const { by = [], way = () => `Try other rails, another layout, or ${narrower}tabs nearer to the parts.` } =
+      hindrance ?? {};
+    out.add(
+      "F-tabs",
+      joined([`${plural(count, "tab")} on ${boardNames(loose)} · min 2`, labelled("in the way: ", fewOf(by))], " · "),
+      `${words} on ${boardNames(loose)}: a board needs two to hold.${by.length > 0 ? ` In the way: ${firstOf(by, 6)}.` : ""} ${way()}`,
+    );
   }
   const hanging = boards((own) => own.length > 1 && inOneHalf(own));
   if (hanging.length > 0)
@@ -108,6 +117,45 @@ export function tellTabs(
       `All tabs lie in one half of ${boardNames(hanging)}, and the other half hangs free. Other rails or another layout can hold both.`,
       "warning",
     );
+}
+
+const RAILED = { "top-bottom": "rails at the top and bottom", "left-right": "rails left and right", frame: "a frame" };
+
+/** Nearer to parts a tab is not to be, in mm, as it may crack them when it is broken off; and narrower it breaks itself. */
+const [NEAREST, NARROWEST] = [0.5, 3];
+
+/** The other settings nearest to these with which automatic tabs hold every board, in words; null where none do. */
+export function heldOtherwise(facts: PanelFacts, settings: PanelSettings, least: number, routed?: number) {
+  const { rails, tabs } = settings;
+  const holds = (other: PanelSettings) => {
+    const { placed } = planTabs(facts, other, routed);
+    const { held } = edgeLinks(other);
+    const isHeld = (edges: readonly Edge[]) => placed.filter(({ edge }) => edges.includes(edge)).length > 1;
+    return held.every(isHeld) && plannedPieces(other, placed).length === 1;
+  };
+  const types = unique([rails.type, ...(Object.keys(RAILED) as (keyof typeof RAILED)[])]);
+  const widths = [tabs.width, 4, NARROWEST].filter((width, i) => i === 0 || (width < tabs.width && width >= least));
+  for (const type of types)
+    for (const partClearance of unique([tabs.partClearance, Math.min(tabs.partClearance, NEAREST)]))
+      for (const width of widths)
+        if (holds({ ...settings, rails: { ...rails, type }, tabs: { ...tabs, width, partClearance } }))
+          return joined(
+            [
+              type !== rails.type && type !== "none" && RAILED[type],
+              labelled(
+                "tabs ",
+                joined(
+                  [
+                    width !== tabs.width && `${mm(width)} wide`,
+                    partClearance !== tabs.partClearance && `${mm(partClearance)} from parts`,
+                  ],
+                  " and ",
+                ),
+              ),
+            ],
+            ", and ",
+          );
+  return null;
 }
 
 /** The rule by which a panel that falls apart is told of. */

@@ -119,6 +119,28 @@ it("tells which boards would not hold, or hang on one side", () => {
   expect(tabs({ ...BARE, tabs: { width: 40 } })).toEqual(["error 0 tabs on boards 1, 2 and 3 · min 2"]);
 });
 
+it("names what keeps tabs off, and the nearest settings that would hold the boards", () => {
+  // Parts along the top and the bottom, 1 mm from the edge.
+  const row = (y: number) => [4, 12, 20, 28, 36].map((x) => part(`R${x}${y}`, `${x} ${y}`, ["A", "0 0"]));
+  const told = (...items: string[]) =>
+    planPanel(
+      facts(...items),
+      settings({ ...BARE, layout: { rows: 1, cols: 1 }, rails: { type: "top-bottom" } }),
+      fabOf(),
+    )
+      .findings.filter(({ rule }) => rule === "F-tabs")
+      .map(({ short, text }) => [short, text.split(". ").at(-1)]);
+  expect(told(...row(1.2), ...row(28.8))).toEqual([
+    ["0 tabs on board 1 · min 2 · in the way: R41.2, R121.2, R201.2 +7", "They would hold with tabs 4 mm wide."],
+  ]);
+  const closed = [across("J1", "20 1", 40), across("J2", "20 29", 40)];
+  expect(told(...closed)).toEqual([
+    ["0 tabs on board 1 · min 2 · in the way: J1, J2", "They would hold with rails left and right."],
+  ]);
+  const sides = [5, 10, 15, 20, 25].flatMap((y) => [1, 39].map((x) => across(`J${x}${y}`, `${x} ${y}`, 3)));
+  expect(told(...closed, ...sides)[0]![1]).toMatch(/^No other rails, width or distance from parts would do/);
+});
+
 it("tells what fixed tabs would be drilled into", () => {
   const near = [via("A", "20 29.1"), part("R1", "6 0.5", ["A", "0 0"]), bought(across("J1", "30 1.5", 4))];
   const told = (patch: PanelPatch) =>
