@@ -367,13 +367,20 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
   const board = (paper: string, title: string, thickness: number, copper: number, layers: string, setup: string) =>
     `(kicad_pcb (general (thickness ${thickness})) (paper ${paper}) (title_block (title "Amp") ${title}) (layers ${layers})
       (setup (stackup (layer "F.Cu" (type "copper") (thickness ${copper}))) ${setup}) (via (at 0 0) (uuid 1)))`;
-  const older = board('"A4"', '(rev "1")', 1.6, 0.035, '(0 "F.Cu" signal) (31 "B.Cu" signal)', "(tenting front back)");
+  const older = board(
+    '"A4"',
+    '(rev "1")',
+    1.6,
+    0.035,
+    '(0 "F.Cu" signal) (31 "B.Cu" signal) (9 "F.Adhes" user)',
+    "(tenting front back)",
+  );
   const newer = board(
     '"A3" portrait',
     '(rev "2") (comment 1 "New")',
     1,
     0.07,
-    '(0 "F.Cu" signal) (4 "In1.Cu" power) (2 "B.Cu" signal)',
+    '(0 "F.Cu" signal "VCC") (4 "In1.Cu" power) (2 "B.Cu" signal) (9 "F.Adhes" user "F.Adhesive")',
     "(tenting (front yes) (back yes)) (capping no) (pad_to_mask_clearance 0.05) (aux_axis_origin 10 -20) (pcbplotparams (mode 2))",
   );
   const changes = compareTexts("pcb", older, newer)!;
@@ -381,7 +388,7 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
     "changed Page: A4 → A3 portrait",
     "changed Title block: rev 1 → 2, comment 1 — → New",
     "changed Stackup: thickness 1.6 → 1 mm, F.Cu thickness 0.035 → 0.07 mm",
-    "changed Layers: In1.Cu — → power",
+    "changed Layers: F.Cu signal → signal VCC, In1.Cu — → power",
     "changed Board setup: pad to mask clearance — → 0.05 mm, aux axis origin — → 10 -20 mm",
   ]);
   expect(withoutRedrawn(changes)).toEqual(changes);

@@ -1,6 +1,7 @@
 // KiCad writes some files anew though nobody has changed anything in them. That is no change to tell of, or to miss.
 
 import { onlyFilledIn } from "@gavrovesk/kicad/jsontakeback";
+import { isOwnName } from "@gavrovesk/protocol/kicad/layers";
 
 /** Whether that alone makes the difference between two states of a file; false also when one of them can't be read. */
 export async function isRewritten(
@@ -17,8 +18,8 @@ export async function isRewritten(
 const isFilledIn = (was: Buffer, now: Buffer): boolean => onlyFilledIn(String(was), String(now));
 
 /**
- * Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. To
- * undo a change there gives the footprint's fields other ids.
+ * Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there, and
+ * its own names of layers that an older one left out. To undo a change there gives the footprint's fields other ids.
  */
 function isReplotted(was: Buffer, now: Buffer): boolean {
   const [older, newer] = [besidePlots(was), besidePlots(now)];
@@ -46,8 +47,20 @@ function isSameButIds(one: Buffer, other: Buffer): boolean {
   return true;
 }
 
-function besidePlots(board: Buffer): [before: Buffer, after: Buffer] {
-  const start = board.indexOf("\n\t\t(pcbplotparams");
-  const end = start < 0 ? -1 : board.indexOf("\n\t\t)", start);
-  return end < 0 ? [board, Buffer.alloc(0)] : [board.subarray(0, start), board.subarray(end)];
+/** The parts of a board around its layer table, that with only the names that somebody gave, and what follows the plots. */
+function besidePlots(board: Buffer): Buffer[] {
+  const [head, layers, rest] = around(board, "\n\t(layers\n", "\n\t)");
+  const [setup, , items] = around(rest, "\n\t\t(pcbplotparams", "\n\t\t)");
+  const table = layers.toString().replace(LAYER, (all, entry, layer, shown) => (isOwnName(layer, shown) ? all : entry));
+  return [head, Buffer.from(table), setup, items];
+}
+
+const LAYER = /(\(\d+ "([^"]+)" \w+) "([^"]+)"(?=\))/g;
+
+/** What lies before a list, the list, and what comes from its end on; all is in the last part where there is none. */
+function around(text: Buffer, begins: string, ends: string): [before: Buffer, list: Buffer, after: Buffer] {
+  const start = text.indexOf(begins);
+  const end = start < 0 ? -1 : text.indexOf(ends, start);
+  const [from, to] = end < 0 ? [0, 0] : [start, end];
+  return [text.subarray(0, from), text.subarray(from, to), text.subarray(to)];
 }

@@ -435,12 +435,13 @@ describe("a project", () => {
     const look = () => scene.hub.exclusive(projectId, () => tellFound(scene.hub, projectId));
     const outside = () => scene.hub.state.projects[projectId]!.outside ?? [];
     const files = () => outside().map(({ files }) => files.join());
-    const board = (plots: string) => `(kicad_pcb\n\t(setup\n\t\t(pcbplotparams${plots}\n\t\t)\n\t)\n)\n`;
+    const board = (plots: string, shown = "") =>
+      `(kicad_pcb\n\t(layers\n\t\t(9 "F.Adhes" user${shown})\n\t)\n\t(setup\n\t\t(pcbplotparams${plots}\n\t\t)\n\t)\n)\n`;
     put("amp.kicad_pcb", board("\n\t\t\t(plotinvisibletext no)"));
     beforeFirstSave(scene.hub, projectId);
     await eventually(() => expect(scene.hub.state.projects[projectId]!.tree).not.toBeNull());
     // KiCad saves a board without a change, and completes the settings of a project that it opens.
-    put("amp.kicad_pcb", board(""));
+    put("amp.kicad_pcb", board("", ' "F.Adhesive"'));
     put("amp.kicad_pro", '{ "board": {}, "text_variables": {} }');
     await look();
     await scene.hub.exclusive(projectId, () =>

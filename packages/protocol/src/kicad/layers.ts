@@ -24,11 +24,13 @@ export const WRITTEN_OUT: ReadonlyMap<string, string> = new Map(
 /** The layers that a board gives names of their own, by KiCad's names. */
 export type OwnNames = readonly (readonly [layer: string, own: string])[];
 
+/** Whether the name that a layer table has for a layer is one that somebody gave it. KiCad writes its own there, too. */
+export const isOwnName = (layer: string, shown: string | undefined): shown is string =>
+  Boolean(shown) && shown !== layer && shown !== WRITTEN_OUT.get(layer);
+
 /** @param table the layer table's entries: KiCad's name, and the one shown if there is any */
 export const ownNames = (table: Iterable<readonly [layer: string, shown: string | undefined]>): OwnNames =>
-  [...table].flatMap(([layer, shown]) =>
-    shown && shown !== layer && shown !== WRITTEN_OUT.get(layer) ? [[layer, shown] as const] : [],
-  );
+  [...table].flatMap(([layer, shown]) => (isOwnName(layer, shown) ? [[layer, shown] as const] : []));
 
 /** The same of a board's tree. */
 export const layerNames = (root: SexprList): OwnNames =>

@@ -1,6 +1,7 @@
 // What a board or a sheet says of itself besides its items: its page, a board's stackup and setup, and so on.
 
 import { firstFew } from "../text.js";
+import { isOwnName } from "./layers.js";
 import { atoms, child, children, isList, type SexprList } from "./sexpr.js";
 
 type Setting = readonly [name: string, value: string];
@@ -13,7 +14,7 @@ const SETTINGS: readonly [heading: string, read: (root: SexprList) => Setting[]]
   ["Page", (root) => children(root, "paper").map((paper) => ["", atoms(paper).join(" ")])],
   ["Title block", (root) => inside(root, "title_block").map(titleLine)],
   ["Stackup", (root) => [...inside(root, "general").filter(isThickness), ...stackupOf(root)].flatMap(stackupSettings)],
-  ["Layers", (root) => inside(root, "layers").map(named)],
+  ["Layers", (root) => inside(root, "layers").map(layerSetting)],
   ["Board setup", (root) => inside(root, "setup").filter(isSetup).map(setting)],
   ["Text variables", (root) => children(root, "property").map(named)],
 ];
@@ -91,6 +92,11 @@ const stackupSettings = (list: SexprList): Setting[] =>
 function named(list: SexprList): Setting {
   const [name = "", ...value] = atoms(list);
   return [name, value.join(" ")];
+}
+
+function layerSetting(list: SexprList): Setting {
+  const [layer = "", type = "", shown] = atoms(list);
+  return [layer, isOwnName(layer, shown) ? `${type} ${shown}` : type];
 }
 
 /** Its comments are numbered. */
