@@ -34,11 +34,11 @@ export async function listFolders(
   return {
     path,
     parent: inside === "" ? null : dirname(path),
-    project: entries.some((entry) => entry.isFile() && isProject(entry.name)),
+    project: holdsProject(entries.flatMap((entry) => (entry.isFile() ? entry.name : []))),
     folders: await Promise.all(
       names.map(async (name) => {
         const folder = join(path, name);
-        return { name, path: folder, project: look && (await readdir(folder).catch(() => [])).some(isProject) };
+        return { name, path: folder, project: look && holdsProject(await readdir(folder).catch(() => [])) };
       }),
     ),
   };
@@ -53,4 +53,10 @@ async function usual(home: string, begin: string | null): Promise<string> {
   return home;
 }
 
-const isProject = (name: string) => name.endsWith(".kicad_pro");
+/** Up to KiCad 5 projects end in ".pro", as those of other programs do. */
+const holdsProject = (files: readonly string[]): boolean =>
+  files.some(
+    (name) =>
+      name.endsWith(".kicad_pro") ||
+      (name.endsWith(".pro") && [".sch", ".kicad_pcb"].some((end) => files.includes(name.replace(/\.pro$/, end)))),
+  );

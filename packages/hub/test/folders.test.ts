@@ -38,9 +38,10 @@ test("a chosen folder comes back as a plain path; a missing dialog is not a canc
 test("lists the home's folders and marks KiCad projects, but nothing beyond the home", async () => {
   const home = scratch("home");
   const documents = join(home, "Documents");
-  for (const name of ["Board 10", "Board 9", ".hidden", "..notes"])
+  for (const name of ["Board 10", "Board 9", "Old board", "Qt", ".hidden", "..notes"])
     mkdirSync(join(documents, name), { recursive: true });
   writeFileSync(join(documents, "Board 9", "amp.kicad_pro"), "{}");
+  for (const file of ["Old board/a.pro", "Old board/a.sch", "Qt/app.pro"]) writeFileSync(join(documents, file), "");
   mkdirSync(join(home, "open-vesk-12-a")); // a page on its way to the browser
   symlinkSync(scratch("outside"), join(documents, "link"));
 
@@ -49,6 +50,8 @@ test("lists the home's folders and marks KiCad projects, but nothing beyond the 
   expect(listing.folders.map(({ name, project }) => [name, project])).toEqual([
     ["Board 9", true],
     ["Board 10", false],
+    ["Old board", true],
+    ["Qt", false],
   ]);
   expect(await listFolders(join(documents, "Board 9"), home)).toMatchObject({ project: true, folders: [] });
   expect(await listFolders(home, home)).toMatchObject({ parent: null, folders: [{ name: "Documents" }] });

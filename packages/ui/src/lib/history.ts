@@ -209,8 +209,13 @@ export function apartText(parts: readonly PartApart[], still = ""): string {
   return refs.length > 0 ? `${firstFew(sortedNames(refs), 4, ", ")}: board and schematic ${still}differ` : "";
 }
 
-export const apartLines = (parts: readonly PartApart[]): string[] =>
-  parts.map(({ ref, how }) => `${ref} ${how.join("; ")}`);
+/** As many parts as a tooltip can tell of without covering the page. */
+const MOST_APART = 12;
+
+export const apartLines = (parts: readonly PartApart[]): string[] => [
+  ...parts.slice(0, MOST_APART).map(({ ref, how }) => `${ref} ${how.join("; ")}`),
+  ...(parts.length > MOST_APART ? [`and ${plural(parts.length - MOST_APART, "more part")}`] : []),
+];
 
 /** The version that a change led to, or the last Undo or Redo of it. */
 function lastMade(restores: readonly RestoreRecord[], { after }: Pick<Redo, "after">): string | null | undefined {
