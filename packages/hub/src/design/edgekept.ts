@@ -1,6 +1,6 @@
 // Keeps filled zones off the board's edge where the project's rule no longer does. Up to version 7 KiCad kept a zone's
 // own clearance from the edge as well; from then on it goes by the project's copper-to-edge rule alone, which projects
-// of that time have at 0. Filled anew, their planes would lie bare at the milled edge, and no DRC tells it.
+// of that time have at next to nothing. Filled anew, their planes would lie bare at the milled edge, and no DRC tells it.
 
 import { rm, writeFile } from "node:fs/promises";
 import { readJsonOrNull, readTextOrNull } from "../files.js";
@@ -10,8 +10,8 @@ import type { lastGap } from "./edgekept/lastgap.js";
 
 const LAST_GAP = new URL("./edgekept/lastgap.js", import.meta.url).href;
 
-/** A rule of so many mm is one. */
-const NO_RULE = 0.05;
+/** Below so many mm a rule holds nothing that can be milled: KiCad gives older boards half the edge line's width. */
+const NO_RULE = 0.2;
 
 /**
  * Has a KiCad fill the zones of a board in a scratch copy. They end as far from the edge as their last fills did, unless

@@ -62,6 +62,7 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
 
 test.each([
   ["as it was", 0, 0.3, 0.3],
+  ["as it was", 0.05, 0.3, 0.3],
   ["as the project has it", 0.5, 0.3, 0.5],
   ["at the edge", 0, 0, 0],
 ])("keeps the copper from the board's edge %s", async (_, rule, was, is) => {
