@@ -24,7 +24,16 @@ export {
 export { dirIndex, type PairResult, routePair } from "./steproute/pair.js";
 export { isDirect } from "./steproute/pincap.js";
 export { type ShortWay, shortWays } from "./steproute/regardless.js";
-export { asObstacles, CORRIDORS, crossedBy, isClosed, lengthWithin, route, search } from "./steproute/search.js";
+export {
+  asObstacles,
+  CORRIDORS,
+  crossedBy,
+  isClosed,
+  LONG_CUT,
+  lengthWithin,
+  route,
+  search,
+} from "./steproute/search.js";
 export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { routeStep, uncrossing } from "./steproute/step.js";

@@ -140,6 +140,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { routed: ["U1.1 U2.1 4"] },
   ],
   [
+    "in many short pieces rather than with few vias along the whole plane",
+    [EDGE, TWO[0]!, part("U2", 25, 0, ["A", 0, 0]), wall(3, -10, 10), wall(12.5, -10, 10), wall(22, -10, 10)],
+    { dear: new Map([["B.Cu", 3]]) },
+    { routed: ["U1.1 U2.1 6"] },
+  ],
+  [
     "out of a plane's layer again that it might run through as long as it looked for a place",
     [EDGE, ...TWO, wall(1.5, -10, 10), wall(8.5, -10, 10)],
     { dear: new Map([["B.Cu", 3]]), through: { layers: ["B.Cu"], nets: ["A"] } },

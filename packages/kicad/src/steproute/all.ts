@@ -12,7 +12,7 @@ import { leadPastDrops, passDrops } from "./passdrops.js";
 import { linkPastShut } from "./pastshut.js";
 import { isDirect } from "./pincap.js";
 import { drawInRounds } from "./rounds.js";
-import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, crossedBy, cutsFarther, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
 import { shareVias } from "./sharevias.js";
 import { openPins } from "./shutin.js";
 import {
@@ -403,12 +403,17 @@ function lessenVias(work: Work, made: readonly number[]): void {
     if (isAsMeant(connection, route)) continue;
     if (isSpent(work)) return;
     const areBetter = (ways: readonly Way[]) =>
-      sum(ways.map(viasIn)) < viasIn(route) && sum(ways.map(({ length }) => length)) <= LONGER * route.length;
-    routes.attempt(() => {
-      routes.remove([i]);
-      const found = search(work, connection, FAR, { cost, viaBudget: null });
-      return placeAnew(work, i, connection, found, made, areBetter);
-    });
+      sum(ways.map(viasIn)) < viasIn(route) &&
+      sum(ways.map(({ length }) => length)) <= LONGER * route.length &&
+      !cutsFarther(spec, connection.net, ways, route);
+    const isLessened = (corridors: readonly Corridor[]) =>
+      routes.attempt(() => {
+        routes.remove([i]);
+        const found = search(work, connection, corridors, { cost, viaBudget: null });
+        return placeAnew(work, i, connection, found, made, areBetter);
+      });
+    // Far off it may find the way with the fewest in a plane alone.
+    if (!isLessened(FAR) && spec.dear) isLessened(NEAR);
     noteFewer(work, i, connection);
   }
 }

@@ -168,7 +168,8 @@ export function route(
     if (!result.ok) continue;
     if (isOver(result)) {
       const second = attempt(corridor, DEAR);
-      if (second.ok && second.vias <= result.vias) result = second;
+      const isBetter = second.ok && second.vias <= result.vias;
+      if (isBetter && !cutsFarther(spec, connection.net, [second], result)) result = second;
     }
     const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
     const harm = harmOf(connection.net, result.path, spec.returns, isNear);
@@ -254,6 +255,23 @@ export const isLess = (harm: Harm, than: Harm): boolean =>
 /** What a way's length counts times on a layer. */
 export const dearOn = ({ dear, through }: RouteStepSpec, net: string, layer: string): number =>
   through?.nets.includes(net) && through.layers.includes(layer) ? 1 : (dear?.get(layer) ?? 1);
+
+/** From so much track in a plane on, a net cuts it over a long way, in mm. */
+export const LONG_CUT = 15;
+
+/**
+ * Whether ways cut planes over a long way where the one that they would replace doesn't as far: no fewer vias are worth
+ * that. Where there is no layer but for planes, none can keep off them.
+ */
+export function cutsFarther(spec: RouteStepSpec, net: string, ways: readonly Way[], than: Way): boolean {
+  if (spec.layers.every((layer) => dearOn(spec, net, layer) > 1)) return false;
+  const inPlanes = ({ path }: Way) =>
+    sum(path.map((leg) => ("via" in leg || dearOn(spec, net, leg.layer) <= 1 ? 0 : lineLength(leg.points))));
+  const cut = sum(ways.map(inPlanes));
+  return cut >= LONG_CUT && cut > inPlanes(than);
+}
+
+type Way = Pick<RoutedConnection, "path">;
 
 /** Searches one corridor. */
 export function search(

@@ -5,7 +5,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import type { CopperItem } from "@gavrovesk/kicad/route";
-import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { LONG_CUT, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength } from "@gavrovesk/protocol/point";
@@ -52,9 +52,6 @@ export function roomNote(
   const paid = more.length > 0 ? ` Longer now: ${more.join("; ")}.` : "";
   return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
 }
-
-/** From so much track in a plane on, a net cuts it over a long way, in mm. */
-const LONG_CUT = 15;
 
 /** Tells which of the step's nets do so; null for none, and where there is no layer but for planes. */
 export function cutNote(
