@@ -320,7 +320,8 @@ test("a person is told no other ids, net numbers and places in the file, but a p
     (symbol (lib_id "R") (at 1 1 0) (in_bom yes) (on_board yes) (uuid "u") (property "Reference" "R1" (id 0) (at 2 2 0))))`;
   const symbolOf9 = `(kicad_sch (global_label "A" (at 0 0 0) (uuid "l") (property "Intersheetrefs" "x" (at 0 0 0)))
     (symbol (lib_id "R") (at 1 1 0) (exclude_from_sim no) (in_bom yes) (on_board yes) (dnp no) (uuid "u")
-    (property "Reference" "R1" (at 2 2 0) (effects (font (size 1.27 1.27))))))`;
+    (property "Reference" "R1" (at 2 2 0) (effects (font (size 1.27 1.27))))
+    (instances (project "" (path "/a" (reference "R1") (unit 1))))))`;
   const toldOfSheet = (now: string) => withoutRedrawn(compareTexts("sch", symbolOf6, now)!).map(words);
   expect(toldOfSheet(symbolOf9)).toEqual([]);
   expect(toldOfSheet(symbolOf9.replace("(dnp no)", "(dnp yes)"))).toEqual(["changed R1: dnp no → yes"]);

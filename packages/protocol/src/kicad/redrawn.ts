@@ -30,16 +30,19 @@ export function withoutRedrawn(changes: readonly ItemChange[]): ItemChange[] {
 const TIED_BY_ID = new Set(["symbol", "sheet"]);
 
 /** A symbol may have other pins though its own text says the same. */
-const sameBefore = ({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined =>
-  (detail === EDITED || after.kind !== "symbol") && before.text !== after.text && shapeOf(before) === shapeOf(after)
-    ? before
-    : undefined;
+function sameBefore({ before, after, detail }: ItemChange & { type: "changed" }): ItemState | undefined {
+  if ((detail !== EDITED && after.kind === "symbol") || before.text === after.text) return;
+  // Up to KiCad 6 the first sheet had the references of all parts, beside those that they show.
+  const left = [before, after].some(({ text }) => !text.includes("(instances")) ? "instances" : undefined;
+  return shapeOf(before, left) === shapeOf(after, left) ? before : undefined;
+}
 
-/** What an item is drawn by, without its ids and a zone's fill: the same from each KiCad. */
-function shapeOf(item: ItemState): string {
+/** What an item is drawn by, without its ids, a zone's fill and the lists `left` out: the same from each KiCad. */
+function shapeOf(item: ItemState, left?: string): string {
   const fill = fillOf(item);
   const own = parseSexpr(fill ? `${item.text.slice(0, -fill.length)})` : item.text);
-  return own ? plain(own) : item.text;
+  if (!own) return item.text;
+  return plain(left ? { ...own, items: own.items.filter((part) => !isList(part) || part.name !== left) } : own);
 }
 
 /** The end of a filled zone's text; else empty. */
@@ -49,8 +52,8 @@ function fillOf({ kind, text }: ItemState): string {
 }
 
 /**
- * These change with KiCad alone, or most have them, as a sheet's usual font, and an older KiCad leaves them out. A text's outlines are those of
- * another font where its own isn't installed.
+ * These change with KiCad alone, or most have them, as a sheet's usual font, and an older KiCad leaves them out. A
+ * text's outlines are those of another font where its own isn't installed.
  */
 const USUAL =
   /^(?:|in_pos_files|fields_autoplaced|unlocked|\((?:uuid|tstamp|tedit|id|render_cache|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\)|\(font \(size 1.27 1.27\)\))$/s;
