@@ -8,13 +8,13 @@ import type { ThermalSensor } from "@gavrovesk/protocol/wire/thermal";
 import { cellAt } from "@gavrovesk/thermal/grid";
 import type { LayerMap } from "@gavrovesk/thermal/solve";
 
-import { isAirSensor, isConnector, isThermometer, type Told } from "../layout/roles/parts.js";
+import { isAirSensor, isConnector, isThermometer, toldOf } from "../layout/roles/parts.js";
 
 /** Those that are fitted, with the number of the copper layer that they stand on. */
 export function sensorsOn(board: BoardFile, layers: number) {
   return board.footprints().flatMap((footprint) => {
-    const { reference: ref, value, libId, side } = footprint;
-    const told: Told = { ref, value, footprint: libId };
+    const { reference: ref, side } = footprint;
+    const told = toldOf(footprint);
     const ofAir = isIc(ref) && isAirSensor(told);
     // A connector may be called after the probe that is plugged in, which measures elsewhere.
     const isOnBoard = !isConnector(told) && !fabAttributes(footprint).dnp;

@@ -149,14 +149,19 @@ describe("a solve in its thread", () => {
   });
 
   it("tells what the sensors on the board read of its heat, and holds for a board only where these stand as they did", async () => {
-    const part = (ref: string, value: string, x: number) =>
-      `(footprint "a:b" (layer "F.Cu") (at ${x} 10) (property "Reference" "${ref}") (property "Value" "${value}") ${pad("1", 0, 1)})`;
-    const others = [part("TH1", "10k", 18), part("R1", "10k", 12), part("J1", "Probe DS18B20", 24)];
+    const part = (ref: string, value: string, x: number, description = "") =>
+      `(footprint "a:b" (layer "F.Cu") (at ${x} 10) (property "Reference" "${ref}") (property "Value" "${value}") (property "Description" "${description}") ${pad("1", 0, 1)})`;
+    const chips = [
+      part("U3", "AD8495", 14, "Precision Thermocouple Amplifiers with Cold Junction Compensation"),
+      part("U4", "AD7745", 26, "24-bit capacitance-to-digital converter with temperature sensor"),
+    ];
+    const others = [part("TH1", "10k", 18), part("R1", "10k", 12), part("J1", "Probe DS18B20", 24), ...chips];
     const solve = (x: number) => solveInWorker(job(u1(pad("1", 0, 2)), part("U2", "SHT40", x), ...others));
     const [near, far] = [await solve(20), await solve(28)];
     expect(near.sensors).toMatchObject([
       { ref: "U2", ofAir: true },
       { ref: "TH1", ofAir: false },
+      { ref: "U3", ofAir: false },
     ]);
     const [one, other] = [near, far].map(({ sensors }) => sensors[0]!.t);
     expect(one).toBeGreaterThan(other! + 1);

@@ -66,9 +66,15 @@ export const isAirSensor = (part: Told): boolean =>
     described(part),
   );
 
+/** A thermocouple's converter, too, which adds its own temperature. A board has no symbol's library: there a chip's description tells. */
 export const isThermometer = (part: Told): boolean =>
   ["TH", "NTC"].includes(prefixOf(part.ref)) ||
-  /\bSensor_Temperature:|Thermistor|(?<![A-Z\d])(?:TMP1\d\d|LM75|MCP98\d\d|DS18[BS]20)/i.test(described(part));
+  /\bSensor_Temperature:|Thermistor|(?<![A-Z\d])(?:TMP1\d\d|LM75|MCP98\d\d|DS18[BS]20|MAX318[25]\d|MAX6675|MCP96\d\d)/i.test(
+    described(part),
+  ) ||
+  (isIc(part.ref) && THERMOMETER.test(part.fields?.Description ?? ""));
+/** Not of what merely has one, as many converters and processors do. */
+const THERMOMETER = /^(?:(?!\b(?:with|integrated|built-in)\b).)*\b(?:thermocouple|thermometer|temperature sensor)/i;
 
 /**
  * A chip that takes next to nothing, whatever its supply gives to others: of the logic families and serial memories, by
