@@ -757,6 +757,7 @@ describe("The rules on routed copper", () => {
     [608, "two transistors that share it", LAMP, [...lamp("8 0"), part("Q2", "0 9", ["LAMP-", "0 0"], ["GND", "0 2"])]],
     [608, "a socket beside it by which it may go on", LAMP, [...lamp("8 0"), part("J2", "9 -1", ["GND", "0 0", 0.5], ["B", "0 9"])]],
     [609, "skew", [pair], SKEWED, "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
+    [609, "skew that would round to the limit", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "42.504 1")], "warning DP/DN: DP/DN: lengths 40 and 42.5 mm, skew 2.504 mm; the limit is 2.5 mm."],
     [609, "that of another fast interface", [LVDS], SKEWED, "skipped: DP/DN: only USB's limits are known here. Compare the skew with what the interface allows."],
     [609, "that of a slow one", [{ ...LVDS, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [track("CAN_H", "0 0", "40 0"), track("CAN_L", "0 1", "43 1")]],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],

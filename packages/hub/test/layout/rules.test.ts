@@ -452,7 +452,7 @@ describe("The class table", () => {
     expect([said("500 mA"), said("3 A")]).toEqual([
       [],
       [
-        "warning hv Brief: hv is planned for 0.5 A, less than the Brief has now (Brief power: HV · 3 A): correct one of them.",
+        "warning hv Brief: hv is planned for 0.5 A, less than the 3 A that the Brief has now (Brief power: HV · 3 A): correct one of them.",
       ],
     ]);
   });

@@ -129,7 +129,7 @@ function outgrown(out: Verdicts, { netlist, brief }: LayoutFacts, { classes }: L
   for (const { id, kind, nets, current } of classes) {
     const most = currentOfNets(nets, currents);
     if (current === null || !kinds.includes(kind) || !most || most.amps <= current) continue;
-    const text = `${id} is planned for ${current} A, less than the Brief has now (${most.from}): correct one of them.`;
+    const text = `${id} is planned for ${current} A, less than the ${most.amps} A that the Brief has now (${most.from}): correct one of them.`;
     out.hit("LW-102", id, text, { about: "Brief", off: most.amps - current, severity: "warning" });
   }
 }

@@ -5,10 +5,14 @@ import { toleranceText } from "@gavrovesk/protocol/text";
 import { type Fab, GENERIC } from "../../fab/registry.js";
 import type { ClassRow } from "../model.js";
 
-/** Rounded, without trailing zeros. */
-export const figure = (value: number, decimals = 2): string => `${Math.round(value * 10 ** decimals) / 10 ** decimals}`;
+/** Rounded, without trailing zeros; with more decimals where that would read as a limit that it misses: 0.504 of 0.5. */
+export function figure(value: number, decimals = 2, ...limits: readonly number[]): string {
+  const rounded = Math.round(value * 10 ** decimals) / 10 ** decimals;
+  return decimals < 4 && limits.includes(rounded) ? figure(value, decimals + 1, ...limits) : `${rounded}`;
+}
 
-export const mm = (length: number, decimals = 2): string => `${figure(length, decimals)} mm`;
+export const mm = (length: number, decimals = 2, ...limits: readonly number[]): string =>
+  `${figure(length, decimals, ...limits)} mm`;
 
 /** With one decimal, "2.0 mm", and with more where that would read as a limit that it misses: "6.04 mm" of 6 mm. */
 export function tenths(length: number, ...limits: readonly number[]): string {

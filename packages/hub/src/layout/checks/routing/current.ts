@@ -481,7 +481,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
           each > 0
             ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it${larger}.`
             : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
-        return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${once}${count}. ${advice}`;
+        return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps, 2, Number(figure(capacity))))}${once}${count}. ${advice}`;
       },
       ([{ capacity, amps } = short[0]!]) => ({ missed: [capacity, amps] }),
     );

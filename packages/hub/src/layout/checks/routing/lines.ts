@@ -435,15 +435,20 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
       // A slow pair is indifferent to its skew.
       (isLimited || !pair.some((net) => fast.has(net)) ? judged : unjudged).push(label);
       if (isLimited && skew > limit.skew)
-        out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
-          names: ["skew"],
-          off: skew,
-        });
+        out.hit(
+          "LW-609",
+          label,
+          `${label}: lengths ${both}, skew ${mm(skew, 2, limit.skew)}; the limit is ${limit.skew} mm.`,
+          {
+            names: ["skew"],
+            off: skew,
+          },
+        );
       else if (isLimited && Math.max(p, n) > limit.length)
         out.hit(
           "LW-609",
           label,
-          `${label}: ${mm(Math.max(p, n))} long; a peripheral's pair stays under ${limit.length} mm.`,
+          `${label}: ${mm(Math.max(p, n), 2, limit.length)} long; a peripheral's pair stays under ${limit.length} mm.`,
           // The board may be the host.
           { names: ["length"], off: Math.max(p, n), severity: "info" },
         );
