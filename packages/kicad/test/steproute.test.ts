@@ -845,6 +845,19 @@ test.each([
   expect(stuck[0]!.why).toContain("P and N swap sides between U1 and U2, and no way leads round");
 });
 
+test("a pair whose pads lie crossed names the part that leaves it no way round, and asks for no turn", () => {
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const edge = '(gr_rect (start -1.5 -3) (end 8 3) (layer "Edge.Cuts"))';
+  const ends = [pairPart("U1", 0, [0, 0.4], [0, -0.4]), pairPart("U2", 6, [0, -0.4], [0, 0.4])];
+  const failed = (...parts: string[]) => routeStep(board(edge, ...ends, ...parts), spec, rules).failed[0];
+  const small = part("C2", 3, 2.9, ["X", 0, 0, "1", 0.2, 0.1]);
+  expect(failed(small)).toBeUndefined();
+  expect(failed(part("C1", 3, 0, ["X", 0, 0, "1", 0.5, 5.2]), small)).toMatchObject({
+    why: expect.not.stringContaining("turn"),
+    without: ["C1"],
+  });
+});
+
 test.each<[string, Point, Point, number]>([
   ["its gap (0.1 mm) is under its nets' clearance (0.15 mm)", [0, 0.325], [0, -0.325], 0.1],
   ["its pads at U1 or U2 are not square to a multiple of 45°", [0.2, 0.325], [0, -0.325], 0.15],

@@ -107,7 +107,7 @@ const MOST_TAKEN = 8;
 /** How many states it may take: what can be drawn so nearly always needs less. */
 export const MOST_STATES = 850_000;
 /** How far off the straight way a part may bar it, in mm. */
-const BARRING = 3;
+export const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
 export const MOST_NAMED = 5;
 /**

@@ -2,11 +2,13 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
-import type { BoardFile } from "../board.js";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type BoardFile, segmentDistance } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, Obstacles, type Placed } from "../route/obstacles.js";
+import { padsOf } from "../route/pads.js";
 import { drawAll } from "./all.js";
 import { keepsOff, viasBehind } from "./between.js";
 import { clearEnd, drawnBesideEnds } from "./clearend.js";
@@ -15,13 +17,13 @@ import { acrossOn } from "./drops.js";
 import { escapes, viaRooms } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes, refOf } from "./open.js";
-import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
+import { foldsBack, longest, middle, type PairResult, padsOfPair, ROUND, routeApart, routePair } from "./pair.js";
 import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
 import { pinRooms } from "./pinrooms.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { isClosed, sizeOf } from "./search.js";
-import { type Across, acrossOf, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
+import { type Across, acrossOf, BARRING, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type {
   ConnectionEnd,
   FailedConnection,
@@ -230,11 +232,14 @@ function drawPairs(
     // Where it would run without others' tracks, these are the cause.
     const isFirst = routed.length + movable.length === 0;
     const { across, copper } = acrossTracks(board, all, pair, spec, rules, outline, isFirst);
-    const remedy = across.size === 0 && result.remedy ? `; ${result.remedy}` : "";
+    const drawn = [...routed, ...movable];
+    const without = across.size === 0 && result.remedy ? partsBetween(board, drawn, pair, spec, rules, outline) : [];
+    const remedy = across.size === 0 && without.length === 0 && result.remedy ? `; ${result.remedy}` : "";
     const closedBy = [...across.keys()].filter((net) => net !== null);
     const told = {
       why: `the pair ${pair.nets.join("/")}: ${result.why}${remedy}`,
       obstacles: across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : result.obstacles,
+      ...(without.length > 0 && { without }),
       ...(closedBy.length > 0 && { closedBy }),
       ...(copper.length > 0 && { inWay: copper }),
     };
@@ -289,6 +294,35 @@ function acrossTracks(
   if (!found.ok) return none;
   const copper = found.routed.flatMap((route) => newCopper(route, route, spec));
   return { across: acrossOf(clearanceHits(all, copper, rules)), copper: acrossOn(board, found.routed, spec, rules) };
+}
+
+/** The parts beside a pair's way that leave it none: where one of them does so, that one. To turn its ends helps nothing. */
+function partsBetween(
+  board: BoardFile,
+  drawn: readonly RoutedConnection[],
+  pair: PairConnection,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box | null,
+): string[] {
+  const ends = padsOfPair(board, pair);
+  if (!ends) return [];
+  const own = [...pair.a, ...pair.b].map(refOf);
+  const [from, to] = [middle([ends[0]!, ends[1]!]), middle([ends[2]!, ends[3]!])];
+  const off = ({ at }: { at: Point }) => segmentDistance(at, from, to);
+  const near = padsOf(board).filter((pad) => !own.includes(pad.ref) && off(pad) <= BARRING);
+  const parts = unique(near.sort((one, other) => off(one) - off(other)).map(({ ref }) => ref))
+    .filter((ref) => !board.footprint(ref)?.locked)
+    .slice(0, MOST_NAMED);
+  const hasWay = (without: readonly string[]) => {
+    const gone = new Set([...(spec.earlier?.copper ?? []), ...(spec.yielding ?? []), ...without]);
+    return (
+      !isOver(spec) && bestPair(board, over(standingFor(board, spec, gone), drawn, spec), pair, spec, rules, outline).ok
+    );
+  };
+  if (parts.length === 0 || !hasWay(parts)) return [];
+  const one = parts.length > 1 ? parts.find((ref) => hasWay([ref])) : undefined;
+  return one === undefined ? parts : [one];
 }
 
 function withPlaced(under: Obstacles, placed: readonly Placed[]): Obstacles {
